@@ -1,0 +1,64 @@
+// The rooms of the project and what each may import, for the linter (.oxlintrc.json, "jsPlugins").
+// The first entry whose folder fits a file is its room. `types` may be imported with `import type` only.
+import path from 'node:path'
+
+/** What of the packages runs anywhere: nothing here imports Node. */
+const ANYWHERE = [
+  'packages/shared',
+  'packages/ai-gateway',
+  ...['ids', 'session-message', 'transcript', 'agent-tools'].map((room) => `packages/workspace/src/lib/${room}`),
+]
+type Room = { at: string; may: string[]; types?: string[]; never?: string[] }
+const ROOMS: Room[] = [
+  { at: 'packages/shared', may: [] },
+  { at: 'packages/ai-gateway', may: ['packages/shared'] },
+  { at: 'packages/workspace', may: ['packages/shared', 'packages/ai-gateway'] },
+  { at: 'packages/desktop/src/page', may: ['packages/shared', 'packages/desktop/src/types'] },
+  { at: 'packages/desktop', may: ['packages/shared'] },
+  { at: 'src/shared', may: ANYWHERE },
+  { at: 'main/app', may: ['main', 'packages', 'src/shared'] },
+  { at: 'main/base', may: ['packages', 'src/shared'] },
+  { at: 'main', may: ['packages', 'src/shared', 'main'], never: ['main/app'] },
+  { at: 'src/client', may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'], types: ['main'] },
+  { at: 'bridge', may: ['packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'] },
+  { at: 'page-editor', may: [] },
+  { at: 'tests', may: [''] },
+]
+const inside = (file: string, folder: string) => folder === '' || file === folder || file.startsWith(`${folder}/`)
+
+/** Why `file` must not import `target` (both from the project's root, with `/`), or nothing. */
+export function refusal(file: string, target: string, typesOnly: boolean): string | undefined {
+  const room = ROOMS.find(({ at }) => inside(file, at))
+  if (!room) return undefined
+  const allowed = [room.at, ...room.may, ...(typesOnly ? (room.types ?? []) : [])]
+  const fits = allowed.some((folder) => inside(target, folder)) && !room.never?.some((folder) => inside(target, folder))
+  if (fits) return undefined
+  const may = room.may.join(', ') || 'nothing of ours'
+  return `${room.at} may import ${may}${room.types ? ` (types also from ${room.types.join(', ')})` : ''}, not ${target}`
+}
+
+/** The project's own file behind an import, or nothing for a package of others. */
+export function targetOf(file: string, wanted: string): string | undefined {
+  if (wanted.startsWith('#')) return wanted.slice(1)
+  if (wanted.startsWith('.')) return path.posix.join(path.posix.dirname(file), wanted)
+  const own = /^@tesselwick\/([^/]+)\/?(.*)$/.exec(wanted)
+  return own ? `packages/${own[1]}/src/${own[2]}` : undefined
+}
+
+const root = path.resolve(import.meta.dirname, '..')
+type Import = { source?: { value?: unknown } | null; importKind?: string; exportKind?: string }
+type Context = { filename: string; report(found: { node: unknown; message: string }): void }
+const arrows = {
+  create(context: Context) {
+    const file = path.relative(root, context.filename).split(path.sep).join('/')
+    const check = (node: Import) => {
+      const wanted = node.source?.value
+      if (typeof wanted !== 'string') return
+      const target = targetOf(file, wanted)
+      const message = target && refusal(file, target, node.importKind === 'type' || node.exportKind === 'type')
+      if (message) context.report({ node, message })
+    }
+    return { ImportDeclaration: check, ExportNamedDeclaration: check, ExportAllDeclaration: check, ImportExpression: check }
+  },
+}
+export default { meta: { name: 'rooms' }, rules: { arrows } }

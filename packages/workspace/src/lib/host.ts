@@ -1,0 +1,17 @@
+import { silentLogger, type CaptureException, type Logger } from '@tesselwick/shared/logger.ts'
+
+/**
+ * What the workspace library needs from the process that runs it. The app hands it in once, before
+ * it opens a workspace; until then nothing is logged. Rooms that need more (is this chat at work,
+ * are wakes on their way) declare their own typed object the same way.
+ */
+export type WorkspaceHost = {
+  logger: Logger
+  captureException: CaptureException
+}
+
+export const host: WorkspaceHost = { logger: silentLogger, captureException: () => {} }
+
+export function installWorkspaceHost(given: Partial<WorkspaceHost>) {
+  Object.assign(host, given)
+}

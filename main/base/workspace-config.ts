@@ -1,0 +1,64 @@
+import {
+  getWorkspaceConfig as getCurrent,
+  hasWorkspaceConfig,
+  setWorkspaceConfig,
+  type WorkspaceConfig as LibraryWorkspaceConfig,
+} from '@tesselwick/workspace/lib/workspace-config.ts'
+
+export { hasWorkspaceConfig, setWorkspaceConfig }
+
+/**
+ * The open workspace as every room of the main process reads it: where things lie, and what was
+ * handed in at the start. A room that brings a service of its own adds its member to the group that
+ * it belongs to.
+ */
+export type WorkspaceConfig = LibraryWorkspaceConfig & WorkspacePlaces & WorkspaceSwitches & Partial<WorkspaceServices>
+
+export type WorkspacePlaces = {
+  userDataDir: string
+  /** What the app installs for agents' programs on this computer. */
+  runtimeDir: string
+  /** The app registry and the skills that the app ships. */
+  registryDir: string
+  systemSkillsDir: string
+  /** The person's folder for what agents make, where it is not the workspace's own. */
+  outputDir?: string
+  legacyTasksDir?: string
+  /** Temporary folders in place of the system's. */
+  tempFolders?: string[]
+  uvBinPath: string
+  pnpmBinPath: string
+  macHelperBinPath?: string
+  mxcExecPath?: string
+  seatbeltHelperPath?: string
+  uutilsDir?: string
+}
+
+export type WorkspaceSwitches = {
+  /** The environment entries with which the app's own program runs scripts. */
+  nodeExecEnv: Record<string, string>
+  /** Whether native programs are held to a sandbox at all. */
+  nativeSandbox: boolean
+  /** The person's leave to run programs where no sandbox can hold them. */
+  programsWithoutSandbox: () => boolean
+  uutilsOutsideSandbox?: true
+  reasoningEffort?: string
+}
+
+/**
+ * Services of rooms, handed in when the workspace opens. A test hands in the few it uses; a room
+ * that needs one which is absent says so to its caller.
+ */
+export type WorkspaceServices = {
+  /** Moves a file or folder whole to the system's trash; rejects when it can't. */
+  trashItem: (path: string) => Promise<void>
+  mayOfferFeedback: () => boolean
+  mayKeepHistory: () => boolean
+  lookUpSentLinkTitles: (prompt: string) => void
+  /** On a Mac: where an alias file leads, if it is one. */
+  resolveAlias: (path: string) => Promise<string | undefined>
+}
+
+export function getWorkspaceConfig(): WorkspaceConfig {
+  return getCurrent() as WorkspaceConfig
+}

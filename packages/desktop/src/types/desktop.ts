@@ -1,0 +1,69 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { Bridge } from './bridge.ts'
+import type { Drawing } from './drawing.ts'
+import type { On } from './events.ts'
+import type { Extensions } from './extensions.ts'
+import type { Guests } from './guests.ts'
+import type { Health } from './health.ts'
+import type { Launches } from './launches.ts'
+import type { Origin } from './origin.ts'
+import type { Partitions } from './partitions.ts'
+import type { System, SystemGround } from './system.ts'
+import type { Windows } from './windows.ts'
+
+export type DesktopOptions = {
+  /** The app's name, as the system's menus and windows show it. */
+  appName: string
+  /** A folder of this process alone: the browser's profile and what belongs to it. Made where it is missing. */
+  profileFolder: string
+  /** The built interface: `index.html` with its files. It holds nothing secret, every local process may read it. */
+  interfaceFolder: string
+  logger: Logger
+  run: RunProgram
+  /** A browser chosen by the person; without it, the installed one is found. */
+  browserPath?: string
+  /** Windows are drawn but not shown: for machines without a display. */
+  headless?: boolean
+  /** The parts of the desktop that need no browser. What is not handed in is missing from `capabilities`. */
+  modules?: { system?: (ground: SystemGround) => System; launches?: Launches }
+}
+
+export type Desktop = {
+  windows: Windows
+  bridge: Bridge
+  origin: Origin
+  health: Health
+  capabilities: Capabilities
+  browser: Browser
+  /** "gone": the browser ended without `stop`, and every window with it. Stop this desktop and start a new one. */
+  on: On<{ gone: { reason: string } }>
+  /** Closes every window, ends the browser and waits for its end. */
+  stop(): Promise<void>
+}
+
+/** What not every browser, system or start offers. A module that is missing is undefined. */
+export type Capabilities = {
+  guests?: Guests
+  partitions?: Partitions
+  extensions?: Extensions
+  drawing?: Drawing
+  system?: System
+  launches?: Launches
+  /** Why there are no page tabs and which browser has them, in one sentence for the person. */
+  withoutGuests?: string
+}
+
+export type Browser = {
+  /** The program that runs. */
+  path: string
+  /** As the browser names itself: `Chrome/156.0.8078.159`. */
+  version: string
+  pid: number
+  /** Whether windows are isolated apps; otherwise they are plain app windows. */
+  isolated: boolean
+}
+
+export const DESKTOP_ERROR_KINDS = ['no-browser', 'browser-too-old', 'profile-in-use', 'disk-full', 'browser-ended'] as const
+/** Why the desktop did not start. The error's message is one sentence for the person. */
+export type DesktopErrorKind = (typeof DESKTOP_ERROR_KINDS)[number]

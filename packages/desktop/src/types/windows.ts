@@ -1,0 +1,79 @@
+import type { On } from './events.ts'
+
+/** In the screen's own units, from the top left corner of the main screen. */
+export type Bounds = { left: number; top: number; width: number; height: number }
+export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+
+/** What the page finds as `boot` before its first script runs. Anything that JSON carries. */
+export type BootValues = Record<string, unknown>
+
+export type WindowOptions = {
+  /** Path, query and fragment below the interface's root; "/" by default. Every path answers `index.html`. */
+  path?: string
+  bounds?: Partial<Bounds>
+  state?: WindowState
+  /** Whether the window takes the focus; true by default. */
+  focus?: boolean
+  /** A promise lets the window be made while the values are still gathered: its page waits for them. */
+  bootValues: BootValues | Promise<BootValues>
+}
+
+export type Windows = {
+  /** Answers as soon as the window exists; its page still loads (event "ready"). */
+  open(options: WindowOptions): Promise<AppWindow>
+  /** The open windows, the one last in front first. */
+  list(): AppWindow[]
+  /** The window that has the focus. */
+  inFront(): AppWindow | undefined
+  on: On<{
+    opened: AppWindow
+    /** A page wanted to go to, or to open, an address outside the app. The window stayed where it was. */
+    outside: { address: string; window: AppWindow | undefined }
+  }>
+}
+
+export type AppWindow = {
+  readonly id: string
+  isOpen(): boolean
+  /** Brings a minimised window back. */
+  show(): Promise<void>
+  /** Shows the window and puts it in front. */
+  focus(): Promise<void>
+  bounds(): Promise<Bounds>
+  setBounds(bounds: Partial<Bounds>): Promise<void>
+  state(): Promise<WindowState>
+  setState(state: WindowState): Promise<void>
+  /** A PNG of the page or of an area of it, also while the window is minimised. */
+  picture(area?: Bounds): Promise<Uint8Array>
+  /** Runs an expression in the page, waits for a promise, and answers its value as JSON carries it. Rejects with what it throws. */
+  run(expression: string): Promise<unknown>
+  /** The values for the page's next load. */
+  setBootValues(values: BootValues): Promise<void>
+  reload(): Promise<void>
+  /** Closes the window without asking anybody; answers when it is gone. */
+  close(): Promise<void>
+  /** While `work` runs, the page goes on drawing even if the window is minimised. */
+  whileDrawing<Value>(work: () => Promise<Value>): Promise<Value>
+  on: On<WindowEvents>
+}
+
+export type WindowEvents = {
+  /** The page has loaded; again after each reload. */
+  ready: void
+  /**
+   * The person closes the window. A listener that calls `hold` at once keeps it open, and closes it with `close`
+   * when it is done. The browser only asks once the person has used the page.
+   */
+  closing: { hold(): void }
+  closed: void
+  focus: void
+  blur: void
+  /** Place, size or state changed. */
+  moved: { bounds: Bounds; state: WindowState }
+  /** The page's process ended. The window is still there: `reload` brings the page back. */
+  crashed: void
+  /** The page has not answered for a few seconds; `stack` says where it is busy, where that can be seen. */
+  hung: { stack: string }
+  /** A hung page answers again. */
+  answering: void
+}

@@ -1,0 +1,79 @@
+import { mkdtempSync, readFileSync, existsSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { runProgram } from './run-program.ts'
+
+const node = (script: string, options: Partial<Parameters<typeof runProgram>[2]> = {}) =>
+  runProgram(process.execPath, ['-e', script], { timeoutMs: 10_000, ...options })
+const folder = mkdtempSync(path.join(tmpdir(), 'run-program-'))
+
+async function isGone(pid: number) {
+  for (let tries = 0; tries < 40; tries++) {
+    try {
+      process.kill(pid, 0)
+      // A killed orphan stays as a zombie where nothing reaps it.
+      if (process.platform === 'linux' && / Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))) return true
+    } catch {
+      return true
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  return false
+}
+
+test('a program gets its input and answers with its code and both outputs', async () => {
+  const script = `process.stdin.on('data', (text) => { process.stdout.write('got ' + text); process.stderr.write('über'); process.exitCode = 3 })`
+  expect(await node(script, { input: 'words' })).toEqual({
+    code: 3,
+    signal: null,
+    stdout: 'got words',
+    stderr: 'über',
+    timedOut: false,
+    truncated: false,
+  })
+  expect((await node('', { input: 'x'.repeat(1_000_000) })).code).toBe(0)
+})
+
+test('output without end is bounded, and the program is ended at its time limit', async () => {
+  const result = await runProgram('sh', ['-c', 'yes ä'], { timeoutMs: 300, maxOutputBytes: 1000 })
+  expect(result).toMatchObject({ code: null, timedOut: true, truncated: true })
+  expect(result.stdout).toBe('ä\n'.repeat(333))
+})
+
+test('a program that ignores its signal is ended together with what it forked', async () => {
+  const pids = path.join(folder, 'pids')
+  const result = await runProgram('sh', ['-c', `trap '' TERM; (trap '' TERM; sleep 60) & echo $! $$ > ${pids}; sleep 60; sleep 60`], {
+    timeoutMs: 200,
+  })
+  expect(result).toMatchObject({ signal: 'SIGKILL', timedOut: true })
+  for (const pid of readFileSync(pids, 'utf8').trim().split(' ')) expect(await isGone(Number(pid))).toBe(true)
+})
+
+test('what a program leaves running neither holds up its answer nor dies of it', async () => {
+  const mark = path.join(folder, 'still-there')
+  const started = Date.now()
+  const result = await runProgram('sh', ['-c', `(sleep 1; echo late; echo yes > ${mark}) & echo started`], { timeoutMs: 10_000 })
+  expect(result).toMatchObject({ code: 0, stdout: 'started\n', timedOut: false })
+  expect(Date.now() - started).toBeLessThan(900)
+  await expect.poll(() => existsSync(mark), { timeout: 5000 }).toBe(true)
+})
+
+test.each([
+  ['a missing program', 'no-such-program-here', {}, true],
+  ['a missing folder', 'sh', { cwd: path.join(folder, 'none') }, undefined],
+  ['a program that may not be run', folder, {}, true],
+  ['an impossible name', 'a\0b', {}, undefined],
+  ['an end before the start', 'sh', { signal: AbortSignal.abort() }, undefined],
+])('%s is told, not thrown', async (_name, program, options, notFound) => {
+  const result = await runProgram(program, [], { timeoutMs: 1000, ...options })
+  expect(result).toMatchObject({ code: null, stdout: '', timedOut: false })
+  expect(result.notFound).toBe(notFound)
+  expect(result.stderr).not.toBe('')
+})
+
+test('an abort ends the program', async () => {
+  const stop = new AbortController()
+  setTimeout(() => stop.abort(), 100)
+  expect(await node('setInterval(() => {}, 1000)', { signal: stop.signal })).toMatchObject({ signal: 'SIGTERM', timedOut: false })
+})

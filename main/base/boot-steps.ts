@@ -1,0 +1,41 @@
+import { logger } from './logger.ts'
+
+export type BootStep = { name: string; durationMs: number; failed: boolean }
+
+/** The launch's steps so far, in the order in which they ended. */
+export const bootSteps: BootStep[] = []
+
+/** Runs a step of the start and notes how long it took. Its answer or failure goes on to the caller. */
+export async function timeBootStep<Answer>(name: string, step: () => Answer | Promise<Answer>): Promise<Answer> {
+  const ended = startStep(name)
+  try {
+    const answer = await step()
+    ended(false)
+    return answer
+  } catch (error) {
+    ended(true)
+    throw error
+  }
+}
+
+/** The same for a step that is done when it returns. */
+export function timeBootStepSync<Answer>(name: string, step: () => Answer): Answer {
+  const ended = startStep(name)
+  try {
+    const answer = step()
+    ended(false)
+    return answer
+  } catch (error) {
+    ended(true)
+    throw error
+  }
+}
+
+function startStep(name: string) {
+  const startedAt = performance.now()
+  return (failed: boolean) => {
+    const durationMs = Math.round(performance.now() - startedAt)
+    bootSteps.push({ name, durationMs, failed })
+    logger.scope('boot').info(`${name} ${failed ? 'failed after' : 'took'} ${durationMs} ms`)
+  }
+}

@@ -1,0 +1,105 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
+
+/**
+ * Everything that rooms of the main process tell each other without knowing who listens. Live
+ * procedures are built on these topics. Where there is nothing to say, the payload is null.
+ */
+export type Topics = WorkspaceTopics & AccountTopics & WindowTopics & BrowserTopics & AppTopics
+
+type AccountTopics = {
+  /** The person signed in to the app's own account. */
+  'account.signedIn': null
+  'provider-config.updated': null
+  'chatgpt-account.updated': null
+  'claude-account.updated': null
+  'grok-account.updated': null
+  'session.apiBearerToken.updated': null
+}
+
+type WindowTopics = {
+  /** An agent asks a window about its tabs; the window answers on `window.tabDone` with the same request id. */
+  'window.tab': WindowTabAsk
+  'window.tabDone': WindowTabAnswer
+  'window.focus-changed': null
+  'windows.changed': null
+}
+
+export type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: string }
+
+export type WindowTabAction =
+  | { action: 'open'; show: boolean; target: TabTarget }
+  | { action: 'list' }
+  | { action: 'show'; tabId: string }
+  | { action: 'replace'; tabId: string; target: TabTarget }
+  | { action: 'restore'; tabId: string }
+  | { action: 'close'; tabId: string }
+
+export type WindowTabAsk = WindowTabAction & {
+  /** Who asks: the chat's id. */
+  id: string
+  requestId: string
+  /** The chat that the tab belongs to. */
+  chatId?: string
+  /** The window that shows the chat, when one is known; every window reads the ask otherwise. */
+  window?: string
+}
+
+export type WindowTabAnswer = {
+  requestId: string
+  tabId?: string
+  /** In strip order. */
+  tabs?: { id: string; kind: string; title: string; url: string }[]
+  /** Why it failed, worded for the agent. */
+  error?: string
+}
+
+type BrowserTopics = {
+  'browser.agentActivity': { targetId: string }
+  'browser.targets-changed': null
+  'browser.extensions-changed': null
+  /** A page was kept from taking its tab outside the agent's folders. */
+  'browser.navigation-refused': { targetId: string }
+  /** The window lays a parked guest out at this size. */
+  'browser.set-guest-surface': { size: { width: number; height: number }; targetId: string }
+  /** A tab's navigation turned into a download before any page came. */
+  'browser.page-became-download': { targetId: string }
+  'browser.extension-install-asked': ExtensionQuestion
+  'browser.extension-install-answered': { askId: string }
+  'browser.open-in-new-tab': { background: boolean; targetId: string; url: string }
+}
+
+export type ExtensionQuestion = {
+  askId: string
+  kind: 'add' | 'allow-more'
+  name: string
+  /** A data address. */
+  icon: string | null
+  /** What the extension may do, one line each, in a person's words. */
+  lines: string[]
+}
+
+type AppTopics = {
+  /** The lines suggested as the person's next message were offered or taken away. */
+  'chat.nextMessage': { id: ChatId }
+  'preferences.updated': null
+  'notices.updated': null
+  'problems.updated': null
+  'network.status.updated': null
+  'setup.updated': null
+  'updates.status': { status: UpdateStatus }
+  'updates.trigger-check': null
+  'updates.trigger-install': null
+}
+
+/** `notifyUser`: the person asked for it, or an install is under way, and is to be told. */
+export type UpdateStatus =
+  | { type: 'checking'; notifyUser: boolean }
+  | { type: 'inactive'; notifyUser: boolean; updateInfo?: undefined }
+  | { type: 'available'; notifyUser: boolean; updateInfo: { version: string } }
+  | { type: 'downloading'; progress: { percent: number } }
+  | { type: 'downloaded'; version: string }
+  | { type: 'not-available'; notifyUser: boolean; updateInfo?: undefined }
+  | { type: 'error'; message: string; notifyUser: boolean }
+  | { type: 'installing'; notice?: string; notifyUser: true }
+  | { type: 'canceled' }

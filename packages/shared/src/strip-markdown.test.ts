@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { stripMarkdown } from './strip-markdown.ts'
+
+test.each([
+  ['## Title', 'Title'],
+  ['> said\n1. one\n2) two\n- three', 'said\none\ntwo\nthree'],
+  ['![alt](a.png) [words](https://x.test)', ' words'],
+  ['[![badge](b.svg)](https://x.test/a_(b)) [see [1]](u) [ref][1]', ' see [1] ref'],
+  ['***all*** and **outer _inner_**', 'all and outer inner'],
+  ['**bold *inner***', 'bold inner'],
+  ['~~gone~~ *a*', 'gone a'],
+  ['2 * 3 * 4, a lone *', '2 * 3 * 4, a lone *'],
+  ['*not\nacross lines*', '*not\nacross lines*'],
+  ['my_file_name.md, имя_файла_тут and _that_', 'my_file_name.md, имя_файла_тут and that'],
+  ['a\n```js\nconst a = 1\n```\n', 'a\n\nconst a = 1\n\n'],
+  ['---', ''],
+  ['* * *', ''],
+  ['run `npm test` and ``a b``', 'run npm test and a b'],
+  ['  two spaces stay  ', '  two spaces stay  '],
+])('%j reads as %j', (markdown, plain) => {
+  expect(stripMarkdown(markdown)).toBe(plain)
+})
+
+test.each([
+  '[',
+  '![',
+  '[a](',
+  '[a][',
+  '*a ',
+  '**a',
+  '~~a',
+  '_a ',
+  '__a',
+  '`',
+  '`a\n',
+  '\n',
+  ' ',
+  '-\n',
+  '- - x\n',
+  '#',
+  '1',
+  '> ',
+  '*',
+  '_',
+])('200 KB of %j take no time', (piece) => {
+  const text = piece.repeat(200_000 / piece.length)
+  const start = performance.now()
+  stripMarkdown(text)
+  expect(performance.now() - start).toBeLessThan(100)
+})

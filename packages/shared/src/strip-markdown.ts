@@ -1,0 +1,88 @@
+/**
+ * Plain text of Markdown, for the one line by which a reply is read in a list. Line breaks stay and
+ * nothing is trimmed. Replies are outside text of any length, so every step takes time in
+ * proportion to it: a delimiter that never closes must not be searched for again and again.
+ */
+export function stripMarkdown(markdown: string): string {
+  let text = dropFenceLines(markdown)
+    .replace(IMAGE, '')
+    .replace(INLINE_LINK, '$1')
+    .replace(REFERENCE_LINK, '$1')
+    .replace(/^ {0,3}#{1,6}\s+/gm, '')
+    .replace(/^ {0,3}> ?/gm, '')
+    .replace(/^ {0,3}(?:[-*_]\s*){3,}$/gm, '')
+    .replace(/^ {0,3}(?:[-*+]|\d+[.)])\s+/gm, '')
+  // Twice, so that one emphasis inside another goes too.
+  for (let pass = 0; pass < 2; pass++) text = unwrap(text, ['***', '**', '*', '~~'], () => true)
+  text = unwrap(text, ['___', '__', '_'], (before, after) => !WORD.test(before) && !WORD.test(after))
+  return text.replace(/(?<!`)`+([^`]+)`+/g, '$1')
+}
+
+// Brackets and parentheses may hold one pair of their own kind: "[see [1]](a_(b))".
+const IN_BRACKETS = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+const IN_PARENTHESES = String.raw`\([^()]*(?:\([^()]*\)[^()]*)*\)`
+const IMAGE = new RegExp(`!${IN_BRACKETS}${IN_PARENTHESES}`, 'g')
+const INLINE_LINK = new RegExp(`${IN_BRACKETS}${IN_PARENTHESES}`, 'g')
+const REFERENCE_LINK = new RegExp(String.raw`${IN_BRACKETS}\[[^[\]]*\]`, 'g')
+const WORD = /[\p{L}\p{N}_]/u
+
+/** Empties the lines that open or close a fence, together with the blank lines right before them. */
+function dropFenceLines(text: string): string {
+  const kept: string[] = []
+  let blanks = 0
+  for (const line of text.split('\n')) {
+    const start = line.trimStart()
+    if (start.startsWith('```') || start.startsWith('~~~')) {
+      kept.length -= blanks
+      kept.push('')
+      blanks = 0
+    } else {
+      kept.push(line)
+      blanks = start ? 0 : blanks + 1
+    }
+  }
+  return kept.join('\n')
+}
+
+/**
+ * Takes off the nearest pair of equal delimiters around words that stay on one line and neither begin
+ * nor end with white space. `delimiters` are tried longest first; `stands` judges the characters
+ * around the pair.
+ */
+function unwrap(text: string, delimiters: string[], stands: (before: string, after: string) => boolean): string {
+  const first = new Set(delimiters.map((delimiter) => delimiter[0]))
+  const closings = new Map(delimiters.map((delimiter) => [delimiter, -1]))
+  const isBlank = (at: number) => at >= text.length || /\s/.test(text[at])
+  const outside = (at: number) => text[at] ?? ' '
+
+  // What is asked for only moves forward, so each delimiter walks over the text once.
+  function closingFrom(delimiter: string, from: number): number {
+    let at = closings.get(delimiter)!
+    if (at >= from) return at
+    at = text.indexOf(delimiter, from)
+    while (at >= 0 && (isBlank(at - 1) || !stands(' ', outside(at + delimiter.length)))) at = text.indexOf(delimiter, at + 1)
+    if (at < 0) at = Infinity
+    closings.set(delimiter, at)
+    return at
+  }
+
+  let result = ''
+  let done = 0
+  let lineEnd = -1
+  for (let at = 0; at < text.length; at++) {
+    if (!first.has(text[at]) || !stands(outside(at - 1), ' ')) continue
+    if (lineEnd < at) lineEnd = text.indexOf('\n', at)
+    if (lineEnd < 0) lineEnd = text.length
+    for (const delimiter of delimiters) {
+      const inner = at + delimiter.length
+      if (!text.startsWith(delimiter, at) || isBlank(inner)) continue
+      const closing = closingFrom(delimiter, inner + 1)
+      if (closing >= lineEnd) continue
+      result += text.slice(done, at) + text.slice(inner, closing)
+      done = closing + delimiter.length
+      at = done - 1
+      break
+    }
+  }
+  return result + text.slice(done)
+}

@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+const root = path.resolve(import.meta.dirname, '..')
+
+/** What is built, and the files and folders whose change asks for a new build. */
+const PARTS = [
+  { name: 'client', config: 'vite.config.ts', sources: ['src', 'bridge', 'packages'] },
+  { name: 'main', config: 'vite.main.config.ts', sources: ['main', 'src/shared', 'packages', 'page-editor'] },
+]
+const ALWAYS = ['package-lock.json', 'build/classic-scripts.ts', 'build/window-output.ts']
+/** The bundled main process. */
+export const MAIN_FILE = path.join(root, 'dist/main/main.js')
+
+/** Builds the window's interface and the main process where a source changed since the last time; answers whether that went well. */
+export async function buildApp(): Promise<boolean> {
+  mkdirSync(path.join(root, 'dist'), { recursive: true })
+  const outdated = PARTS.flatMap(({ name, config, sources }) => {
+    const mark = path.join(root, 'dist', `.${name}`)
+    const state = stateOf([...sources, ...ALWAYS, config])
+    return existsSync(mark) && readFileSync(mark, 'utf8') === state ? [] : [{ name, config, mark, state }]
+  })
+  if (!outdated.length) return true
+  console.log('Building what changed …')
+  const went = await Promise.all(
+    outdated.map(async ({ config, mark, state }) => {
+      rmSync(mark, { force: true }) // a build that is broken off must not count
+      const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
+        cwd: root,
+        stdio: ['ignore', 'inherit', 'inherit'],
+      })
+      const code = await new Promise((resolve) => child.once('exit', resolve).once('error', resolve))
+      if (code === 0) writeFileSync(mark, state)
+      return code === 0
+    }),
+  )
+  return went.every(Boolean)
+}
+
+function stateOf(places: string[]) {
+  const hash = createHash('sha256')
+  const add = (place: string) => hash.update(place).update(readFileSync(path.join(root, place)))
+  const walk = (folder: string) => {
+    for (const entry of readdirSync(path.join(root, folder), { withFileTypes: true }).toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
+      const place = `${folder}/${entry.name}`
+      if (entry.isDirectory()) walk(place)
+      else if (!/\.(test|bench|scenes)\.tsx?$/.test(entry.name)) add(place)
+    }
+  }
+  for (const place of places) {
+    if (!existsSync(path.join(root, place))) continue
+    if (path.extname(place)) add(place)
+    else walk(place)
+  }
+  return hash.digest('hex')
+}

@@ -1,0 +1,11 @@
+// Every command of package.json enters here: `node build/command.mjs start` runs build/commands/start.ts.
+import { installPackages, runInside } from './prepare.mjs'
+
+const [name, ...args] = process.argv.slice(2)
+if (Number.parseInt(process.versions.node, 10) < 20) {
+  console.error(`Tesselwick needs Node.js 20 or newer to set itself up; this is ${process.versions.node}.`)
+  process.exit(1)
+}
+// The command below hears the same Ctrl+C and decides how to end.
+process.on('SIGINT', () => {})
+process.exitCode = installPackages() ? runInside(`build/commands/${name}.ts`, args) : 1

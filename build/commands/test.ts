@@ -1,0 +1,14 @@
+// `npm test`: every test, or those of the files and options that follow `--`.
+import { spawn } from 'node:child_process'
+import { buildApp } from '../build-app.ts'
+import { ensurePrograms } from '../programs.ts'
+
+if (ensurePrograms({ forTests: true }) && (await buildApp())) {
+  const run = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)], { stdio: 'inherit' })
+  run.once('exit', (code) => {
+    process.exitCode = code ?? 1
+  })
+} else {
+  console.log('\n0 passed, 1 failed')
+  process.exitCode = 1
+}

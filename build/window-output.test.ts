@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { faultOf } from './window-output.ts'
+
+test.each([
+  ['import{a}from"./b.js"', [], ''],
+  ['import{readFile}from"node:fs"', [], 'imports a module of Node.js'],
+  ['const a=await import("node:fs")', [], 'imports a module of Node.js'],
+  ['a()', ['/project/src/client/a.ts', '__vite-browser-external:fs'], '__vite-browser-external:fs'],
+  ['new URL(`https://esm.sh/a/fonts/`)', [], 'https://esm.sh/'],
+])('a built file with %s is told: %s', (code, modules, told) => {
+  expect(faultOf('a.js', code, modules) ?? '').toContain(told)
+})

@@ -1,0 +1,31 @@
+import type { Plugin } from 'vite'
+
+/** Why a built file of the window cannot be shipped, or nothing. */
+export function faultOf(fileName: string, code: string, modules: string[] = []): string | undefined {
+  const node = modules.find((id) => /^node:|__vite-browser-external/.test(id))
+  if (node) return `${fileName} holds something that needs Node.js (${node}); windows run without it`
+  if (/\b(?:from|import)\s*\(?\s*["']node:/.test(code)) return `${fileName} imports a module of Node.js; windows run without it`
+  if (code.includes('https://esm.sh/')) return `${fileName} would load from https://esm.sh/; the app brings all it needs`
+  return undefined
+}
+
+/** The drawing canvas fetches its fonts from a public server unless it finds them at the app's own address. */
+export const ownFonts: Plugin = {
+  name: 'own-fonts',
+  transform(code, id) {
+    if (!id.includes('@excalidraw/excalidraw') || !code.includes('https://esm.sh/')) return undefined
+    return { code: code.replace(/`https:\/\/esm\.sh\/\$\{[^]*?\}\/dist\/prod\/`/, '`${location.origin}/excalidraw/`'), map: null }
+  },
+}
+
+/** Fails a build of the window whose output would not work there. */
+export const checkedOutput: Plugin = {
+  name: 'checked-output',
+  apply: 'build',
+  generateBundle(_options, bundle) {
+    for (const [fileName, file] of Object.entries(bundle)) {
+      const fault = file.type === 'chunk' ? faultOf(fileName, file.code, file.moduleIds) : undefined
+      if (fault) this.error(fault)
+    }
+  },
+}

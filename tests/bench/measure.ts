@@ -1,0 +1,46 @@
+/**
+ * Measures ours against a floor that nobody could beat, both in turn in the same run, and prints the medians:
+ * `<name>: ours <value>, floor <value>, ratio <n>`. In a file `*.bench.ts`, which `npm run bench` finds:
+ *
+ *     await measure({ name: 'reading a chat of 10,000 messages', ours: () => readChat(file), floor: () => readFile(file), atMost: 3 })
+ */
+export type Measure = {
+  name: string
+  /** Does the work once. What it takes is measured, unless it answers a number of its own in `unit`. */
+  ours: () => Promise<number | void> | number | void
+  floor: () => Promise<number | void> | number | void
+  /** The ratio that makes the command fail when it is passed; without it the measure is only told. */
+  atMost?: number
+  unit?: 'ms' | 's' | 'MB' | '%'
+  /** How often each side runs; 9 by default. One more run of each goes before and does not count. */
+  runs?: number
+  /** Leaves out values of either side that tell of something else, such as a machine that stood still. */
+  counts?: (value: number) => boolean
+}
+
+export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9, counts = () => true }: Measure): Promise<void> {
+  const values = { ours: [] as number[], floor: [] as number[] }
+  for (let run = 0; run <= runs; run++)
+    for (const [side, work] of [['ours', ours] as const, ['floor', floor] as const]) {
+      const began = performance.now()
+      const told = await work()
+      const took = performance.now() - began
+      const value = told ?? (unit === 's' ? took / 1000 : took)
+      if (run > 0 && counts(value)) values[side].push(value)
+    }
+  const [mine, least] = [median(values.ours), median(values.floor)]
+  const ratio = mine / least
+  console.log(`${name}: ours ${written(mine)} ${unit}, floor ${written(least)} ${unit}, ratio ${ratio.toFixed(2)}`)
+  if (atMost === undefined || ratio <= atMost) return
+  console.error(`${name}: the ratio may be ${atMost} at most`)
+  process.exitCode = 1
+}
+
+export function median(values: number[]): number {
+  if (!values.length) throw new Error('No run gave a value that counts')
+  const sorted = values.toSorted((a, b) => a - b)
+  const middle = sorted.length >> 1
+  return sorted.length % 2 ? sorted[middle] : (sorted[middle - 1] + sorted[middle]) / 2
+}
+
+const written = (value: number) => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))

@@ -1,0 +1,102 @@
+import { parse, stringify } from 'yaml'
+
+/** A file's text parted at its front matter. `fm` and `body` together are the whole text, byte for byte. */
+export type FrontMatterSplit =
+  | {
+      ok: true
+      /** The lines between the fences with a line feed before them, none after them and no carriage returns. */
+      block: string
+      body: string
+      /** The front matter as written, with both fences. */
+      fm: string
+    }
+  | { ok: false; reason: 'no-frontmatter' | 'unterminated'; body: string; fm: '' }
+
+const OPENING = /^\uFEFF?---[ \t]*\r?\n/
+const CLOSING = /(?<=\n)---[ \t]*(?:\r?\n|$)/g
+
+export function splitFrontMatter(text: string): FrontMatterSplit {
+  const opening = OPENING.exec(text)?.[0].length
+  if (!opening) return { ok: false, reason: 'no-frontmatter', body: text, fm: '' }
+  CLOSING.lastIndex = opening
+  const closing = CLOSING.exec(text)
+  if (!closing) return { ok: false, reason: 'unterminated', body: text, fm: '' }
+  const end = closing.index + closing[0].length
+  const lines = text.slice(opening, closing.index).replaceAll('\r\n', '\n')
+  return { ok: true, block: `\n${lines.replace(/\n$/, '')}`, body: text.slice(end), fm: text.slice(0, end) }
+}
+
+/** The headers that a message written for someone else can have. */
+export const HEADER_FIELDS = ['to', 'cc', 'bcc', 'from', 'subject'] as const
+export type HeaderField = (typeof HEADER_FIELDS)[number]
+export type Headers = Partial<Record<HeaderField, string>>
+
+const HEADER_LINE = /^([a-z]+)[ \t]*:(.*)$/i
+/** Values that only the data reader can read: quoted, lists, mappings, blocks, or none on this line. */
+const DATA_SYNTAX = /^(?:["'[{|>#]|$)/
+/** Longer blocks are no headers; the data reader would hold up a reply that still streams. */
+const MAX_DATA_LENGTH = 20_000
+
+/**
+ * The known fields of a front-matter block. A plain value counts as written, so that "Room #5" keeps
+ * its number, which data syntax would take for a comment.
+ */
+export function readFrontMatter(block: string): Headers {
+  const written: Headers = {}
+  const fields: Headers = {}
+  for (const line of block.split('\n')) {
+    const header = headerOf(line)
+    if (!header) continue
+    written[header.field] = header.value
+    if (!DATA_SYNTAX.test(header.value)) fields[header.field] = header.value
+  }
+  const data = Object.keys(written).length ? dataOf(block) : undefined
+  if (!data) return { ...written, ...fields }
+  for (const [key, value] of Object.entries(data)) {
+    const field = fieldOf(key)
+    if (field && fields[field] === undefined && value != null) fields[field] = textOf(value)
+  }
+  return fields
+}
+
+/** The headers that a text opens with, as front matter or as plain "Name: value" lines, and what follows them. */
+export function splitHeaders(text: string): { body: string; fields: Headers } {
+  const split = splitFrontMatter(text)
+  if (split.ok) return { body: split.body, fields: readFrontMatter(split.block) }
+  // Still being written: everything so far belongs to the headers.
+  if (split.reason === 'unterminated') return { body: '', fields: readFrontMatter(text.replace(OPENING, '').replaceAll('\r\n', '\n')) }
+  const fields: Headers = {}
+  let rest = text.replaceAll('\r\n', '\n')
+  for (;;) {
+    const end = rest.indexOf('\n')
+    const header = headerOf(end < 0 ? rest : rest.slice(0, end))
+    if (!header) break
+    fields[header.field] = header.value
+    rest = end < 0 ? '' : rest.slice(end + 1)
+  }
+  return { body: Object.keys(fields).length ? rest : text, fields }
+}
+
+function headerOf(line: string): { field: HeaderField; value: string } | undefined {
+  const match = HEADER_LINE.exec(line.trimEnd())
+  const field = match && fieldOf(match[1])
+  return field ? { field, value: match[2].trim() } : undefined
+}
+
+const fieldOf = (name: string) => HEADER_FIELDS.find((field) => field === name.toLowerCase())
+
+function dataOf(block: string): object | undefined {
+  if (block.length > MAX_DATA_LENGTH) return undefined
+  try {
+    const data: unknown = parse(block, { logLevel: 'error', uniqueKeys: false })
+    return data && typeof data === 'object' && !Array.isArray(data) ? data : undefined
+  } catch {
+    // People and models write what no data reader takes; the lines then count as written.
+    return undefined
+  }
+}
+
+function textOf(value: unknown): string {
+  if (Array.isArray(value)) return value.map(textOf).join(', ')
+  return (typeof value === 'string' ? value : stringify(value)).trim()
+}

@@ -1,0 +1,71 @@
+import { splitBy, type TextSegment } from './split-by.ts'
+
+/** `written` is the link exactly as the line has it, for callers that leave it as words. */
+export type LinkSegment = { kind: 'link'; label: string; href: string; written: string }
+
+// A backslash takes the meaning off the next character; an address may hold balanced parentheses.
+const MARKDOWN_LINK = String.raw`\[((?:\\.|[^\\[\]])+)\]\(((?:\\.|[^\s()\\]|\((?:\\.|[^\s()\\])*\))+)\)`
+const BARE_ADDRESS = String.raw`(?<![\p{L}\p{N}_])(?:https?:\/\/|www\.)[^\s<>"\x60“”]+`
+const MARKDOWN_LINK_PATTERN = new RegExp(MARKDOWN_LINK, 'gu')
+const LINK_PATTERN = new RegExp(`${MARKDOWN_LINK}|${BARE_ADDRESS}`, 'giu')
+
+/** Words linked to an address, as `splitMarkdownLinks` reads them back. */
+export function markdownLinkText(label: string, href: string): string {
+  const address = href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, String.raw`\$&`)
+  return `[${label.replace(/[\\[\]]/g, String.raw`\$&`)}](${address})`
+}
+
+/** A line's written-out Markdown links and the words between them. */
+export function splitMarkdownLinks(line: string): (TextSegment | LinkSegment)[] {
+  return splitBy(line, MARKDOWN_LINK_PATTERN, readMarkdownLink)
+}
+
+/** A line's links of both kinds: Markdown links, and addresses written out, which are their own label. */
+export function splitLinks(line: string): (TextSegment | LinkSegment)[] {
+  const segments: (TextSegment | LinkSegment)[] = []
+  let text = ''
+  const flush = () => {
+    if (text) segments.push({ kind: 'text', text })
+    text = ''
+  }
+  for (const segment of splitBy(line, LINK_PATTERN, (match) =>
+    match[1] === undefined ? readAddress(match[0]) : readMarkdownLink(match),
+  )) {
+    if (segment.kind === 'text') {
+      text += segment.text
+      continue
+    }
+    flush()
+    const { rest, ...link } = { rest: '', ...segment }
+    segments.push(link)
+    text = rest
+  }
+  flush()
+  return segments
+}
+
+/** Whether an address is a page of the web, which alone makes words a link in a prompt. */
+export function isWebPage(href: string): boolean {
+  const url = URL.canParse(href) ? new URL(href) : undefined
+  return (url?.protocol === 'http:' || url?.protocol === 'https:') && url.hostname !== ''
+}
+
+function readMarkdownLink(match: RegExpExecArray): LinkSegment {
+  const unescaped = (text: string) => text.replace(/\\([\\[\]()])/g, '$1')
+  return { kind: 'link', label: unescaped(match[1]), href: unescaped(match[2]), written: match[0] }
+}
+
+/** The address without what belongs to the sentence around it, which is handed back as `rest`. */
+function readAddress(found: string): (LinkSegment & { rest: string }) | undefined {
+  let end = found.length
+  let unclosed = 0
+  for (const character of found) unclosed += character === '(' ? 1 : character === ')' ? -1 : 0
+  for (; end > 0; end--) {
+    const last = found[end - 1]
+    if (last === ')' && unclosed < 0) unclosed++
+    else if (!/[.,;:!?'’\]}*_~…]/.test(last)) break
+  }
+  const written = found.slice(0, end)
+  const href = /^www\./i.test(written) ? `https://${written}` : written
+  return isWebPage(href) ? { kind: 'link', label: written, href, written, rest: found.slice(end) } : undefined
+}

@@ -1,0 +1,88 @@
+import type { AIGatewayModel, ModelTag } from './model.ts'
+import { matchesVersionFloor } from './model-version.ts'
+import { OUR_MODELS } from './our-models.ts'
+import type { AIProviderConfig } from './provider-config.ts'
+import type { AIProviderType } from './provider-type.ts'
+import { isWorkersAiProviderConfig } from './workers-ai.ts'
+
+/** Tags of single models that no rule below would give. */
+const MODEL_TAGS: Record<string, ModelTag[]> = {
+  'gpt-oss-120b': ['coding'],
+}
+
+/** Lines that do well at work with tools, each from the version on at which it does. */
+const RECOMMENDED_FLOORS: [prefix: string, floor: string][] = [
+  ['claude-fable-', '5'],
+  ['claude-haiku-', '4.5'],
+  ['claude-opus-', '5'],
+  ['claude-sonnet-', '5'],
+  ['deepseek-v', '4'],
+  ['gemini-', '3'],
+  ['glm-', '5'],
+  ['gpt-', '5.4'],
+  ['grok-', '4.3'],
+  ['kimi-k', '2.5'],
+  ['minimax-m', '2.5'],
+]
+
+const CODING_PREFIXES = ['claude-', 'codestral', 'deepseek-', 'devstral', 'gemini-', 'glm-', 'grok-', 'kimi-k', 'minimax-m', 'qwen3']
+
+/** The everyday model of a kind of connection. The newest release keeps the tag (see release-order.ts). */
+const DEFAULT_MODELS_BY_CONFIG_TYPE: Partial<Record<AIProviderType, RegExp>> = {
+  anthropic: /^claude-sonnet-\d+(\.\d+)?$/,
+  'chatgpt-account': /^gpt-\d+(\.\d+)?$/,
+  'claude-account': /^claude-sonnet-\d+(\.\d+)?$/,
+  google: /^gemini-\d+(\.\d+)?-pro(-preview)?$/,
+  'grok-account': /^grok-\d+(\.\d+)?$/,
+  minimax: /^minimax-m\d+(\.\d+)?$/i,
+  openai: /^gpt-\d+(\.\d+)?$/,
+  'opencode-go': /^kimi-k\d+(\.\d+)?$/,
+  'opencode-zen': /^claude-sonnet-\d+([.-]\d+)?$/,
+  openrouter: /^claude-sonnet-\d+(\.\d+)?$/,
+  vercel: /^claude-sonnet-\d+(\.\d+)?$/,
+  'x-ai': /^grok-\d+(\.\d+)?$/,
+  'z-ai': /^glm-\d+(\.\d+)?$/,
+}
+const WORKERS_AI_DEFAULT_MODEL = /^gpt-oss-120b$/
+
+/** The tags that a model's line and version give. */
+export function getFloorTags(canonicalId: string): ModelTag[] {
+  if (canonicalId.startsWith('gpt-') && canonicalId.includes('nano')) return ['coding']
+  if (RECOMMENDED_FLOORS.some(([prefix, floor]) => matchesVersionFloor(canonicalId, prefix, floor))) return ['coding', 'recommended']
+  if (CODING_PREFIXES.some((prefix) => canonicalId.startsWith(prefix))) return ['coding']
+  return matchesVersionFloor(canonicalId, 'gpt-', '5') ? ['coding'] : []
+}
+
+/** Whether a model belongs to a generation that its maker has left behind. */
+export function isLegacy(canonicalId: string): boolean {
+  if (/^(?:o\d|claude-3|claude-sonnet-4|claude-opus-4|gpt-[34])/.test(canonicalId)) return true
+  const isBelow = (prefix: string, floor: string) => !matchesVersionFloor(canonicalId, prefix, floor)
+  if (canonicalId.startsWith('claude-haiku-')) return isBelow('claude-haiku-', '4.5')
+  if (/^gemini-\d/.test(canonicalId)) return isBelow('gemini-', '3')
+  return matchesVersionFloor(canonicalId, 'gpt-', '5') && isBelow('gpt-', '5.4')
+}
+
+/** Completes the tags of an entry: those that its list gave come first. */
+export function addHeuristicTags(model: AIGatewayModel, config: Pick<AIProviderConfig, 'baseURL' | 'type'>): AIGatewayModel {
+  const { author, canonicalId, providerId } = model
+  const tags = new Set<ModelTag>([
+    ...model.tags,
+    ...getFloorTags(canonicalId),
+    ...(Object.hasOwn(MODEL_TAGS, canonicalId) ? MODEL_TAGS[canonicalId] : []),
+  ])
+  if (isLegacy(canonicalId)) {
+    tags.delete('recommended')
+    tags.add('legacy')
+  }
+  if ((config.type === 'openai' || config.type === 'openai-compatible') && canonicalId.endsWith('-codex')) {
+    tags.delete('recommended')
+    tags.delete('default')
+  }
+  const everyday = isWorkersAiProviderConfig(config) ? WORKERS_AI_DEFAULT_MODEL : DEFAULT_MODELS_BY_CONFIG_TYPE[config.type]
+  if (everyday?.test(canonicalId)) tags.add('default')
+  if (author === OUR_MODELS.author) {
+    tags.add('recommended').add('coding')
+    if (providerId === OUR_MODELS.text.id) tags.add('default')
+  }
+  return { ...model, tags: [...tags] }
+}

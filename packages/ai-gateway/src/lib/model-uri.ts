@@ -1,0 +1,64 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import { TypedError } from './errors.ts'
+import { generateModelName } from './model-name.ts'
+import { AIProviderConfigIdSchema } from './provider-config.ts'
+import { AIProviderTypeSchema } from './provider-type.ts'
+
+const ParamsSchema = z.object({ provider: AIProviderTypeSchema, providerConfigId: AIProviderConfigIdSchema })
+const CanonicalIdSchema = z.string().brand<'AIGatewayCanonicalId'>()
+export type AIGatewayModelParams = z.infer<typeof ParamsSchema>
+export type AIGatewayCanonicalId = z.infer<typeof CanonicalIdSchema>
+
+type URIParts = { author: string; canonicalId: AIGatewayCanonicalId; pathPart: string; queryPart: string }
+type ParsedURI = { author: string; canonicalId: AIGatewayCanonicalId; params: AIGatewayModelParams }
+type ParseError = InstanceType<typeof TypedError.Parse>
+
+function parseURIParts(uri: string): Result<URIParts, ParseError> {
+  const [pathPart, queryPart] = uri.split('?')
+  const [author, canonicalId] = pathPart.split('/')
+  if (!queryPart || !author || !canonicalId) return fail(new TypedError.Parse(`Invalid model URI: ${uri}`))
+  return ok({ author, canonicalId: CanonicalIdSchema.parse(canonicalId), pathPart, queryPart })
+}
+
+function parse(uri: string): Result<ParsedURI, ParseError> {
+  const parts = parseURIParts(uri)
+  if (!parts.ok) return parts
+  const { author, canonicalId, queryPart } = parts.value
+  const params = ParamsSchema.safeParse(Object.fromEntries(new URLSearchParams(queryPart)))
+  if (!params.success) return fail(new TypedError.Parse(`Invalid parameters for model URI: ${uri}`, { cause: params.error }))
+  return ok({ author, canonicalId, params: params.data })
+}
+
+const Schema = z
+  .string()
+  .refine((uri) => parse(uri).ok, 'Invalid AI Gateway model URI.')
+  .brand<'AIGatewayModelURI'>()
+
+/** The address a chat keeps of its model: `<author>/<canonicalId>?provider=…&providerConfigId=…`. */
+export type AIGatewayModelURI = z.infer<typeof Schema>
+
+function fromModel({ author, canonicalId, params }: { author: string; canonicalId: string; params: AIGatewayModelParams }) {
+  const given = Object.entries(params).filter(([, value]) => value !== undefined)
+  return Schema.parse(`${author}/${canonicalId}?${new URLSearchParams(given).toString()}`)
+}
+
+export const AIGatewayModelURI = { CanonicalIdSchema, ParamsSchema, Schema, fromModel, parse, parseURIParts }
+
+/**
+ * What a model address names, or nothing for an unreadable one. Unlike `parse` it keeps the whole id
+ * of a model whose id has a slash of its own (`together/meta-llama/Llama-3.3-70B`), so that two such
+ * models are never taken for one.
+ */
+export function readModelURI(uri: string) {
+  const parsed = AIGatewayModelURI.parse(uri)
+  if (!parsed.ok) return undefined
+  const { author, params } = parsed.value
+  const pathPart = uri.slice(0, uri.indexOf('?'))
+  return { author, canonicalId: CanonicalIdSchema.parse(pathPart.slice(author.length + 1)), ...params }
+}
+
+export function modelNameFromURI(uri: string): string | null {
+  const named = readModelURI(uri)
+  return named ? generateModelName(named.canonicalId) : null
+}

@@ -1,0 +1,58 @@
+import { z } from 'zod'
+import { AIGatewayModelURI } from './model-uri.ts'
+
+export const MODEL_FEATURES = ['inputText', 'inputImage', 'inputFile', 'inputAudio', 'inputVideo', 'outputText', 'tools'] as const
+export type ModelFeature = (typeof MODEL_FEATURES)[number]
+
+export const MODEL_TAGS_IN_USE = ['new', 'recommended', 'default', 'legacy', 'coding', 'exacto'] as const
+export type ModelTag = (typeof MODEL_TAGS_IN_USE)[number]
+
+/** Entries are stored with messages and in caches: a word that a newer build wrote is left out, not refused. */
+function knownWords<Word extends string>(known: readonly Word[]) {
+  return z.array(z.string()).transform((words) => words.filter((word): word is Word => (known as readonly string[]).includes(word)))
+}
+
+const { CanonicalIdSchema } = AIGatewayModelURI
+const ProviderIdSchema = z.string().brand<'AIGatewayProviderId'>()
+
+const Schema = z.object({
+  /** The model's maker. */
+  author: z.string(),
+  /** The model's id whoever serves it. */
+  canonicalId: CanonicalIdSchema,
+  /** The id that the provider's API is called with. */
+  providerId: ProviderIdSchema,
+  /** May carry blanks around it. */
+  name: z.string(),
+  providerName: z.string(),
+  params: AIGatewayModelURI.ParamsSchema,
+  uri: AIGatewayModelURI.Schema,
+  features: knownWords(MODEL_FEATURES),
+  tags: knownWords(MODEL_TAGS_IN_USE),
+  /** How many tokens the model reads at most. */
+  contextLength: z.number().optional(),
+  reasoning: z
+    .object({
+      defaultEffort: z.string().optional(),
+      efforts: z.array(z.string()),
+      enabledByDefault: z.boolean(),
+      mandatory: z.boolean(),
+    })
+    .optional(),
+  /** Sorts by time as text. */
+  releasedAt: z.string().optional(),
+  /** Dollars per million tokens. */
+  pricing: z.object({ input: z.number(), output: z.number(), higherPriceFromPromptTokens: z.number().optional() }).optional(),
+  family: z.string().optional(),
+  maker: z.string().optional(),
+  note: z.string().optional(),
+  restricted: z.object({ message: z.string(), reason: z.string() }).optional(),
+  /** The model that an alias stands for right now. */
+  sourceModelId: z.string().optional(),
+  /** The listed model that took this one's place. */
+  replacedBy: CanonicalIdSchema.optional(),
+})
+
+/** One model as one connection offers it: an entry of the catalog. */
+export type AIGatewayModel = z.infer<typeof Schema>
+export const AIGatewayModel = { CanonicalIdSchema, ProviderIdSchema, Schema }

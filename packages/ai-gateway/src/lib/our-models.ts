@@ -1,0 +1,18 @@
+import type { AIProviderConfig } from './provider-config.ts'
+import type { AIProviderType } from './provider-type.ts'
+
+/** The models of our own platform. `text` is the automatic model, which the model picker calls Auto. */
+export const OUR_MODELS = {
+  author: 'tesselwick',
+  providerType: 'tesselwick' satisfies AIProviderType,
+  text: { id: 'tesselwick/auto' },
+  image: { id: 'tesselwick/image' },
+} as const
+
+/** What the platform's connection is made from while a person is signed in; key and address are added then. */
+export const OUR_PROVIDER_CONFIG = {
+  id: 'tesselwick' as AIProviderConfig['id'],
+  type: OUR_MODELS.providerType,
+  displayName: 'Tesselwick',
+  cacheIdentifier: 'tesselwick-platform',
+} as const

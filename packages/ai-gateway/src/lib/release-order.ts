@@ -1,0 +1,134 @@
+import type { AIGatewayModel } from './model.ts'
+import { compareVersions, readVersion, type ModelVersion } from './model-version.ts'
+import { OUR_MODELS } from './our-models.ts'
+
+/** A model's canonical id read as a point in a release order. */
+export type ModelRelease = {
+  version: ModelVersion
+  /** A build number or date written after the version. */
+  build?: number
+  family: string
+  /** How much the id hedges: previews and serving variants. */
+  qualifierCount: number
+  /** The line. Only releases of one line can be compared. */
+  series: string
+}
+
+/** Optional letters, then a number. Sizes (`120b`), dates (`2506`) and months (`08`) are no versions. */
+const VERSION_SEGMENT = /^([a-z]*)((?:0|[1-9]\d{0,2})(?:\.\d+)*)$/i
+const BUILD_SEGMENT = /^\d+$/
+const QUALIFIER_SEGMENTS = new Set(['alpha', 'beta', 'exp', 'experimental', 'latest', 'preview', 'rc'])
+
+/** The release that an id names, or nothing when it carries no version. */
+export function readModelRelease(canonicalId: string): ModelRelease | undefined {
+  const [bareId, ...variants] = canonicalId.split(':')
+  const segments = bareId.split('-')
+  const at = segments.findIndex((segment) => VERSION_SEGMENT.test(segment))
+  const found = at < 0 ? undefined : VERSION_SEGMENT.exec(segments[at])
+  const version = found && readVersion(found[2])
+  if (!version) return undefined
+
+  const after = segments.slice(at + 1)
+  const unqualified = after.filter((segment) => !QUALIFIER_SEGMENTS.has(segment.toLowerCase()))
+  const tierLength = unqualified.findLastIndex((segment) => !BUILD_SEGMENT.test(segment)) + 1
+  const build = unqualified.slice(tierLength).join('')
+  const line = [...segments.slice(0, at), found[1]].filter(Boolean).join('-')
+  return {
+    version,
+    ...(build && { build: Number.parseInt(build, 10) }),
+    family: familyOf(segments[0]),
+    qualifierCount: after.length - unqualified.length + variants.length,
+    series: `${line}|${unqualified.slice(0, tierLength).join('-')}`,
+  }
+}
+
+const familyOf = (segment: string) => segment.replace(/\d.*$/, '') || segment
+
+/** Whether `release` came after `against`, both of one series. */
+export function outranksRelease(release: ModelRelease, against: ModelRelease): boolean {
+  const later = compareVersions(release.version, against.version) || (release.build ?? 0) - (against.build ?? 0)
+  return later === 0 ? release.qualifierCount < against.qualifierCount : later > 0
+}
+
+/**
+ * Takes `recommended` and `default` off releases that the list itself shows to be out of date: a later
+ * one of the same line is recommended too, or the family has moved on to its next generation.
+ */
+export function demoteSupersededModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
+  const releases = new Map<string, ModelRelease>()
+  for (const model of models) {
+    const release = isRankedAgainstTheList(model) && readModelRelease(model.canonicalId)
+    if (release) releases.set(model.canonicalId, release)
+  }
+  const newest = new Map<string, ModelRelease>()
+  for (const release of releases.values()) {
+    const current = newest.get(release.series)
+    if (!current || outranksRelease(release, current)) newest.set(release.series, release)
+  }
+  const generations = readGenerationByFamily([...newest.values()].filter((release) => !isVersionedOnItsOwn(release)))
+
+  return models.map((model) => {
+    const release = releases.get(model.canonicalId)
+    if (!release || !isRankedAgainstTheList(model)) return model
+    const latest = newest.get(release.series) ?? release
+    const generation = isVersionedOnItsOwn(release) ? undefined : generations.get(release.family)
+    if (!outranksRelease(latest, release) && !(generation !== undefined && release.version.major < generation)) return model
+    return { ...model, tags: model.tags.filter((tag) => tag !== 'recommended' && tag !== 'default') }
+  })
+}
+
+/** Only what is put forward can be taken back; our platform's list is curated. */
+const isRankedAgainstTheList = ({ author, tags }: AIGatewayModel) =>
+  author !== OUR_MODELS.author && (tags.includes('recommended') || tags.includes('default'))
+
+/**
+ * A line that names itself before its number counts for itself: `claude-haiku-4.5` is current beside
+ * `claude-opus-5`, while `gpt-5.4-mini` belongs to GPT's fifth generation.
+ */
+const isVersionedOnItsOwn = ({ family, series }: ModelRelease) => !series.startsWith(`${family}|`)
+
+/** The generation a family has reached: its highest whole version. */
+function readGenerationByFamily(releases: readonly ModelRelease[]): Map<string, number> {
+  const generations = new Map<string, number>()
+  for (const { family, version } of releases) generations.set(family, Math.max(version.major, generations.get(family) ?? 0))
+  return generations
+}
+
+/** Names on each model the listed one that replaced it, whether or not either is recommended. */
+export function markReplacedModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
+  const bySeries = new Map<string, { model: AIGatewayModel; release: ModelRelease }[]>()
+  const releases = models.map((model) => {
+    const release = model.author === OUR_MODELS.author ? undefined : readModelRelease(model.canonicalId)
+    if (release) bySeries.set(release.series, [...(bySeries.get(release.series) ?? []), { model, release }])
+    return release
+  })
+  return models.map((model, index) => {
+    const release = releases[index]
+    if (!release) return model
+    let best: { model: AIGatewayModel; release: ModelRelease } | undefined
+    for (const other of bySeries.get(release.series) ?? []) {
+      if (compareVersions(other.release.version, release.version) <= 0 || other.release.qualifierCount > release.qualifierCount) continue
+      const ahead = best ? compareVersions(other.release.version, best.release.version) : 1
+      if (!best || ahead > 0 || (ahead === 0 && other.release.qualifierCount < best.release.qualifierCount)) best = other
+    }
+    return best ? { ...model, replacedBy: best.model.canonicalId } : model
+  })
+}
+
+/** The newest model of the first tier in `tiers` that the list has: a tier's new release needs no change here. */
+export function newestOfTiers<Model extends Pick<AIGatewayModel, 'canonicalId'>>(
+  models: readonly Model[],
+  tiers: readonly string[],
+): Model | undefined {
+  for (const tier of tiers) {
+    let newest: { model: Model; release: ModelRelease | undefined } | undefined
+    for (const model of models) {
+      if (!model.canonicalId.endsWith(`-${tier}`)) continue
+      const release = readModelRelease(model.canonicalId)
+      const isNewer = release && (!newest?.release || outranksRelease(release, newest.release))
+      if (!newest || isNewer) newest = { model, release }
+    }
+    if (newest) return newest.model
+  }
+  return undefined
+}

@@ -1,0 +1,71 @@
+import type { AIGatewayModel } from './model.ts'
+import { AIGatewayModelURI, readModelURI } from './model-uri.ts'
+import { compareVersions } from './model-version.ts'
+import type { AIProviderConfig, AIProviderConfigId } from './provider-config.ts'
+import type { AIProviderType } from './provider-type.ts'
+import { readModelRelease, type ModelRelease } from './release-order.ts'
+
+/** A connection of this computer, in the order in which they were added. */
+export type ModelConnection = Pick<AIProviderConfig, 'id' | 'type'>
+/** From a route key to the connection that this computer reaches the model by. */
+export type ModelRoutes = Readonly<Record<string, AIProviderConfigId>>
+
+export type ModelRoute =
+  /** This computer has the address's own connection. */
+  | { kind: 'exact'; uri: AIGatewayModelURI }
+  | { kind: 'remembered'; uri: AIGatewayModelURI }
+  /** The first connection of the same kind that lists the model; the caller remembers it under `key`. */
+  | { kind: 'found'; key: string; providerConfigId: AIProviderConfigId; uri: AIGatewayModelURI }
+  | { kind: 'none' }
+
+export const routeKeyOf = (provider: AIProviderType, canonicalId: string) => `${provider}/${canonicalId}`
+
+/**
+ * The address by which this computer reaches a model that a chat names, never crossing kinds of
+ * provider. Windows and the main process run it on the same inputs, so that they always agree.
+ * `models` is read only when neither the address's own nor a remembered connection is here.
+ */
+export function routeModel({
+  connections,
+  models,
+  routes,
+  uri,
+}: {
+  connections: readonly ModelConnection[]
+  models: readonly AIGatewayModel[]
+  routes: ModelRoutes
+  uri: AIGatewayModelURI
+}): ModelRoute {
+  const asked = readModelURI(uri)
+  if (!asked) return { kind: 'none' }
+  if (connections.some(({ id }) => id === asked.providerConfigId)) return { kind: 'exact', uri }
+
+  const { author, canonicalId, provider } = asked
+  const sameKind = connections.filter(({ type }) => type === provider)
+  const offerOf = ({ id }: ModelConnection) =>
+    models.find((model) => model.params.providerConfigId === id && model.canonicalId === canonicalId)
+  const key = routeKeyOf(provider, canonicalId)
+
+  const remembered = sameKind.find(({ id }) => id === routes[key])
+  if (remembered) {
+    const params = { provider, providerConfigId: remembered.id }
+    return { kind: 'remembered', uri: offerOf(remembered)?.uri ?? AIGatewayModelURI.fromModel({ author, canonicalId, params }) }
+  }
+  const offers = sameKind.map(offerOf).filter((offer) => offer !== undefined)
+  const found = offers.find(({ restricted }) => !restricted) ?? offers.at(0)
+  return found ? { kind: 'found', key, providerConfigId: found.params.providerConfigId, uri: found.uri } : { kind: 'none' }
+}
+
+/** The model to move a person to whose own is gone: the latest of its line that hedges no more than it did. */
+export function findReplacement(canonicalId: string, candidates: readonly AIGatewayModel[]): AIGatewayModel | undefined {
+  const gone = readModelRelease(canonicalId)
+  if (!gone) return undefined
+  let best: { model: AIGatewayModel; release: ModelRelease } | undefined
+  for (const model of candidates) {
+    const release = model.restricted || model.canonicalId === canonicalId ? undefined : readModelRelease(model.canonicalId)
+    if (!release || release.series !== gone.series || release.qualifierCount > gone.qualifierCount) continue
+    if (compareVersions(release.version, gone.version) < 0) continue
+    if (!best || compareVersions(release.version, best.release.version) > 0) best = { model, release }
+  }
+  return best?.model
+}

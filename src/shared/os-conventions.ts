@@ -1,0 +1,138 @@
+/** What differs between the systems in names, keys and habits; the app follows each system's own file manager. */
+export type OperatingSystem = 'mac' | 'windows' | 'linux'
+
+/** A key held together with the command key (Cmd on macOS, Ctrl elsewhere). */
+export type HeldChord = { key: string; alt: boolean; shift: boolean }
+
+export type OsConventions = {
+  /** The flag of a key or pointer event that says the command key is held. */
+  commandKey: 'metaKey' | 'ctrlKey'
+  /** Stands between two keys of a chord in running text. */
+  keyJoiner: string
+  deleteKey: string
+  /** Follows "the": "Moved 2 items to the Trash". */
+  trash: string
+  /** Ends a sentence: "You can put it back from there in Finder." */
+  inFileManager: string
+  thisComputer: string
+  /** The place that holds the computer's disks. */
+  computer: string
+  fileManager: string
+  showInFileManager: string
+  files: {
+    renameKey: string
+    trashKey: { withCommandKey: boolean }
+    trashChord?: HeldChord
+    cutKey?: HeldChord
+    moveHereKey?: HeldChord
+    copyPathKey?: HeldChord
+    duplicateKey?: HeldChord
+    hiddenFilesKey?: HeldChord
+    /** Goes to the enclosing folder: an accelerator, since not every system holds the command key for it. */
+    parentKey: string
+    /** Whether a selection is extended and begun from the keyboard as in the Finder. */
+    macSelection: boolean
+  }
+}
+
+const held = (key: string, { alt = false, shift = false } = {}): HeldChord => ({ key, alt, shift })
+
+export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = {
+  mac: {
+    commandKey: 'metaKey',
+    keyJoiner: '',
+    deleteKey: '⌫',
+    trash: 'Trash',
+    inFileManager: 'in Finder',
+    thisComputer: 'This Mac',
+    computer: 'Computer',
+    fileManager: 'Finder',
+    showInFileManager: 'Show in Finder',
+    files: {
+      renameKey: 'Enter',
+      trashKey: { withCommandKey: true },
+      // The Finder has no cut: what was copied is moved where it is put.
+      moveHereKey: held('V', { alt: true }),
+      copyPathKey: held('C', { alt: true }),
+      duplicateKey: held('D'),
+      hiddenFilesKey: held('.', { shift: true }),
+      parentKey: 'CmdOrCtrl+Up',
+      macSelection: true,
+    },
+  },
+  windows: {
+    commandKey: 'ctrlKey',
+    keyJoiner: '+',
+    deleteKey: 'Delete',
+    trash: 'Recycle Bin',
+    inFileManager: 'in File Explorer',
+    thisComputer: 'This PC',
+    computer: 'This PC',
+    fileManager: 'File Explorer',
+    showInFileManager: 'Show in File Explorer',
+    files: {
+      renameKey: 'F2',
+      trashKey: { withCommandKey: false },
+      trashChord: held('D'),
+      cutKey: held('X'),
+      copyPathKey: held('C', { shift: true }),
+      parentKey: 'Alt+Up',
+      macSelection: false,
+    },
+  },
+  linux: {
+    commandKey: 'ctrlKey',
+    keyJoiner: '+',
+    deleteKey: 'Delete',
+    trash: 'Trash',
+    inFileManager: 'in your file manager',
+    thisComputer: 'This Computer',
+    computer: 'Computer',
+    fileManager: 'File Manager',
+    showInFileManager: 'Show in File Manager',
+    files: {
+      renameKey: 'F2',
+      trashKey: { withCommandKey: false },
+      cutKey: held('X'),
+      hiddenFilesKey: held('H'),
+      parentKey: 'Alt+Up',
+      macSelection: false,
+    },
+  },
+}
+
+/** The system that a process platform name stands for. */
+export function osOf(platform: string): OperatingSystem {
+  return platform === 'darwin' ? 'mac' : platform === 'win32' ? 'windows' : 'linux'
+}
+
+export const osConventionsFor = (platform: string): OsConventions => OS_CONVENTIONS[osOf(platform)]
+
+/** The system this runs on; a page knows it from its browser, which runs on the person's computer. */
+export function currentOs(): OperatingSystem {
+  if (typeof process === 'object' && typeof process.platform === 'string') return osOf(process.platform)
+  return /^mac/i.test(navigator.platform) ? 'mac' : /^win/i.test(navigator.platform) ? 'windows' : 'linux'
+}
+
+export const isMacOS = () => currentOs() === 'mac'
+export const isWindows = () => currentOs() === 'windows'
+export const isLinux = () => currentOs() === 'linux'
+export const osConventions = (): OsConventions => OS_CONVENTIONS[currentOs()]
+
+/** Whether the command key is held in a key, pointer or wheel event. */
+export function commandKeyHeld(event: { metaKey: boolean; ctrlKey: boolean }, os = currentOs()): boolean {
+  return event[OS_CONVENTIONS[os].commandKey]
+}
+
+/** A held chord in the form that menus and `parseAccelerator` read. */
+export function acceleratorOf({ key, alt, shift }: HeldChord): string {
+  return `${alt ? 'Alt+' : ''}${shift ? 'Shift+' : ''}CmdOrCtrl+${key}`
+}
+
+/** The pixels that one line of wheel travel stands for. */
+export const WHEEL_LINE_TO_PX = 16
+const DELTA_IN_LINES = 1
+
+export function normalizeWheelDeltaPx(event: { deltaMode: number; deltaY: number }, delta = event.deltaY): number {
+  return event.deltaMode === DELTA_IN_LINES ? delta * WHEEL_LINE_TO_PX : delta
+}

@@ -1,4 +1,4 @@
-import { isText, isThought, isToolCall, wordsOf, type SettledPart, type SettledReply, type Speech } from './reply.ts'
+import { isText, isThought, wordsOf, type SettledPart, type SettledReply, type Speech } from './reply.ts'
 
 type Item = { type: string; id: string } & Record<string, unknown>
 

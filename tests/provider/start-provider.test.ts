@@ -62,8 +62,8 @@ test('failures come as they are scripted', async () => {
   )
   const refused = await ask()
   expect([refused.status, refused.headers.get('retry-after'), await refused.text()]).toEqual([429, '7', '{"error":"slow down"}'])
-  await expect(ask()).rejects.toThrow()
+  await expect(ask()).rejects.toThrow('fetch failed')
   const broken = await ask()
-  await expect(broken.text()).rejects.toThrow()
+  await expect(broken.text()).rejects.toThrow('terminated')
   expect((await ask()).status).toBe(500) // nothing scripted
 })

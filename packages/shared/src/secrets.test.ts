@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { findSecrets, isPlaceholder, redactSecrets, SECRET_MARKER } from './secrets.ts'
+
+// Put together here, so that no scanner takes this file for a leak.
+const made = (start: string, length = 40) => start + 'a1B2c3D4e5'.repeat(10).slice(0, length)
+
+test.each([
+  ['Anthropic key', made('sk-ant-' + 'api03-'), ''],
+  ['OpenAI key', made('sk-' + 'proj-'), ''],
+  ['GitHub token', made('ghp' + '_', 36), ''],
+  ['AWS access key', 'AKIA' + 'Z7Q2M4N6P8R1S3T5', ''],
+  ['signed token', ['eyJhbGciOiJIUzI1', 'eyJzdWIiOiIxMjM0', 'c2lnbmF0dXJl'].join('.'), ''],
+  ['sign-in header', made('', 20), 'authorization: bearer '],
+  ['password in an address', 'hunter2', 'postgres://ann:'],
+  ['password', 'k9$Xv72Lq0pRt', 'Password: '],
+  ['key or token', made('', 24), '"client_secret": "'],
+])('finds a %s and takes it out whole', (label, secret, before) => {
+  const text = `see ${before}${secret}@host" for more`
+  const [finding] = findSecrets(text)
+  expect(finding.label).toBe(label)
+  expect(text.slice(finding.start).startsWith(secret)).toBe(true)
+  expect(redactSecrets(text)).not.toContain(secret)
+  expect(redactSecrets(redactSecrets(text))).toBe(redactSecrets(text))
+})
+
+test('a private key is taken out whole, also when its end was cut off', () => {
+  const begin = '-----BEGIN RSA ' + 'PRIVATE KEY-----'
+  const end = '-----END RSA ' + 'PRIVATE KEY-----'
+  expect(redactSecrets(`a ${begin}\nMIIE\n${end} b`)).toBe(`a ${SECRET_MARKER} b`)
+  expect(redactSecrets(`a ${begin}\nMIIE`)).toBe(`a ${SECRET_MARKER}`)
+})
+
+test('of two findings that overlap the first is named, and nothing of the second stays readable', () => {
+  const token = made('ghp' + '_', 36)
+  const text = `token=abc.${token}#tail9`
+  expect(findSecrets(text)).toHaveLength(1)
+  expect(redactSecrets(text)).toBe(`token=${SECRET_MARKER}`)
+})
+
+test.each([
+  '${DB_PASSWORD}',
+  '{{ password }}',
+  '$PASSWORD',
+  '%PASSWORD%',
+  '$(pass show db)',
+  'Password',
+  'xxxx',
+  '****',
+  '0000',
+  '${USER}:${PASS}',
+])('%s stands for a value', (value) => expect(isPlaceholder(value)).toBe(true))
+
+test.each(['k9$Xv72Lq0pRt', 'hunter2', 'ab{c}d9', 'xx'])('%s is a value', (value) => expect(isPlaceholder(value)).toBe(false))
+
+test('plain words about secrets are no secrets', () => {
+  for (const text of [
+    'The password: required, at least 8 characters',
+    'Set password=${DB_PASSWORD} and api_key=$API_KEY first',
+    'tokens: 12000, risk-averse-investors-of-2024-and-later',
+    'Basic understanding1 of https://example.com/a:b',
+  ])
+    expect(findSecrets(text)).toEqual([])
+})
+
+test('long texts are read in little time', () => {
+  const started = performance.now()
+  for (const piece of ['password: ', 'a://', 'sk-', 'eyJabcdefgh.', '-----BEGIN PRIVATE KEY-----', 'token=x', `${'x'.repeat(99)} secret `])
+    redactSecrets(piece.repeat(300_000 / piece.length))
+  expect(performance.now() - started).toBeLessThan(2000)
+})

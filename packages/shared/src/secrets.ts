@@ -1,0 +1,157 @@
+/**
+ * Finds keys, tokens and passwords in free text: to take them out of what is logged or sent, and to
+ * refuse text in which no secret may ever stand.
+ */
+export type SecretFinding = {
+  start: number
+  /** One past the secret's last character. */
+  end: number
+  /** The kind of secret, in plain words. */
+  label: string
+}
+
+export type SecretRule = {
+  label: string
+  /** Lower case. The pattern is tried only on a text that holds one of them in any case. */
+  keywords: string[]
+  pattern: RegExp
+  /** The secret is the pattern's first group, not the whole match. */
+  group?: true
+  /** A found value that fails this test is no secret. */
+  plausible?: (value: string) => boolean
+}
+
+export const SECRET_MARKER = '[secret removed]'
+
+/** Every secret in the text in order of position, none overlapping: the one that starts earlier stands, then the longer. */
+export function findSecrets(text: string): SecretFinding[] {
+  const kept: SecretFinding[] = []
+  for (const finding of allMatches(text)) if (finding.start >= (kept.at(-1)?.end ?? 0)) kept.push(finding)
+  return kept
+}
+
+/** The text with a marker in place of everything that any rule found. */
+export function redactSecrets(text: string): string {
+  let redacted = ''
+  let end = 0
+  for (const finding of allMatches(text)) {
+    // Of two findings that overlap, the tail of the second is as secret as the first.
+    if (finding.start >= end) redacted += text.slice(end, finding.start) + SECRET_MARKER
+    end = Math.max(end, finding.end)
+  }
+  return end === 0 ? text : redacted + text.slice(end)
+}
+
+/** Whether a field of this name holds a secret, whatever its value looks like. */
+export function isSecretName(name: string): boolean {
+  return /pass(?:word|wd|phrase|code)|secret|token$|api[-_ ]?key|authorization|cookie|credential|(?:private|access)[-_ ]?key/i.test(name)
+}
+
+/** Whether the whole value is written as a template, or stands for a value, rather than being one. */
+export function isPlaceholder(value: string): boolean {
+  if (/^(?:password|passwd|pass|secret|x{3,}|\*+)$/i.test(value) || /^(.)\1{3,}$/s.test(value)) return true
+  const rest = value.replace(/\$\{[^}]{1,50}\}|\{\{[^}]{1,50}\}\}|\{[^}]{1,50}\}|%[A-Z_]{1,30}%|\$[A-Z_]{1,30}|\$\([^)]{1,50}\)/g, '')
+  return rest !== value && !/[\p{L}\p{N}]/u.test(rest)
+}
+
+/** Digits and letters together, as a generated key has them. */
+export function isMixed(value: string): boolean {
+  return /\d/.test(value) && /[a-z]/i.test(value)
+}
+
+const isGenerated = (value: string) => isMixed(value) && !isPlaceholder(value)
+
+/** Keys whose makers begin them alike, so that the beginning tells them. */
+const key = (label: string, keyword: string, pattern: RegExp): SecretRule => ({
+  label,
+  keywords: [keyword],
+  pattern,
+  plausible: isGenerated,
+})
+
+export const RULES: SecretRule[] = [
+  {
+    label: 'private key',
+    keywords: ['private key'],
+    // A key that was cut off is taken to the end of the text.
+    pattern: /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[\s\S]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g,
+  },
+  key('Anthropic key', 'sk-ant-', /\bsk-ant-[\w-]{16,}/g),
+  key('OpenRouter key', 'sk-or-', /\bsk-or-[\w-]{16,}/g),
+  key('OpenAI key', 'sk-', /\bsk-[\w-]{20,}/g),
+  key('xAI key', 'xai-', /\bxai-[\w-]{20,}/g),
+  key('Groq key', 'gsk_', /\bgsk_\w{20,}/g),
+  key('Google API key', 'aiza', /\bAIza[\w-]{30,}/g),
+  key('Google sign-in secret', 'gocspx-', /\bGOCSPX-[\w-]{20,}/g),
+  key('Google access token', 'ya29.', /\bya29\.[\w.-]{20,}/g),
+  key('Hugging Face token', 'hf_', /\bhf_\w{20,}/g),
+  key('GitHub token', 'gh', /\bgh[pousr]_\w{20,}/g),
+  key('GitHub token', 'github_pat_', /\bgithub_pat_\w{20,}/g),
+  key('GitLab token', 'glpat-', /\bglpat-[\w-]{16,}/g),
+  key('Slack token', 'xox', /\bxox[a-z]-[\w-]{10,}/g),
+  key('Slack token', 'xapp-', /\bxapp-[\w-]{10,}/g),
+  key('Slack webhook', 'hooks.slack.com', /\bhttps:\/\/hooks\.slack\.com\/\w+\/[\w/]{20,}/g),
+  key('Discord webhook', '/api/webhooks/', /\bhttps:\/\/[\w.]*discord(?:app)?\.com\/api\/webhooks\/\d+\/[\w-]{20,}/g),
+  key('Telegram bot token', ':aa', /\b\d{8,10}:AA[\w-]{30,}/g),
+  key('Stripe key', '_live_', /\b[sr]k_live_\w{16,}/g),
+  key('Stripe key', '_test_', /\b[sr]k_test_\w{16,}/g),
+  key('Stripe webhook secret', 'whsec_', /\bwhsec_[\w+/=]{16,}/g),
+  key('AWS access key', 'akia', /\bAKIA[A-Z0-9]{16}\b/g),
+  key('AWS access key', 'asia', /\bASIA[A-Z0-9]{16}\b/g),
+  key('Azure storage key', 'accountkey=', /\bAccountKey=[\w+/=]{40,}/gi),
+  key('npm token', 'npm_', /\bnpm_\w{30,}/g),
+  key('PyPI token', 'pypi-', /\bpypi-[\w-]{30,}/g),
+  key('SendGrid key', 'sg.', /\bSG\.[\w-]{16,}\.[\w-]{16,}/g),
+  key('DigitalOcean token', '_v1_', /\bdo[opr]_v1_\w{32,}/g),
+  key('Shopify token', 'shp', /\bshp(?:at|ca|pa|ss)_\w{20,}/g),
+  key('Linear key', 'lin_api_', /\blin_api_\w{20,}/g),
+  key('Notion token', 'ntn_', /\bntn_\w{20,}/g),
+  key('Figma token', 'figd_', /\bfigd_[\w-]{20,}/g),
+  key('Databricks token', 'dapi', /\bdapi[a-f0-9]{32}/g),
+  key('signed token', 'eyj', /\beyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?/g),
+  {
+    label: 'sign-in header',
+    keywords: ['bearer', 'authorization'],
+    pattern: /\b(?:Bearer|Authorization["']?\s{0,3}[:=]\s{0,3}["']?(?:Basic|Token|ApiKey))\s{1,3}([\w.~+/=-]{8,})/gi,
+    group: true,
+    plausible: isGenerated,
+  },
+  {
+    label: 'password in an address',
+    keywords: ['://'],
+    pattern: /\b[a-z][a-z\d+.-]{1,20}:\/\/[^\s/:@]{0,100}:([^\s/@]{1,200})@/gi,
+    group: true,
+    plausible: (value) => !isPlaceholder(value),
+  },
+  {
+    label: 'password',
+    keywords: ['password', 'passwd', 'passphrase', 'pwd', 'passwort'],
+    pattern: /(?:passw(?:ord|d|ort)|passphrase|pwd)["'`]?\s{0,3}[:=]\s{0,3}["'`]?([^\s"'`,;&]{6,200})/gi,
+    group: true,
+    plausible: isGenerated,
+  },
+  {
+    label: 'key or token',
+    keywords: ['secret', 'token', 'key'],
+    pattern: /(?:secret|token|(?:api|access|private|secret|auth)[-_ ]?key)["'`]?\s{0,3}[:=]\s{0,3}["'`]?([\w.~+/=$!@#%^*-]{8,200})/gi,
+    group: true,
+    plausible: isGenerated,
+  },
+]
+
+/** What every rule finds, by start and then the longer first; equal spans in the rules' order. */
+function allMatches(text: string): SecretFinding[] {
+  const lower = text.toLowerCase()
+  const findings: SecretFinding[] = []
+  for (const { label, keywords, pattern, group, plausible } of RULES) {
+    if (!keywords.some((keyword) => lower.includes(keyword))) continue
+    for (const match of text.matchAll(pattern)) {
+      const value = (group && match[1]) || match[0]
+      if (plausible && !plausible(value)) continue
+      // The group stands last in its pattern, or before a single sign.
+      const start = match.index + match[0].lastIndexOf(value)
+      findings.push({ start, end: start + value.length, label })
+    }
+  }
+  return findings.sort((one, other) => one.start - other.start || other.end - one.end)
+}

@@ -1,0 +1,119 @@
+import type { UIMessage } from 'ai'
+import { z } from 'zod'
+import { StoreId } from '../ids/store-id.ts'
+import { EnvironmentSchema, ToldAppsSchema, ToldFolderSchema } from './data-parts/shared.ts'
+import { SessionMessagePart } from './part.ts'
+
+/** With the provider id `system`: a message that the app wrote without a model. */
+export const SYNTHETIC_MODEL_ID = 'synthetic'
+
+/** The shape of the messages that a session's history begins with; older ones are written again. */
+export const CONTEXT_VERSION = 45
+
+const tokens = z.number().optional()
+const UsageSchema = z.looseObject({
+  inputTokens: tokens,
+  inputTokenDetails: z.looseObject({ cacheReadTokens: tokens, cacheWriteTokens: tokens, noCacheTokens: tokens }).optional(),
+  outputTokens: tokens,
+  outputTokenDetails: z.looseObject({ reasoningTokens: tokens, textTokens: tokens }).optional(),
+  totalTokens: tokens,
+})
+export type MessageUsage = z.infer<typeof UsageSchema>
+
+/** Why a reply failed. `kind` says which of the other fields are there. */
+export const MessageErrorSchema = z.looseObject({
+  kind: z
+    .enum(['aborted', 'api-call', 'api-key', 'disk-full', 'invalid-tool-input', 'no-such-tool', 'repetition', 'unknown'])
+    .catch('unknown'),
+  message: z.string(),
+  /** What ended an aborted request: `timeout`, `unknown`, or who stopped it. */
+  reason: z.string().optional(),
+  /** The class of a provider's failure, such as `rate-limit` or `usage-limit`. */
+  classification: z.string().optional(),
+  cause: z.string().optional(),
+  statusCode: z.number().optional(),
+  responseBody: z.string().optional(),
+  shouldRetry: z.boolean().optional(),
+  url: z.string().optional(),
+  toolName: z.string().optional(),
+})
+export type MessageError = z.infer<typeof MessageErrorSchema>
+
+/** The catalogue's entry of a model, as it stood when a message asked it. */
+const RecordedModelSchema = z.looseObject({
+  uri: z.string(),
+  canonicalId: z.string().optional(),
+  providerId: z.string().optional(),
+  name: z.string().optional(),
+  providerName: z.string().optional(),
+  contextLength: z.number().optional(),
+  params: z.looseObject({ provider: z.string(), providerConfigId: z.string().optional() }).optional(),
+})
+export type RecordedModel = z.infer<typeof RecordedModelSchema>
+
+/** What is known of a message besides its parts. Keys of other builds are kept. */
+export const MessageMetadataSchema = z.looseObject({
+  createdAt: z.date(),
+  sessionId: StoreId.SessionSchema,
+
+  // on replies
+  providerId: z.string().optional(),
+  /** The provider type that was asked. */
+  providerAsked: z.string().optional(),
+  modelId: z.string().optional(),
+  aiGatewayModel: RecordedModelSchema.optional(),
+  /** The model that answered, when the provider named another than the one asked. */
+  modelIdServed: z.string().optional(),
+  aiGatewayModelServed: RecordedModelSchema.optional(),
+  usage: UsageSchema.optional(),
+  msToFirstChunk: z.number().optional(),
+  msToFinish: z.number().optional(),
+  completionTokensPerSecond: z.number().optional(),
+  /** The model's own reason, or `error`, `aborted` or `max-steps`. */
+  finishReason: z.string().optional(),
+  finishedAt: z.date().optional(),
+  endedAt: z.date().optional(),
+  error: MessageErrorSchema.optional(),
+  synthetic: z.boolean().optional(),
+  /** Digests of the media that the provider refused; later requests leave them out. */
+  refusedMedia: z.array(z.string()).optional(),
+
+  // on the person's messages
+  fromDraft: z.string().optional(),
+  /** Set when the message reached a session that was in the middle of a turn. */
+  joinedMidTurn: z.boolean().optional(),
+
+  // on the messages that a session's history begins with
+  realRole: z.enum(['system', 'user', 'assistant']).optional(),
+  agentName: z.string().optional(),
+  contextVersion: z.number().optional(),
+  environment: EnvironmentSchema.optional(),
+  folders: z.array(ToldFolderSchema).nullish(),
+  apps: ToldAppsSchema.nullish(),
+  skills: z.record(z.string(), z.string()).nullish(),
+})
+export type MessageMetadata = z.infer<typeof MessageMetadataSchema>
+/** The times in a message's metadata; a log keeps them as text. */
+export const MESSAGE_DATE_KEYS = ['createdAt', 'finishedAt', 'endedAt'] as const
+
+/** A message as a log records it: its parts are records of their own. */
+const Schema = z.object({
+  id: StoreId.MessageSchema,
+  role: z.enum(['user', 'assistant', 'session-context']),
+  metadata: MessageMetadataSchema,
+})
+export type SessionMessageRecord = z.infer<typeof Schema>
+
+/** One message of a session. Messages are ordered by their ids, and so are the parts of each. */
+export type SessionMessage = SessionMessageRecord & { parts: SessionMessagePart[] }
+
+export const SessionMessage = {
+  Schema,
+  /** The form that the model client converts into a request, one for each message. */
+  toUIMessages: (messages: readonly SessionMessage[]): UIMessage[] =>
+    messages.map(({ id, metadata, parts, role }) => ({
+      id,
+      role: role === 'session-context' ? (metadata.realRole ?? 'system') : role,
+      parts: parts.map((part) => SessionMessagePart.toUIPart(part) as UIMessage['parts'][number]),
+    })),
+}

@@ -1,0 +1,57 @@
+import type { MessageError, SessionMessage } from './message.ts'
+
+/** The words of a message, its text parts one under another. */
+export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string {
+  return parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n')
+    .trim()
+}
+
+/**
+ * The last words that the agent said, or nothing when its last reply has none. A reply that failed or
+ * was stopped halfway said nothing that could stand for the outcome.
+ */
+export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  return last && !last.metadata.error ? textForMessage(last) || undefined : undefined
+}
+
+export type ErrorDescription = { summary: string; detail: string }
+
+const BY_CLASSIFICATION = new Map<string | undefined, ErrorDescription>(
+  Object.entries({
+    auth: { summary: 'The provider refused the account', detail: 'Check its key or sign-in, or switch to another model.' },
+    'content-policy': { summary: 'The provider declined the request', detail: 'Its content policy did not allow this request.' },
+    'context-overflow': {
+      summary: 'The conversation is too long for this model',
+      detail: 'Try again, or switch to a model that reads more.',
+    },
+    'rate-limit': { summary: 'The provider is receiving too many requests', detail: 'Try again in a moment.' },
+    transient: { summary: 'The provider had a problem', detail: 'Try again in a moment.' },
+    'unsendable-content': {
+      summary: 'The model could not take a file in this chat',
+      detail: 'Try again without it, or switch to another model.',
+    },
+    'usage-limit': { summary: 'The account is out of usage for now', detail: 'Try again later, or switch to another model.' },
+  }),
+)
+
+const BY_KIND: Record<MessageError['kind'], ErrorDescription> = {
+  aborted: { summary: 'The reply was stopped', detail: 'It ended before it was finished.' },
+  'api-call': { summary: 'The request to the model failed', detail: 'Try again, or switch to another model.' },
+  'api-key': { summary: 'The provider has no working key', detail: 'Check the key in Settings, or switch to another model.' },
+  'disk-full': { summary: 'The disk is full', detail: 'Free some space, then try again.' },
+  'invalid-tool-input': { summary: 'The model made a call that could not be read', detail: 'Try again, or switch to another model.' },
+  'no-such-tool': { summary: 'The model called a tool that does not exist', detail: 'Try again, or switch to another model.' },
+  repetition: { summary: 'The model began to repeat itself', detail: 'Try again, or switch to another model.' },
+  unknown: { summary: 'Something went wrong', detail: 'Try again, or switch to another model.' },
+}
+
+const TIMED_OUT: ErrorDescription = { summary: 'The model stopped answering', detail: 'Try again, or switch to another model.' }
+
+/** What went wrong with a reply, in one line and a sentence on what helps. */
+export function describeMessageError(error: MessageError): ErrorDescription {
+  if (error.kind === 'aborted') return error.reason === 'timeout' ? TIMED_OUT : BY_KIND.aborted
+  return BY_CLASSIFICATION.get(error.classification) ?? BY_KIND[error.kind]
+}

@@ -1,0 +1,140 @@
+import { describe, expect, test } from 'vitest'
+import { StoreId } from '../ids/store-id.ts'
+import { SessionMessage, type MessageMetadata } from './message.ts'
+import { SessionMessagePart, type DataPart, type ToolPart } from './part.ts'
+import { inConversation, isCommitPart, isStillArriving } from './predicates.ts'
+import { describeMessageError, lastAssistantTextIn, textForMessage } from './readings.ts'
+
+const sessionId = StoreId.newSessionId()
+const messageId = StoreId.newMessageId()
+const createdAt = new Date('2026-05-04T09:30:00Z')
+const metadata = { id: StoreId.newPartId(), createdAt, messageId, sessionId }
+const call = { type: 'tool-bash', toolCallId: 'c1', state: 'output-error', errorText: 'bad input', metadata }
+
+describe('a stored part', () => {
+  test.each([
+    { type: 'text', text: 'Hello' },
+    { type: 'reasoning', text: 'Hm', state: 'done', providerMetadata: { anthropic: { signature: 'x' } } },
+    { type: 'source-url', sourceId: 's', url: 'https://a.example', title: 'A' },
+    { type: 'source-document', sourceId: 's', mediaType: 'application/pdf', title: 'A', filename: 'a.pdf' },
+    { type: 'file', mediaType: 'image/png', url: 'data:,', filename: 'a.png' },
+    { type: 'step-start' },
+    { type: 'data-intent', data: { text: 'x' }, id: 'd1' },
+    {
+      type: 'tool-bash',
+      toolCallId: 'c1',
+      state: 'some-later-state',
+      input: { command: 'ls' },
+      output: { exitCode: 0 },
+      preliminary: true,
+      providerExecuted: false,
+      approval: { id: 'a', approved: true, reason: 'ok' },
+      title: 'List',
+      callProviderMetadata: { google: { thought: 'x' } },
+    },
+  ])('of type $type is read whole', (part) => {
+    const read = SessionMessagePart.coerce({ ...part, metadata, fromALaterBuild: 1 })
+    expect(read).toStrictEqual({ ...part, metadata })
+    expect(SessionMessagePart.toUIPart(read)).toStrictEqual(part)
+    expect(SessionMessagePart.RecordSchema.parse({ ...part, metadata })).toStrictEqual(read)
+  })
+
+  test.each([
+    ['data-later', { a: 1 }, 'no schema for data-later'],
+    ['data-jobEvent', { events: [] }, 'Too small'],
+  ])('of type %s that this build cannot read keeps its place', (type, data, reason) => {
+    expect(SessionMessagePart.coerce({ type, data, metadata, id: 'd1' })).toEqual({
+      type: 'data-unknown',
+      data: { originalType: type, reason: expect.stringContaining(reason) },
+      metadata,
+      id: 'd1',
+    })
+  })
+
+  test('of a call that failed to parse shows what the model wrote', () => {
+    expect(SessionMessagePart.coerce({ ...call, rawInput: '{"com' })).toStrictEqual({ ...call, input: '{"com' })
+    expect(SessionMessagePart.coerce({ ...call, input: {}, rawInput: '{"com' })).toStrictEqual({ ...call, input: {} })
+  })
+
+  test.each([
+    null,
+    'text',
+    { type: 'text', metadata },
+    { type: 'tool-bash', metadata },
+    { type: 'later', metadata },
+    { type: 'step-start' },
+  ])('cannot be made of %j', (value) => expect(() => SessionMessagePart.coerce(value)).toThrow(/invalid/i))
+
+  test('is no record of a log while its times are text or its message is unknown', () => {
+    const part = { type: 'text', text: 'Hello' }
+    expect(SessionMessagePart.RecordSchema.safeParse({ ...part, metadata: { ...metadata, createdAt: 'yesterday' } }).success).toBe(false)
+    expect(SessionMessagePart.RecordSchema.safeParse({ ...part, metadata: { ...metadata, messageId: sessionId } }).success).toBe(false)
+  })
+})
+
+describe('a stored message', () => {
+  test('keeps what other builds wrote beside what this one knows', () => {
+    const error = { kind: 'api-call', message: 'No', statusCode: 429, headers: { a: 'b' } }
+    const stored = { id: messageId, role: 'assistant', metadata: { createdAt, sessionId, error, later: { a: 1 } } }
+    expect(SessionMessage.Schema.parse(stored)).toStrictEqual(stored)
+  })
+
+  test('stays readable when a later build names a new kind of error', () => {
+    const stored = { id: messageId, role: 'assistant', metadata: { createdAt, sessionId, error: { kind: 'later', message: 'No' } } }
+    expect(SessionMessage.Schema.parse(stored).metadata.error).toEqual({ kind: 'unknown', message: 'No' })
+  })
+
+  test('goes to the model client in the role that it speaks in', () => {
+    const message: SessionMessage = {
+      id: messageId,
+      role: 'session-context',
+      metadata: { createdAt, sessionId, realRole: 'user' },
+      parts: [{ type: 'text', text: 'Hello', metadata }],
+    }
+    expect(SessionMessage.toUIMessages([message])).toEqual([{ id: messageId, role: 'user', parts: [{ type: 'text', text: 'Hello' }] }])
+  })
+})
+
+describe('readings', () => {
+  const reply = (text: string, more: Partial<MessageMetadata> = {}): SessionMessage => ({
+    id: StoreId.newMessageId(),
+    role: 'assistant',
+    metadata: { createdAt, sessionId, ...more },
+    parts: text ? [{ type: 'text', text, metadata }] : [],
+  })
+
+  test('the last words are those of the last reply, and only if it went well', () => {
+    const error = { kind: 'api-call' as const, message: 'No' }
+    expect(textForMessage({ parts: [...reply(' One ').parts, ...reply('two\n').parts] })).toBe('One \ntwo')
+    expect(lastAssistantTextIn([reply('One'), reply('Two')])).toBe('Two')
+    expect(lastAssistantTextIn([reply('One'), reply('')])).toBeUndefined()
+    expect(lastAssistantTextIn([reply('One'), reply('Halfw', { error })])).toBeUndefined()
+    expect(lastAssistantTextIn([])).toBeUndefined()
+  })
+
+  test.each([
+    [{ kind: 'aborted', reason: 'timeout' }, 'The model stopped answering'],
+    [{ kind: 'api-call', classification: 'usage-limit' }, 'The account is out of usage for now'],
+    [{ kind: 'api-call', classification: 'constructor' }, 'The request to the model failed'],
+  ] as const)('an error of %j is told as "%s"', (error, summary) => {
+    expect(describeMessageError({ message: 'x', ...error }).summary).toBe(summary)
+  })
+
+  test('a field of a streaming input has arrived once another began after it', () => {
+    const streaming = { state: 'input-streaming', input: { activity: 'Read', command: 'l' } } as const
+    expect(['activity', 'command', 'later'].map((field) => isStillArriving(streaming, field))).toEqual([false, true, true])
+    expect(isStillArriving({ ...streaming, state: 'input-available' }, 'command')).toBe(false)
+  })
+
+  test('the conversation draws words and shared notes; steps and notes for developers are read apart', () => {
+    const types = ['text', 'source-url', 'data-taskEvent', 'reasoning', 'tool-bash', 'data-requestNote', 'data-stepFacts']
+    expect(types.filter((type) => inConversation({ role: 'assistant' }, { type }))).toEqual(['text', 'source-url', 'data-taskEvent'])
+    expect(inConversation({ role: 'session-context' }, { type: 'text' })).toBe(false)
+  })
+
+  test('a call is flushed to the disk once it came to something', () => {
+    const running: ToolPart = { type: 'tool-bash', toolCallId: 'c', state: 'input-available', metadata }
+    const note: DataPart = { type: 'data-requestNote', data: { kind: 'turn', text: 'x' }, metadata }
+    expect([running, { ...running, state: 'output-error' as const }, note].map(isCommitPart)).toEqual([false, true, false])
+  })
+})

@@ -1,0 +1,30 @@
+import { createContext, useContext, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
+import { usePreferences } from '../hooks/use-preferences.ts'
+import { applyThemeClass, resolveTheme, type ResolvedTheme, type Theme } from '../lib/initial-theme.ts'
+
+type ThemeContextValue = { theme: Theme; resolvedTheme: ResolvedTheme; setTheme: (theme: Theme) => void }
+
+export const ThemeProviderContext = createContext<ThemeContextValue | undefined>(undefined)
+
+/** Draws the window in the stored theme, and in the system's scheme while that is what the person picked. */
+export function ThemeProvider({ children, defaultTheme = 'system' }: { children?: ReactNode; defaultTheme?: Theme }) {
+  const { preferences, setTheme } = usePreferences()
+  const theme = preferences?.theme || defaultTheme
+  const resolvedTheme = useSyncExternalStore(theme === 'system' ? onSchemeChange : onNothing, () => resolveTheme(theme))
+  useLayoutEffect(() => applyThemeClass(theme), [theme, resolvedTheme])
+  const value = useMemo(() => ({ theme, resolvedTheme, setTheme }), [theme, resolvedTheme, setTheme])
+  return <ThemeProviderContext value={value}>{children}</ThemeProviderContext>
+}
+
+export function useTheme(): ThemeContextValue {
+  const value = useContext(ThemeProviderContext)
+  if (!value) throw new Error('useTheme must be used within a ThemeProvider')
+  return value
+}
+
+function onSchemeChange(changed: () => void) {
+  const scheme = matchMedia('(prefers-color-scheme: dark)')
+  scheme.addEventListener('change', changed)
+  return () => scheme.removeEventListener('change', changed)
+}
+const onNothing = () => () => {}

@@ -1,0 +1,56 @@
+import { ContextMenu as Primitive } from '@base-ui/react/context-menu'
+import type { ComponentProps } from 'react'
+import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
+import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
+import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import { createMenuPieces, finalFocusOf, menuContentClass, menuContentStyle, type OnCloseAutoFocus } from './menu-pieces.tsx'
+import { useOpeningReleaseGuard, type PanelPointerHandlers } from './opening-release-guard.ts'
+import { drawnAs, splitPlacement, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
+
+/** The menu of a right click, opened at the pointer. */
+export const ContextMenu = (props: ComponentProps<typeof Primitive.Root>) => <Primitive.Root {...props} />
+
+export const ContextMenuTrigger = ({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) => (
+  <Primitive.Trigger data-slot="context-menu-trigger" {...props} {...drawnAs(asChild, children)} />
+)
+
+type ContentProps = Omit<FloatingProps<typeof Primitive.Popup>, keyof PanelPointerHandlers> & PanelPointerHandlers & OnCloseAutoFocus
+
+export function ContextMenuContent(props: ContentProps) {
+  const [placement, panel] = splitPlacement(props)
+  const chrome = useChromeCollisionPadding()
+  return (
+    <Primitive.Portal container={usePortalContainer()}>
+      <Primitive.Positioner className="z-60 outline-none" collisionPadding={chrome} {...placement}>
+        <GuardedPanel {...panel} />
+      </Primitive.Positioner>
+    </Primitive.Portal>
+  )
+}
+
+/** Mounted when the menu opens, which starts the guard's clock. */
+function GuardedPanel({ className, onCloseAutoFocus, onPointerDownCapture, onPointerUpCapture, style, ...props }: ContentProps) {
+  return (
+    <Primitive.Popup
+      data-slot="context-menu-content"
+      finalFocus={finalFocusOf(onCloseAutoFocus)}
+      {...useOpeningReleaseGuard({ onPointerDownCapture, onPointerUpCapture })}
+      {...props}
+      className={menuContentClass(className)}
+      style={useAppZoomStyle(menuContentStyle(style))}
+    />
+  )
+}
+
+export const {
+  Item: ContextMenuItem,
+  CheckboxItem: ContextMenuCheckboxItem,
+  RadioGroup: ContextMenuRadioGroup,
+  RadioItem: ContextMenuRadioItem,
+  Label: ContextMenuLabel,
+  Separator: ContextMenuSeparator,
+  Shortcut: ContextMenuShortcut,
+  Sub: ContextMenuSub,
+  SubTrigger: ContextMenuSubTrigger,
+  SubContent: ContextMenuSubContent,
+} = createMenuPieces('context-menu', 'data-disabled:pointer-events-none data-disabled:opacity-50')

@@ -1,0 +1,31 @@
+import type { ComponentProps } from 'react'
+import { cn } from '../../lib/cn.ts'
+
+/** The app's mark, in the colour of the text around it. */
+export const TesselwickGlyph = ({ className, size }: { className?: string; size?: number | string }) => (
+  <svg aria-hidden className={className} fill="none" height={size} viewBox="0 0 72 72" width={size}>
+    <path
+      d="M20 6h32a14 14 0 0 1 14 14v32a14 14 0 0 1-14 14h-32a14 14 0 0 1-14-14v-32a14 14 0 0 1 14-14ZM55 17h-19a19 19 0 0 0-19 19v19h19a19 19 0 0 0 19-19Z"
+      fill="currentColor"
+    />
+  </svg>
+)
+
+/** A button that asks the app for something: it carries the app's mark before its words. */
+export function GlyphButton({ children, className, size = 'md', ...props }: ComponentProps<'button'> & { size?: 'sm' | 'md' }) {
+  return (
+    <button
+      type="button"
+      {...props}
+      className={cn(
+        'inline-flex max-w-full items-center gap-1.5 rounded-md border border-border bg-card font-medium shadow-sm-soft transition-colors select-none',
+        'hover:bg-[color-mix(in_oklab,var(--card),var(--foreground)_4%)] disabled:pointer-events-none disabled:opacity-50',
+        size === 'md' ? 'h-9 px-3.5 text-sm' : 'h-8 px-3 text-xs',
+        className,
+      )}
+    >
+      <TesselwickGlyph className="shrink-0 text-brand-ink" size={size === 'md' ? 16 : 14} />
+      <span className="truncate">{children}</span>
+    </button>
+  )
+}

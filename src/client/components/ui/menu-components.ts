@@ -1,0 +1,22 @@
+import * as context from './context-menu.tsx'
+import * as dropdown from './dropdown-menu.tsx'
+
+// One menu builder draws the same rows in either kind of menu, with the pieces it finds in the table it is given.
+export const contextMenuComponents = {
+  Item: context.ContextMenuItem,
+  Separator: context.ContextMenuSeparator,
+  Shortcut: context.ContextMenuShortcut,
+  Sub: context.ContextMenuSub,
+  SubContent: context.ContextMenuSubContent,
+  SubTrigger: context.ContextMenuSubTrigger,
+}
+export type MenuComponents = typeof contextMenuComponents
+
+export const dropdownMenuComponents: MenuComponents = {
+  Item: dropdown.DropdownMenuItem,
+  Separator: dropdown.DropdownMenuSeparator,
+  Shortcut: dropdown.DropdownMenuShortcut,
+  Sub: dropdown.DropdownMenuSub,
+  SubContent: dropdown.DropdownMenuSubContent,
+  SubTrigger: dropdown.DropdownMenuSubTrigger,
+}

@@ -1,0 +1,166 @@
+// The rows and submenus of the context menu and the dropdown menu, which are the same but for their names and their disabled rows.
+import { Menu } from '@base-ui/react/menu'
+import { Check, ChevronRight, Circle } from 'lucide-react'
+import type { ComponentProps, CSSProperties, SyntheticEvent } from 'react'
+import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
+import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
+import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import { cn } from '../../lib/cn.ts'
+import { AVAILABLE_HEIGHT, drawnAs, floatingPanel, splitPlacement, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
+
+export type MenuItemVariant = 'default' | 'destructive' | 'developer'
+
+/** Called when a row is chosen. The menu stays open when the event's default is prevented. */
+type OnSelect = { onSelect?: (event: SyntheticEvent) => void }
+type Inset = { inset?: boolean }
+
+/** What rows share. Plain rows that are inset start where the words of radio rows do. */
+const ROWS = {
+  row: 'relative flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 text-sm outline-none select-none',
+  lit: 'data-highlighted:bg-accent',
+  icons: '[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg]:text-muted-foreground',
+  inset: 'data-inset:pl-8',
+  destructive:
+    'data-[variant=destructive]:text-destructive-ink data-[variant=destructive]:data-highlighted:bg-destructive-ink/10 data-[variant=destructive]:[&_svg]:text-destructive-ink',
+  developer: 'data-[variant=developer]:text-developer data-[variant=developer]:[&_svg]:text-developer',
+}
+/** The panel of a menu or submenu. */
+export const menuPanel = (...classes: (string | undefined)[]) => floatingPanel('min-w-32 p-1 text-sm select-none', ...classes)
+
+/** The pieces of one kind of menu. `slot` begins their names, `disabledRow` is the look of rows that cannot be chosen. */
+export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disabledRow: string) {
+  const row = (...classes: (string | undefined)[]) => cn(ROWS.row, ROWS.lit, ROWS.icons, disabledRow, ...classes)
+
+  function Item({
+    asChild,
+    children,
+    className,
+    inset,
+    onSelect,
+    variant = 'default',
+    ...props
+  }: Omit<PartProps<typeof Menu.Item>, 'onSelect'> & AsChild & Inset & OnSelect & { variant?: MenuItemVariant }) {
+    return (
+      <Menu.Item
+        data-slot={`${slot}-item`}
+        data-inset={inset || undefined}
+        data-variant={variant}
+        {...props}
+        {...drawnAs(asChild, children)}
+        className={row(ROWS.inset, ROWS.destructive, ROWS.developer, className)}
+        onClick={choosing(props.onClick, onSelect)}
+      />
+    )
+  }
+
+  function CheckboxItem({ children, className, onSelect, ...props }: Omit<PartProps<typeof Menu.CheckboxItem>, 'onSelect'> & OnSelect) {
+    return (
+      <Menu.CheckboxItem
+        closeOnClick
+        data-slot={`${slot}-checkbox-item`}
+        {...props}
+        className={row('pr-8', className)}
+        onClick={choosing(props.onClick, onSelect)}
+      >
+        {children}
+        <Menu.CheckboxItemIndicator className="absolute right-2">
+          <Check size={14} strokeWidth={2} />
+        </Menu.CheckboxItemIndicator>
+      </Menu.CheckboxItem>
+    )
+  }
+
+  const RadioGroup = (props: ComponentProps<typeof Menu.RadioGroup>) => <Menu.RadioGroup data-slot={`${slot}-radio-group`} {...props} />
+
+  function RadioItem({ children, className, onSelect, ...props }: Omit<PartProps<typeof Menu.RadioItem>, 'onSelect'> & OnSelect) {
+    return (
+      <Menu.RadioItem
+        closeOnClick
+        data-slot={`${slot}-radio-item`}
+        {...props}
+        className={row('pl-8', className)}
+        onClick={choosing(props.onClick, onSelect)}
+      >
+        <Menu.RadioItemIndicator className="absolute left-3">
+          <Circle className="fill-current" size={7} />
+        </Menu.RadioItemIndicator>
+        {children}
+      </Menu.RadioItem>
+    )
+  }
+
+  const Label = ({ className, inset, ...props }: ComponentProps<'div'> & Inset) => (
+    <div
+      data-inset={inset || undefined}
+      data-slot={`${slot}-label`}
+      {...props}
+      className={cn('px-2 pt-1.5 pb-1 text-xs font-medium', slot === 'context-menu' && 'text-muted-foreground', ROWS.inset, className)}
+    />
+  )
+
+  const Separator = ({ className, ...props }: PartProps<typeof Menu.Separator>) => (
+    <Menu.Separator data-slot={`${slot}-separator`} {...props} className={cn('-mx-1 my-1 h-px bg-border', className)} />
+  )
+
+  const Shortcut = ({ className, ...props }: ComponentProps<'span'>) => (
+    <span data-slot={`${slot}-shortcut`} {...props} className={cn('ml-auto pl-6 text-xs text-muted-foreground tabular-nums', className)} />
+  )
+
+  const Sub = (props: ComponentProps<typeof Menu.SubmenuRoot>) => <Menu.SubmenuRoot {...props} />
+
+  const SubTrigger = ({ children, className, inset, ...props }: PartProps<typeof Menu.SubmenuTrigger> & Inset) => (
+    <Menu.SubmenuTrigger
+      data-inset={inset || undefined}
+      data-slot={`${slot}-sub-trigger`}
+      {...props}
+      className={cn(ROWS.row, ROWS.lit, ROWS.icons, ROWS.inset, 'data-popup-open:bg-accent', className)}
+    >
+      {children}
+      <ChevronRight className="ml-auto" size={14} />
+    </Menu.SubmenuTrigger>
+  )
+
+  function SubContent({ className, style, ...props }: FloatingProps<typeof Menu.Popup>) {
+    const [placement, panel] = splitPlacement(props)
+    const chrome = useChromeCollisionPadding()
+    return (
+      <Menu.Portal container={usePortalContainer()}>
+        {/* Its first row stands level with the row that opened it. */}
+        <Menu.Positioner alignOffset={-4} className="z-60 outline-none" collisionPadding={chrome} {...placement}>
+          <Menu.Popup
+            data-slot={`${slot}-sub-content`}
+            {...panel}
+            className={menuPanel('overflow-hidden', className)}
+            style={useAppZoomStyle(style)}
+          />
+        </Menu.Positioner>
+      </Menu.Portal>
+    )
+  }
+
+  return { Item, CheckboxItem, RadioGroup, RadioItem, Label, Separator, Shortcut, Sub, SubTrigger, SubContent }
+}
+
+/** The panel's classes and style: as tall as there is room, scrolling beyond. */
+export const menuContentClass = (className?: string) => menuPanel('overflow-x-hidden overflow-y-auto overscroll-contain', className)
+export const menuContentStyle = (style?: CSSProperties): CSSProperties => ({ maxHeight: AVAILABLE_HEIGHT, ...style })
+
+/** What `onCloseAutoFocus` of a panel's caller says of the focus: its default, going back to the trigger, can be prevented. */
+export type OnCloseAutoFocus = { onCloseAutoFocus?: (event: Event) => void }
+export function finalFocusOf(onCloseAutoFocus: ((event: Event) => void) | undefined): (() => boolean) | undefined {
+  if (!onCloseAutoFocus) return undefined
+  return () => {
+    const event = new Event('closeautofocus', { cancelable: true })
+    onCloseAutoFocus(event)
+    return !event.defaultPrevented
+  }
+}
+
+type ClickHandler = NonNullable<ComponentProps<typeof Menu.Item>['onClick']>
+const choosing =
+  (onClick: ClickHandler | undefined, onSelect: OnSelect['onSelect']): ClickHandler =>
+  (event) => {
+    onClick?.(event)
+    onSelect?.(event)
+    if (event.isDefaultPrevented()) event.preventBaseUIHandler()
+  }

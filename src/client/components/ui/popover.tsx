@@ -1,0 +1,64 @@
+import { Popover as Primitive } from '@base-ui/react/popover'
+import { createContext, useContext, useMemo, useState, type ComponentProps, type Ref } from 'react'
+import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
+import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
+import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import {
+  AVAILABLE_HEIGHT,
+  drawnAs,
+  floatingPanel,
+  splitPlacement,
+  withAttributes,
+  type AsChild,
+  type FloatingProps,
+  type PartProps,
+} from './primitive.tsx'
+
+type Anchor = { element: Element | null; attach: (element: Element | null) => void }
+const AnchorContext = createContext<Anchor>({ element: null, attach() {} })
+
+export function Popover(props: ComponentProps<typeof Primitive.Root>) {
+  const [element, attach] = useState<Element | null>(null)
+  return (
+    <AnchorContext value={useMemo(() => ({ element, attach }), [element])}>
+      <Primitive.Root {...props} />
+    </AnchorContext>
+  )
+}
+
+export function PopoverTrigger({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) {
+  const element = drawnAs(asChild, children).render ?? <button type="button">{children}</button>
+  return (
+    <Primitive.Trigger
+      data-slot="popover-trigger"
+      {...props}
+      render={withAttributes(element, ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' }))}
+    />
+  )
+}
+
+/** An element other than the trigger to place the content against. */
+export function PopoverAnchor({ asChild, children, ...props }: Omit<ComponentProps<'div'>, 'ref'> & AsChild) {
+  const { attach } = useContext(AnchorContext)
+  const element = drawnAs(asChild, children).render ?? <div>{children}</div>
+  return withAttributes(element, () => ({}))({ 'data-slot': 'popover-anchor', ...props, ref: attach satisfies Ref<Element> }, {})
+}
+
+export function PopoverContent({ className, maxHeight, style, ...props }: FloatingProps<typeof Primitive.Popup> & { maxHeight?: string }) {
+  const [placement, panel] = splitPlacement(props)
+  const { element } = useContext(AnchorContext)
+  const chrome = useChromeCollisionPadding()
+  const bound = maxHeight ? `min(${maxHeight}, ${AVAILABLE_HEIGHT})` : AVAILABLE_HEIGHT
+  return (
+    <Primitive.Portal container={usePortalContainer()}>
+      <Primitive.Positioner anchor={element ?? undefined} className="z-60" collisionPadding={chrome} sideOffset={4} {...placement}>
+        <Primitive.Popup
+          data-slot="popover-content"
+          {...panel}
+          className={floatingPanel('w-72 overflow-hidden rounded-xl p-4 text-sm', className)}
+          style={useAppZoomStyle({ ...style, maxHeight: bound })}
+        />
+      </Primitive.Positioner>
+    </Primitive.Portal>
+  )
+}

@@ -1,0 +1,85 @@
+import { CircleAlert, CircleCheck, Info, SquareTerminal, X } from 'lucide-react'
+import type { MouseEvent, ReactNode } from 'react'
+import { useAppZoomStyle } from '../../../hooks/use-app-zoom-style.ts'
+import { Button } from '../button.tsx'
+import { Spinner } from '../spinner.tsx'
+
+export type ToastKind = 'message' | 'success' | 'info' | 'error' | 'work' | 'dev'
+/** A press closes the toast, unless the event's default is prevented. */
+export type ToastButton = { label: ReactNode; onClick?: (event: MouseEvent<HTMLButtonElement>) => void }
+export type ToastWords = ReactNode | (() => ReactNode)
+
+const ICONS: Record<ToastKind, ReactNode> = {
+  message: null,
+  success: <CircleCheck className="text-success-ink" />,
+  info: <Info className="text-muted-foreground" />,
+  error: <CircleAlert className="text-destructive-ink" />,
+  work: <Spinner className="text-muted-foreground" delay={0} />,
+  dev: <SquareTerminal className="text-developer" />,
+}
+
+type ToastCardProps = {
+  kind: ToastKind
+  title: ToastWords
+  description?: ToastWords
+  icon?: ReactNode
+  action?: ToastButton
+  cancel?: ToastButton
+  /** Closes the toast after one of its buttons was pressed. */
+  onActed: () => void
+  onDismiss: () => void
+}
+
+/** One toast: a title, a line, a button. */
+export function ToastCard({ action, cancel, description, icon, kind, onActed, onDismiss, title }: ToastCardProps) {
+  const mark = icon ?? ICONS[kind]
+  const words = wordsOf(description)
+  const button = ({ label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
+    <Button
+      onClick={(event) => {
+        onClick?.(event)
+        if (!event.isDefaultPrevented()) onActed()
+      }}
+      size="xs"
+      variant={variant}
+    >
+      {label}
+    </Button>
+  )
+  return (
+    <div
+      className="group/toast relative flex w-89 gap-2.5 rounded-xl bg-popover py-3 pr-3 pl-3.5 text-sm text-popover-foreground shadow-float-md"
+      style={useAppZoomStyle()}
+    >
+      {mark && <span className="flex h-4.5 shrink-0 items-center">{mark}</span>}
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        <div className="font-medium">{wordsOf(title)}</div>
+        {words && <div className="mt-0.5 text-muted-foreground">{words}</div>}
+      </div>
+      {(action || cancel) && (
+        <div className="-my-0.75 flex shrink-0 items-start gap-1">
+          {cancel && button(cancel, 'ghost')}
+          {action && button(action, 'default')}
+        </div>
+      )}
+      <button
+        aria-label="Dismiss"
+        className="absolute -top-2 -right-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-sm transition-opacity group-hover/toast:opacity-100 hover:text-foreground focus-visible:opacity-100"
+        onClick={onDismiss}
+        type="button"
+      >
+        <X size={12} />
+      </button>
+    </div>
+  )
+}
+
+export const wordsOf = (words: ToastWords): ReactNode => (typeof words === 'function' ? words() : words)
+
+/** What only developer mode adds to an error: the cause's own words. */
+export const DeveloperDetail = ({ children }: { children: string }) => (
+  <span className="mt-1 flex gap-1.5 font-mono text-xs text-developer">
+    <SquareTerminal className="mt-0.5 shrink-0" size={12} />
+    <span className="line-clamp-6 min-w-0 break-all">{children}</span>
+  </span>
+)

@@ -1,0 +1,153 @@
+import type { ReactElement } from 'react'
+import { toast as layer } from 'sonner'
+import { toastServices } from './toast-services.ts'
+import { DeveloperDetail, ToastCard, wordsOf, type ToastButton, type ToastKind, type ToastWords } from './toast-card.tsx'
+
+const ERROR_MS = 10_000
+const OTHER_MS = 5_000
+
+export type ToastOptions = {
+  /** A toast shown under an id that is on screen takes the other one's place. */
+  id?: string
+  description?: ToastWords
+  action?: ToastButton
+  cancel?: ToastButton
+  icon?: ReactElement
+  /** In milliseconds; `Infinity` keeps it until it is dismissed. */
+  duration?: number
+  /** Runs when it closes by itself. */
+  onAutoClose?: () => void
+  /** Runs when it is dismissed; pressing one of its buttons is no dismissal. */
+  onDismiss?: () => void
+}
+type ErrorOptions = ToastOptions & { cause?: unknown }
+type DrawnOptions = {
+  id?: string
+  title?: string
+  description?: string
+  duration?: number
+  actionable?: boolean
+  warning?: boolean
+  toasterId?: string
+}
+type Work = { running: string; done: string; failed: string; run: () => Promise<unknown>; onDone?: () => void }
+
+const member = (kind: ToastKind) => (title: ToastWords, options?: ToastOptions) => show(kind, title, options)
+
+/** Short notices of what came of something the person did. The one way in which the interface shows them. */
+export const toast = Object.assign(member('message'), {
+  message: member('message'),
+  info: member('info'),
+  success: member('success'),
+  dev: member('dev'),
+  error: showError,
+  work: showWork,
+  drawn: showDrawn,
+  dismiss: (id: string) => void layer.dismiss(id),
+})
+
+let toastCount = 0
+function show(kind: ToastKind, title: ToastWords, options: ToastOptions = {}): string {
+  const id = options.id ?? `toast-${++toastCount}`
+  let isActed = false
+  const close = () => void layer.dismiss(id)
+  const onActed = () => {
+    isActed = true
+    close()
+  }
+  // Everything is given each time: what a toast leaves out would stay from the one whose place it takes.
+  layer.custom(
+    () => (
+      <ToastCard
+        action={options.action}
+        cancel={options.cancel}
+        description={options.description}
+        icon={options.icon}
+        kind={kind}
+        onActed={onActed}
+        onDismiss={close}
+        title={title}
+      />
+    ),
+    {
+      id,
+      duration: options.duration ?? (kind === 'work' ? Infinity : kind === 'error' ? ERROR_MS : OTHER_MS),
+      onAutoClose: () => options.onAutoClose?.(),
+      onDismiss: () => {
+        if (!isActed) options.onDismiss?.()
+      },
+    },
+  )
+  return id
+}
+
+/** Says that something failed. The cause is logged; the person sees its words in developer mode only. */
+export function showError(message: ToastWords, { cause, ...options }: ErrorOptions = {}): string {
+  const title = typeof message === 'string' ? message : undefined
+  if (cause !== undefined) toastServices().logger.error(title ?? 'Toast', cause)
+  recordShown(message, options.description)
+  // Raised again while it shows, the same error shows once.
+  return show('error', message, { id: title, ...options, description: errorDescription(options.description, cause) })
+}
+
+/** An error's description, followed in developer mode by its cause's own words. */
+export function errorDescription(description: ToastWords, cause: unknown): ToastWords {
+  const detail = toastServices().isDeveloperMode() ? causeWords(cause) : undefined
+  if (!detail || detail === description) return description
+  return (
+    <>
+      {wordsOf(description)}
+      <DeveloperDetail>{detail}</DeveloperDetail>
+    </>
+  )
+}
+
+function causeWords(cause: unknown): string | undefined {
+  if (cause === undefined || cause === null) return undefined
+  if (typeof cause === 'string') return cause
+  if (cause instanceof Error) return cause.message || cause.name
+  try {
+    return JSON.stringify(cause)
+  } catch {
+    return undefined // it refers to itself; the log has it whole
+  }
+}
+
+/** Writes an error or warning to the person's action log as they read it. */
+export function recordShown(message: ToastWords, description?: ToastWords): void {
+  if (typeof message !== 'string' || message === '') return
+  const isSentence = /[.!?…]$/.test(message)
+  const shown = typeof description === 'string' && description !== '' ? `${message}${isSentence ? '' : '.'} ${description}` : message
+  toastServices().recordWindowAction({ kind: 'error', message: shown })
+}
+
+let workCount = 0
+/** One toast for work that goes on after the person has moved on: it turns until the work ends, then says how it ended. */
+export function showWork({ done, failed, onDone, run, running }: Work): void {
+  const id = `work-${++workCount}`
+  const attempt = () => {
+    show('work', running, { id })
+    void Promise.try(run).then(
+      () => {
+        show('success', done, { id })
+        onDone?.()
+      },
+      (cause: unknown) => {
+        const again = (event: { preventDefault(): void }) => {
+          event.preventDefault()
+          attempt()
+        }
+        showError(failed, { id, cause, action: { label: 'Try again', onClick: again } })
+      },
+    )
+  }
+  attempt()
+}
+
+/** A toast whose whole body the caller draws. `title` and `description` say what it stands for. */
+function showDrawn(draw: (id: string) => ReactElement, options: DrawnOptions = {}): string {
+  const { description, duration = OTHER_MS, id = `toast-${++toastCount}`, title, toasterId, warning } = options
+  if (warning) recordShown(title, description)
+  layer.custom(() => draw(id), { id, duration, toasterId })
+  return id
+}

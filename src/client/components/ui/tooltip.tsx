@@ -1,0 +1,81 @@
+import { Tooltip as Primitive } from '@base-ui/react/tooltip'
+import { createContext, useContext, useId, useMemo, type ComponentProps } from 'react'
+import { useAppZoomStyle, zoomMaxSize } from '../../hooks/use-app-zoom-style.ts'
+import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
+import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import { drawnAs, floatingPanel, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
+
+/** Whether a tooltip's content takes the pointer. */
+export const HoverableContext = createContext(true)
+const TriggerContext = createContext<{ delay?: number; contentId?: string }>({})
+
+type TooltipProps = Omit<ComponentProps<typeof Primitive.Root>, 'disableHoverablePopup'> & {
+  /** How long the pointer rests before it opens, when not as long as elsewhere in the window. */
+  delayDuration?: number
+  /** Lets the pointer through to what lies beneath: a row keeps its hover state while one of its controls shows its tooltip. */
+  disableHoverableContent?: boolean
+}
+
+export function Tooltip({ delayDuration, disableHoverableContent, ...props }: TooltipProps) {
+  const contentId = useId()
+  const trigger = useMemo(() => ({ delay: delayDuration, contentId }), [delayDuration, contentId])
+  return (
+    <HoverableContext value={!disableHoverableContent}>
+      <TriggerContext value={trigger}>
+        <Primitive.Root {...props} disableHoverablePopup={disableHoverableContent} />
+      </TriggerContext>
+    </HoverableContext>
+  )
+}
+
+/** Opens under the pointer, and on focus that came from the keyboard. */
+export function TooltipTrigger({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) {
+  const { delay, contentId } = useContext(TriggerContext)
+  const element = drawnAs(asChild, children).render ?? <button type="button">{children}</button>
+  return (
+    <Primitive.Trigger
+      data-slot="tooltip-trigger"
+      delay={delay}
+      {...props}
+      render={withAttributes(element, ({ open }: { open: boolean }) => (open ? { 'aria-describedby': contentId } : {}))}
+    />
+  )
+}
+
+export function TooltipContent({
+  className,
+  maxWidth = '20rem',
+  style,
+  ...props
+}: FloatingProps<typeof Primitive.Popup> & { maxWidth?: string }) {
+  const [placement, panel] = splitPlacement(props)
+  const isHoverable = useContext(HoverableContext)
+  const { contentId } = useContext(TriggerContext)
+  const chrome = useChromeCollisionPadding()
+  return (
+    <Primitive.Portal container={usePortalContainer()}>
+      <Primitive.Positioner className="z-65" collisionPadding={chrome} sideOffset={6} {...placement}>
+        <Primitive.Popup
+          data-slot="tooltip-content"
+          id={contentId}
+          role="tooltip"
+          {...panel}
+          className={floatingPanel(
+            'flex w-max gap-2 select-none rounded-md px-2.25 py-1.25 text-xs text-balance wrap-anywhere shadow-float-md',
+            isHoverable ? 'data-closed:pointer-events-none' : 'pointer-events-none',
+            className,
+          )}
+          style={useAppZoomStyle({ maxWidth: zoomMaxSize('width', maxWidth), ...style })}
+        />
+      </Primitive.Positioner>
+    </Primitive.Portal>
+  )
+}
+
+/** One for each window: tooltips beside an open one open at once. */
+export function TooltipProvider({
+  delayDuration,
+  ...props
+}: Omit<ComponentProps<typeof Primitive.Provider>, 'delay'> & { delayDuration?: number }) {
+  return <Primitive.Provider data-slot="tooltip-provider" {...props} delay={delayDuration} />
+}

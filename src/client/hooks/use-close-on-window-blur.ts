@@ -1,0 +1,15 @@
+import { useEffect, useEffectEvent } from 'react'
+
+/**
+ * Closes what floats when the window loses the focus. A press inside a shown web page takes the focus away without any event
+ * in the window's own page, so a press there would not close it otherwise.
+ */
+export function useCloseOnWindowBlur(isOpen: boolean, close: () => void): void {
+  const onBlur = useEffectEvent(close)
+  useEffect(() => {
+    if (!isOpen) return undefined
+    const listener = () => onBlur()
+    window.addEventListener('blur', listener)
+    return () => window.removeEventListener('blur', listener)
+  }, [isOpen])
+}

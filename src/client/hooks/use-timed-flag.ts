@@ -1,0 +1,16 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+
+export const DURATION_MS = 2000
+
+/** A flag that `trigger` raises for two seconds, counted from its last call. */
+export function useTimedFlag(): { active: boolean; trigger: () => void } {
+  const [active, setActive] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const trigger = useCallback(() => {
+    clearTimeout(timer.current)
+    setActive(true)
+    timer.current = setTimeout(() => setActive(false), DURATION_MS)
+  }, [])
+  useEffect(() => () => clearTimeout(timer.current), [])
+  return { active, trigger }
+}

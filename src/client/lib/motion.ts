@@ -1,0 +1,4 @@
+import type { Transition } from 'motion/react'
+
+/** How blocks of the interface arrive and leave. The card of a person's first task moves alike, since such a block takes its place. */
+export const BLOCK_OPEN = { duration: 0.35, ease: [0.25, 0.1, 0.25, 1] } satisfies Transition

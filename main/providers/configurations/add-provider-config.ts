@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto'
+import {
+  AIProviderConfigIdSchema,
+  baseURLWithDefault,
+  connectionName,
+  type AIProviderConfig,
+  type NewAIProviderConfig,
+} from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { ulid } from 'ulid'
+import { canSaveKeys, KeysNotSavableError } from './key-protector.ts'
+import { getProviderConfigsStore } from './provider-configs-store.ts'
+
+const CACHE_IDENTIFIER_PREFIX = 'tesselwick'
+
+/** `BAD_REQUEST` is final; past `UNAUTHORIZED` the person may go by saving without the check. */
+export type AddRefusal = { code: 'BAD_REQUEST' | 'UNAUTHORIZED'; message: string; cause?: unknown }
+
+/** What adding needs of its neighbours. */
+export type AddSteps = {
+  /** Tries the key with its provider. The failure's message is for the person. */
+  verify: (config: AIProviderConfig) => Promise<Result<unknown>>
+  /** Starts what follows a new connection, such as choosing a first default model. Nobody waits for it. */
+  afterAdd: (config: AIProviderConfig) => void
+}
+
+/** Checks a new connection with its provider and keeps it. */
+export async function addProviderConfig(
+  { config: given, skipValidation = false }: { config: NewAIProviderConfig; skipValidation?: boolean },
+  { verify, afterAdd }: AddSteps,
+): Promise<Result<void, AddRefusal>> {
+  const refusal = whyNotAdded(given)
+  if (refusal) return fail(refusal)
+  const config: AIProviderConfig = {
+    ...given,
+    id: AIProviderConfigIdSchema.parse(ulid()),
+    cacheIdentifier: `${CACHE_IDENTIFIER_PREFIX}-${randomUUID()}`,
+  }
+  if (!skipValidation) {
+    const verified = await verify(config)
+    if (!verified.ok) return fail({ code: 'UNAUTHORIZED', message: verified.error.message, cause: verified.error })
+  }
+  // Another one may have been added while this one was being checked.
+  const clash = whyNotAdded(given)
+  if (clash) return fail(clash)
+  const store = getProviderConfigsStore()
+  store.set('providers', [...store.get('providers'), config])
+  afterAdd(config)
+  return ok()
+}
+
+function whyNotAdded(config: NewAIProviderConfig): AddRefusal | undefined {
+  const refuse = (message: string): AddRefusal => ({ code: 'BAD_REQUEST', message })
+  if (!canSaveKeys()) return refuse(new KeysNotSavableError().message)
+  const stored = getProviderConfigsStore().get('providers')
+  const duplicateName = duplicateNameMessage(config, stored)
+  if (duplicateName) return refuse(duplicateName)
+  const { name, requiresAPIKey } = getProviderMetadata(config.type)
+  const baseURL = baseURLWithDefault(config)
+  const isThere = !requiresAPIKey && stored.some((other) => other.type === config.type && baseURLWithDefault(other) === baseURL)
+  return isThere ? refuse(`A provider of type "${name}" with the base URL "${baseURL}" already exists.`) : undefined
+}
+
+/** Says when the name given to a connection is one that the person already reads for another. */
+export function duplicateNameMessage(
+  { displayName }: Pick<AIProviderConfig, 'displayName'>,
+  stored: readonly AIProviderConfig[],
+): string | undefined {
+  const name = displayName?.trim()
+  const isTaken = name && stored.some((other) => connectionName(other).toLowerCase() === name.toLowerCase())
+  return isTaken ? `A provider named "${name}" already exists.` : undefined
+}

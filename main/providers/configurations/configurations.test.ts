@@ -1,0 +1,138 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { AIProviderConfig, NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { addLogTransport } from '../../base/logger.ts'
+import { publisher } from '../../base/publisher.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { listProviderConfigs, setProviderConfigEnabled } from '../procedures.ts'
+import { platformConfigurations, registerAccountConfigurations } from './account-configurations.ts'
+import { addProviderConfig, type AddSteps } from './add-provider-config.ts'
+import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations.ts'
+import { openKeysForTest } from './key-protector.fixture.ts'
+import { getProviderConfigsStore } from './provider-configs-store.ts'
+
+let keys: ReturnType<typeof openKeysForTest>
+beforeEach(() => {
+  keys = openKeysForTest()
+})
+
+const accepts: AddSteps = { verify: async () => ok(), afterAdd: () => {} }
+const openAI: NewAIProviderConfig = { type: 'openai', apiKey: 'sk-secret', displayName: 'Work' }
+const add = async (config: NewAIProviderConfig, steps: Partial<AddSteps> = {}, skipValidation = false) => {
+  const added = await addProviderConfig({ config, skipValidation }, { ...accepts, ...steps })
+  return added.ok ? 'added' : `${added.error.code}: ${added.error.message}`
+}
+const names = () => getAllAIProviderConfigs().map(({ displayName, type }) => displayName ?? type)
+/** The same workspace as the next launch finds it. */
+const restart = () => {
+  setWorkspaceConfig({ workspaceMachineDir: path.join(keys.machineDir, 'another') } as WorkspaceConfig)
+  getProviderConfigsStore()
+  setWorkspaceConfig({ workspaceMachineDir: keys.machineDir } as WorkspaceConfig)
+}
+const keyFile = () => path.join(keys.machineDir, 'keys', 'provider-configs.enc')
+
+test('an added key survives a restart, sealed, and reaches no window', async () => {
+  const updates: unknown[] = []
+  const stop = publisher.subscribe('provider-config.updated', (payload) => updates.push(payload))
+  const after: AIProviderConfig[] = []
+  expect(await add(openAI, { afterAdd: (config) => after.push(config) })).toBe('added')
+  stop()
+  expect(updates).toHaveLength(1)
+  expect(readFileSync(keyFile(), 'utf8')).not.toContain('sk-secret')
+  restart()
+  expect(getAIProviderConfigs()).toEqual(after)
+  expect(getAIProviderConfigs()).toMatchObject([{ ...openAI, cacheIdentifier: expect.stringMatching(/^tesselwick-[\da-f-]{36}$/) }])
+  expect(JSON.stringify(listProviderConfigs())).not.toContain('sk-secret')
+})
+
+test('clashing names and local servers are refused, other doubles are not', async () => {
+  const ollama: NewAIProviderConfig = { type: 'ollama', apiKey: 'NOT_NEEDED' }
+  expect(await add(openAI)).toBe('added')
+  expect(await add({ ...openAI, displayName: ' work ' })).toBe('BAD_REQUEST: A provider named "work" already exists.')
+  expect(await add({ ...openAI, displayName: 'Home' })).toBe('added')
+  expect(await add(ollama)).toBe('added')
+  expect(await add({ ...ollama, baseURL: 'http://localhost:11434/v1/' })).toBe(
+    'BAD_REQUEST: A provider of type "Ollama" with the base URL "http://localhost:11434/v1" already exists.',
+  )
+  expect(await add({ ...ollama, baseURL: 'http://nas:11434/v1' })).toBe('added')
+})
+
+test('a refused key is saved only when the person insists', async () => {
+  const steps = { verify: async () => fail(new Error('Unable to verify OpenAI API key')) }
+  expect(await add(openAI, steps)).toBe('UNAUTHORIZED: Unable to verify OpenAI API key')
+  expect(names()).toEqual([])
+  expect(await add(openAI, steps, true)).toBe('added')
+})
+
+test('of two adds of one name that overlap, one is kept, and so is any other', async () => {
+  let letGo = () => {}
+  const held = new Promise<void>((resolve) => (letGo = resolve))
+  const verify = () => held.then(() => ok())
+  const adds = [add(openAI, { verify }), add(openAI, { verify }), add({ ...openAI, displayName: 'Home' }, { verify })]
+  letGo()
+  expect(await Promise.all(adds)).toEqual(['added', 'BAD_REQUEST: A provider named "Work" already exists.', 'added'])
+  expect(names()).toEqual(['Work', 'Home'])
+})
+
+test('accounts stand after the keys in a fixed order, and one that fails hides no other', () => {
+  const account = (type: AIProviderConfig['type']) => ({ id: type, type, apiKey: 'token', cacheIdentifier: type }) as AIProviderConfig
+  let token: string | undefined
+  const leave = [
+    registerAccountConfigurations('grok-account', () => [account('grok-account')]),
+    registerAccountConfigurations('claude-account', () => {
+      throw new Error('broken')
+    }),
+    registerAccountConfigurations('chatgpt-account', () => [account('chatgpt-account')]),
+    registerAccountConfigurations('tesselwick', () => platformConfigurations({ apiBaseUrl: 'https://api.test/', token })),
+  ]
+  expect(names()).toEqual(['chatgpt-account', 'grok-account'])
+  token = 'session'
+  expect(names()).toEqual(['Tesselwick', 'chatgpt-account', 'grok-account'])
+  expect(getAllAIProviderConfigs()[0]).toMatchObject({ apiKey: 'session', baseURL: 'https://api.test/gateway/openrouter' })
+  for (const stop of leave) stop()
+  expect(names()).toEqual([])
+})
+
+test('a connection that is switched off stays listed but serves nothing', async () => {
+  await add(openAI)
+  const [{ id }] = listProviderConfigs()
+  setProviderConfigEnabled({ id, enabled: false })
+  setProviderConfigEnabled({ id, enabled: false })
+  expect([listProviderConfigs().length, getAIProviderConfigs().length]).toEqual([1, 0])
+  setProviderConfigEnabled({ id, enabled: true })
+  expect(getAIProviderConfigs()).toHaveLength(1)
+})
+
+test('without a keyring nothing is written, and saved keys come back once it opens', async () => {
+  await add(openAI)
+  const saved = readFileSync(keyFile(), 'utf8')
+  keys.protector.isLocked = true
+  restart()
+  expect(names()).toEqual([])
+  expect(await add({ ...openAI, displayName: 'Home' })).toBe(
+    'BAD_REQUEST: Keys can’t be saved on this computer right now. The keyring is locked.',
+  )
+  expect(() => setProviderConfigEnabled({ id: 'x' as AIProviderConfig['id'], enabled: false })).toThrow('The keyring is locked.')
+  expect(readFileSync(keyFile(), 'utf8')).toBe(saved)
+  keys.protector.isLocked = false
+  expect(names()).toEqual(['Work'])
+})
+
+test('keys of a keyring that was reset are told once and kept beside the new file', async () => {
+  await add(openAI)
+  const saved = readFileSync(keyFile(), 'utf8')
+  keys.protector.secret = 'second'
+  restart()
+  const lines: unknown[][] = []
+  const stop = addLogTransport({ name: 'test', level: 'error', write: ({ data }) => lines.push([...data]) })
+  for (let reading = 0; reading < 3; reading++) expect(names()).toEqual([])
+  stop()
+  expect(lines).toHaveLength(1)
+  expect(lines[0][0]).toMatch(/^Can't read the provider key store, so its provider keys read as gone until they are saved again\./)
+  expect(await add({ ...openAI, displayName: 'New' })).toBe('added')
+  const aside = readdirSync(path.dirname(keyFile())).filter((name) => name.includes('.unreadable-'))
+  expect(aside.map((name) => readFileSync(path.join(path.dirname(keyFile()), name), 'utf8'))).toEqual([saved])
+  expect(existsSync(keyFile())).toBe(true)
+})

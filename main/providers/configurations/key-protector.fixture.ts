@@ -1,0 +1,36 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { installKeyProtector, type KeyProtector } from './key-protector.ts'
+
+/** A keyring for tests that can be locked and reset. What it seals holds nothing of the text to the eye. */
+export function createMemoryProtector(): KeyProtector & { isLocked: boolean; secret: string } {
+  const mustBeOpen = () => {
+    if (protector.isLocked) throw new Error('locked')
+  }
+  const protector = {
+    isLocked: false,
+    secret: 'first',
+    available: () => (protector.isLocked ? ({ ok: false, why: 'The keyring is locked.' } as const) : ({ ok: true } as const)),
+    seal(text: string) {
+      mustBeOpen()
+      return `${protector.secret}:${Buffer.from(text).toString('base64')}`
+    },
+    unseal(sealed: string) {
+      mustBeOpen()
+      if (!sealed.startsWith(`${protector.secret}:`)) throw new Error('Sealed by another keyring')
+      return Buffer.from(sealed.slice(protector.secret.length + 1), 'base64').toString()
+    },
+  }
+  return protector
+}
+
+/** Opens an empty workspace whose keys can be saved; answers its machine folder and the keyring. */
+export function openKeysForTest() {
+  const machineDir = mkdtempSync(path.join(tmpdir(), 'keys-'))
+  const protector = createMemoryProtector()
+  installKeyProtector(protector)
+  setWorkspaceConfig({ workspaceMachineDir: machineDir } as WorkspaceConfig)
+  return { machineDir, protector }
+}

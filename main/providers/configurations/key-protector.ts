@@ -1,0 +1,48 @@
+/**
+ * Locks secrets so that only this person on this computer can open them. The app hands one in at its
+ * start, made from the system's keyring; without a keyring nothing is ever written in the clear.
+ */
+export type KeyProtector = {
+  available(): { ok: true } | { ok: false; why: string }
+  /** Throws while not available. */
+  seal(text: string): string
+  /** Throws while not available, and for a text that this computer's keyring never locked. */
+  unseal(sealed: string): string
+}
+
+const none: KeyProtector = {
+  available: () => ({ ok: false, why: 'The system’s keyring has not been asked yet.' }),
+  seal: refuse,
+  unseal: refuse,
+}
+let installed = none
+
+function refuse(): never {
+  throw new KeysNotSavableError()
+}
+
+export function installKeyProtector(protector: KeyProtector | undefined) {
+  installed = protector ?? none
+}
+
+export const keyProtector = (): KeyProtector => installed
+
+/** Keys can't be written here. The message is for the person. */
+export class KeysNotSavableError extends Error {
+  override name = 'KeysNotSavableError'
+  constructor({ removes = false } = {}) {
+    const state = installed.available()
+    const what = removes ? 'Saved keys can’t be changed right now.' : 'Keys can’t be saved on this computer right now.'
+    super(state.ok ? what : `${what} ${state.why}`)
+  }
+}
+
+/** Whether keys can be saved on this computer. */
+export function canSaveKeys(): boolean {
+  return keyProtector().available().ok
+}
+
+/** Throws where keys can't be saved, before anything else is done for the sake of the key. */
+export function requireSavableKeys(write: { removes?: boolean } = {}) {
+  if (!canSaveKeys()) throw new KeysNotSavableError(write)
+}

@@ -1,0 +1,73 @@
+import { mkdtempSync, readdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { fail, ok } from '@tesselwick/shared/result.ts'
+import { expect, test, vi } from 'vitest'
+import { createKeyringProtector, type Keyring } from './keyring-protector.ts'
+
+/** A system's keyring that can be locked, and reset by taking another `secret`. */
+function createKeyring() {
+  const keyring = {
+    isLocked: false,
+    secret: 'first',
+    answer: <Value>(value: () => Value) => (keyring.isLocked ? fail(new Error('The keyring is locked.')) : ok(value())),
+    sealing: async () => keyring.answer(() => {}),
+    seal: async (text: string) => keyring.answer(() => `${keyring.secret}:${text}`),
+    async unseal(sealed: string) {
+      if (!sealed.startsWith(`${keyring.secret}:`)) return fail(new Error('Not sealed here.'))
+      return keyring.answer(() => sealed.slice(keyring.secret.length + 1))
+    },
+  }
+  return keyring satisfies Keyring
+}
+const newFolder = () => mkdtempSync(path.join(tmpdir(), 'keyring-'))
+
+async function open(keyring: Keyring, folder: string, onAvailable?: () => void) {
+  const protector = createKeyringProtector({ keyring, folder, onAvailable })
+  await protector.ready
+  return protector
+}
+
+test('what one launch seals the next one opens, and a change is noticed', async () => {
+  const [keyring, folder] = [createKeyring(), newFolder()]
+  const sealed = (await open(keyring, folder)).seal('sk-größe')
+  expect(Buffer.from(sealed, 'base64').toString()).not.toContain('sk-')
+  const next = await open(keyring, folder)
+  expect(next.unseal(sealed)).toBe('sk-größe')
+  const changed = Buffer.from(sealed, 'base64')
+  changed[changed.length - 1] ^= 1
+  expect(() => next.unseal(changed.toString('base64'))).toThrow('unable to authenticate')
+})
+
+test('launches that start at once share one key', async () => {
+  const [keyring, folder] = [createKeyring(), newFolder()]
+  const [one, other] = await Promise.all([open(keyring, folder), open(keyring, folder)])
+  expect(other.unseal(one.seal('key'))).toBe('key')
+  expect(readdirSync(folder)).toEqual(['key-files.lock'])
+})
+
+test('a locked keyring costs no key, and is found again when it opens', async () => {
+  const [keyring, folder] = [createKeyring(), newFolder()]
+  const sealed = (await open(keyring, folder)).seal('key')
+  keyring.isLocked = true
+  const opened = vi.fn<() => void>()
+  const protector = await open(keyring, folder, opened)
+  expect(protector.available()).toEqual({ ok: false, why: 'The keyring is locked.' })
+  expect(() => protector.seal('key')).toThrow('The keyring is locked.')
+  keyring.isLocked = false
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  protector.available()
+  later.mockRestore()
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce())
+  expect(protector.unseal(sealed)).toBe('key')
+})
+
+test('after a reset of the keyring new keys can be saved, and the old lock is kept', async () => {
+  const [keyring, folder] = [createKeyring(), newFolder()]
+  const sealed = (await open(keyring, folder)).seal('key')
+  keyring.secret = 'second'
+  const protector = await open(keyring, folder)
+  expect(() => protector.unseal(sealed)).toThrow('unable to authenticate')
+  expect(protector.unseal(protector.seal('new'))).toBe('new')
+  expect(readdirSync(folder)).toHaveLength(2)
+})

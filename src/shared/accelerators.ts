@@ -1,0 +1,118 @@
+/**
+ * The vocabulary of written accelerators ("CmdOrCtrl+Shift+T"), which menus, the shortcut guide and the
+ * raw key events of a window share. Nothing is guessed: what lies outside it never matches a key.
+ */
+export type Chord = {
+  alt: boolean
+  control: boolean
+  meta: boolean
+  shift: boolean
+  /** False where the typed character already carries whatever Shift it took. */
+  comparesShift: boolean
+  /** Whether the typed character or the physical key decides. */
+  on: 'key' | 'code'
+  value: string
+}
+
+/** A key event as it comes before the page: `key` is what is typed, `code` the physical key. */
+export type KeyPress = { key: string; code: string; alt: boolean; control: boolean; meta: boolean; shift: boolean }
+
+type KeyDefinition = { on: 'key' | 'code'; value: string; shifted?: string; ignoresShift?: boolean }
+type Modifiers = Pick<Chord, 'alt' | 'control' | 'meta' | 'shift'>
+
+const MODIFIERS = new Map<string, keyof Modifiers | 'command'>([
+  ['alt', 'alt'],
+  ['option', 'alt'],
+  ['cmd', 'meta'],
+  ['command', 'meta'],
+  ['meta', 'meta'],
+  ['super', 'meta'],
+  ['cmdorctrl', 'command'],
+  ['commandorcontrol', 'command'],
+  ['control', 'control'],
+  ['ctrl', 'control'],
+  ['shift', 'shift'],
+])
+
+/** What Shift types with each digit, from 0 on. */
+const DIGIT_SHIFTED = ')!@#$%^&*('
+const PUNCTUATION = new Map(
+  Object.entries({ '`': '~', '-': '_', '=': '+', '[': '{', ']': '}', '\\': '|', ';': ':', "'": '"', ',': '<', '.': '>', '/': '?' }),
+)
+const SHIFTED_CHARACTERS = '~!@#$%^&*()_{}|:"<>?'
+/** Named keys that type nothing of their own. */
+const NAMED_CODES = new Map(
+  Object.entries({
+    backspace: 'Backspace',
+    capslock: 'CapsLock',
+    delete: 'Delete',
+    down: 'ArrowDown',
+    end: 'End',
+    enter: 'Enter',
+    esc: 'Escape',
+    escape: 'Escape',
+    home: 'Home',
+    insert: 'Insert',
+    left: 'ArrowLeft',
+    numadd: 'NumpadAdd',
+    numdec: 'NumpadDecimal',
+    numdiv: 'NumpadDivide',
+    numlock: 'NumLock',
+    nummult: 'NumpadMultiply',
+    numsub: 'NumpadSubtract',
+    pagedown: 'PageDown',
+    pageup: 'PageUp',
+    printscreen: 'PrintScreen',
+    return: 'Enter',
+    right: 'ArrowRight',
+    scrolllock: 'ScrollLock',
+    space: 'Space',
+    tab: 'Tab',
+    up: 'ArrowUp',
+  }),
+)
+
+/** The chord that an accelerator stands for, or nothing when it names anything outside the vocabulary. */
+export function parseAccelerator(accelerator: string, isMac: boolean): Chord | undefined {
+  const names = accelerator.split('+')
+  const key = names.pop()
+  const held: Modifiers = { alt: false, control: false, meta: false, shift: false }
+  for (const name of names) {
+    const modifier = MODIFIERS.get(name.toLowerCase())
+    if (!modifier) return undefined
+    held[modifier === 'command' ? (isMac ? 'meta' : 'control') : modifier] = true
+  }
+  const definition = key ? keyDefinition(key, held.alt) : undefined
+  if (!definition) return undefined
+  const { on, value, shifted, ignoresShift = false } = definition
+  return { ...held, comparesShift: !ignoresShift, on, value: (held.shift && shifted) || value }
+}
+
+export function matchesAccelerator(event: KeyPress, accelerator: string, isMac: boolean): boolean {
+  const chord = parseAccelerator(accelerator, isMac)
+  if (!chord || event.alt !== chord.alt || event.control !== chord.control || event.meta !== chord.meta) return false
+  if (chord.comparesShift && event.shift !== chord.shift) return false
+  return chord.on === 'code' ? event.code === chord.value : event.key.toLowerCase() === chord.value
+}
+
+/** Alt changes what many layouts type, so letters and digits are then told by their physical key. */
+export function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {
+  const name = key.toLowerCase()
+  if (/^[a-z]$/.test(name)) return withAlt ? { on: 'code', value: `Key${name.toUpperCase()}` } : { on: 'key', value: name }
+  if (/^\d$/.test(name)) {
+    return withAlt ? { on: 'code', value: `Digit${name}` } : { on: 'key', value: name, shifted: DIGIT_SHIFTED[Number(name)] }
+  }
+  if (withAlt) return positionalDefinition(name)
+  if (name === 'plus') return { on: 'key', value: '+', ignoresShift: true }
+  if (PUNCTUATION.has(name)) return { on: 'key', value: name, shifted: PUNCTUATION.get(name) }
+  if (name.length === 1 && SHIFTED_CHARACTERS.includes(name)) return { on: 'key', value: name, ignoresShift: true }
+  return positionalDefinition(name)
+}
+
+/** The definition of a key that is told by its place, whatever is held. */
+export function positionalDefinition(name: string): KeyDefinition | undefined {
+  if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return { on: 'code', value: name.toUpperCase() }
+  if (/^num\d$/.test(name)) return { on: 'code', value: `Numpad${name[3]}` }
+  const code = NAMED_CODES.get(name)
+  return code ? { on: 'code', value: code } : undefined
+}

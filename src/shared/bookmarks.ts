@@ -1,0 +1,57 @@
+import { z } from 'zod'
+import { createBatchSchema, type OpBatch, type Snapshot } from './op-batches.ts'
+
+export const BookmarkSchema = z.object({
+  id: z.string().min(1),
+  /** Where it sorts; smaller first. */
+  order: z.number(),
+  /** May be empty. */
+  title: z.string(),
+  url: z.string(),
+})
+export type Bookmark = z.infer<typeof BookmarkSchema>
+
+export const BookmarkOpSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('add'), bookmark: BookmarkSchema }),
+  z.object({ type: z.literal('move'), id: z.string(), order: z.number() }),
+  z.object({ type: z.literal('remove'), id: z.string() }),
+  z.object({ type: z.literal('rename'), id: z.string(), title: z.string() }),
+])
+export type BookmarkOp = z.infer<typeof BookmarkOpSchema>
+
+export const BookmarkBatchSchema = createBatchSchema(BookmarkOpSchema)
+export type BookmarkBatch = OpBatch<BookmarkOp>
+export type BookmarksSnapshot = Snapshot<{ bookmarks: Bookmark[] }>
+
+/** What there is before the workspace has opened. */
+export const NO_BOOKMARKS: BookmarksSnapshot = { acks: {}, bookmarks: [] }
+
+/** The bookmarks after the ops, in order. An op on an id that is not there changes nothing. */
+export function applyBookmarkOps(bookmarks: readonly Bookmark[], ops: readonly BookmarkOp[]): Bookmark[] {
+  return inOrder(ops.reduce(applyBookmarkOp, bookmarks))
+}
+
+function applyBookmarkOp(bookmarks: readonly Bookmark[], op: BookmarkOp): readonly Bookmark[] {
+  const changed = (change: Partial<Bookmark>, id: string) =>
+    bookmarks.map((bookmark) => (bookmark.id === id ? { ...bookmark, ...change } : bookmark))
+  switch (op.type) {
+    case 'add':
+      return bookmarks.some(({ id }) => id === op.bookmark.id) ? bookmarks : [...bookmarks, op.bookmark]
+    case 'move':
+      return changed({ order: op.order }, op.id)
+    case 'remove':
+      return bookmarks.filter(({ id }) => id !== op.id)
+    case 'rename':
+      return changed({ title: op.title }, op.id)
+  }
+}
+
+/** Equal orders sort by id, character by character, so that every window and computer lists them alike. */
+export function inOrder(bookmarks: readonly Bookmark[]): Bookmark[] {
+  return bookmarks.toSorted((a, b) => a.order - b.order || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0))
+}
+
+/** The order of a bookmark added now, behind every other. */
+export function orderAfter(bookmarks: readonly Bookmark[]): number {
+  return bookmarks.reduce((next, { order }) => Math.max(next, order + 1), 0)
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { matchesAccelerator, parseAccelerator, type KeyPress } from './accelerators.ts'
+import { resolveAccelerator, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Shortcut } from './shortcuts.ts'
+
+const press = (key: string, held: Partial<KeyPress> = {}): KeyPress => ({
+  key,
+  code: '',
+  alt: false,
+  control: false,
+  meta: false,
+  shift: false,
+  ...held,
+})
+
+test.each<[string, 'mac' | 'other', KeyPress, boolean]>([
+  ['CmdOrCtrl+W', 'mac', press('w', { meta: true }), true],
+  ['CmdOrCtrl+W', 'other', press('w', { control: true }), true],
+  ['CmdOrCtrl+W', 'other', press('w', { meta: true }), false],
+  ['Ctrl+W', 'mac', press('w', { control: true }), true],
+  ['CmdOrCtrl+Shift+T', 'other', press('T', { control: true, shift: true }), true],
+  ['CmdOrCtrl+Shift+T', 'other', press('t', { control: true }), false],
+  ['CmdOrCtrl+Plus', 'other', press('+', { control: true, shift: true }), true],
+  ['CmdOrCtrl+Plus', 'other', press('+', { control: true }), true],
+  ['CmdOrCtrl+?', 'mac', press('?', { meta: true, shift: true }), true],
+  ['Alt+T', 'mac', press('†', { alt: true, code: 'KeyT' }), true],
+  ['F13', 'other', press('F13', { code: 'F13' }), true],
+  ['Alt+F13', 'other', press('F13', { code: 'F13', alt: true }), true],
+  ['CmdOrCtrl+Shift+1', 'other', press('!', { control: true, shift: true }), true],
+])('%s on %s and the press %o: %s', (accelerator, system, event, matches) => {
+  expect(matchesAccelerator(event, accelerator, system === 'mac')).toBe(matches)
+})
+
+test.each(['Hyper+W', 'CmdOrCtrl+', 'f25', 'Ctrl+Foo', '', 'constructor', 'CmdOrCtrl+num12'])('%j names no chord', (accelerator) => {
+  expect(parseAccelerator(accelerator, false)).toBeUndefined()
+})
+
+test.each([true, false])('every shortcut has a chord of its own (macOS: %s)', (isMac) => {
+  const all: Shortcut[] = [...Object.values(WINDOW_SHORTCUTS), ...Object.values(WINDOW_MENU_SHORTCUTS)]
+  const chords = all.flatMap(({ accelerator, also = [] }) =>
+    [accelerator, ...also].map((one) => parseAccelerator(resolveAccelerator(one, isMac), isMac)),
+  )
+  expect(chords).not.toContain(undefined)
+  expect(new Set(chords.map((chord) => JSON.stringify(chord))).size).toBe(chords.length)
+  // Ctrl with Alt is AltGr, by which many layouts type.
+  expect(chords.filter((chord) => !isMac && chord?.control && chord.alt && !chord.shift)).toEqual([])
+})

@@ -1,0 +1,36 @@
+import { z } from 'zod'
+import { fileHref, folderHref } from './screen-routes.ts'
+
+/** What something outside a window (a link, a file, a second launch, a menu) asks it to put up. */
+export const WindowAskSchema = z.discriminatedUnion('type', [
+  /** `folder` is the folder it would be in, where that exists. */
+  z.object({ type: z.literal('missingFile'), name: z.string(), folder: z.string().optional() }),
+  z.object({ type: z.literal('openFile'), hostPath: z.string() }),
+  z.object({ type: z.literal('openScreen'), href: z.string() }),
+  z.object({ type: z.literal('linkNotOpened') }),
+  /** A draft with these words. It is never sent for the person. */
+  z.object({ type: z.literal('newChat'), words: z.string(), project: z.string().optional() }),
+  /** How many files of a link were left unopened. */
+  z.object({ type: z.literal('notOpened'), count: z.int() }),
+  z.object({ type: z.literal('openNewChat') }),
+  z.object({ type: z.literal('pageNotOpened'), host: z.string(), why: z.enum(['noAnswer', 'notKept']) }),
+])
+export type WindowAsk = z.infer<typeof WindowAskSchema>
+
+/** The address of the tab that shows what an ask puts up; none for what is made anew. */
+export function tabHrefOfAsk(ask: WindowAsk): string | undefined {
+  switch (ask.type) {
+    case 'missingFile':
+      return ask.folder === undefined ? undefined : folderHref(ask.folder)
+    case 'openFile':
+      return fileHref(ask.hostPath)
+    case 'openScreen':
+      return ask.href
+    case 'linkNotOpened':
+    case 'newChat':
+    case 'notOpened':
+    case 'openNewChat':
+    case 'pageNotOpened':
+      return undefined
+  }
+}

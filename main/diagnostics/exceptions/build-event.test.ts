@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest'
+import { buildExceptionEvent, ForwardedException, type EventOptions } from './build-event.ts'
+import { ExceptionEventSchema } from './event-schema.ts'
+import { isExpectedNetworkError } from './expected-network-error.ts'
+import { formatExceptionEvent, headline } from './format-event.ts'
+import { eventScrubber } from './scrubber.ts'
+
+const home = '/home/ann'
+const paths = { home, appRoot: '/opt/tesselwick', urlRoots: ['isolated-app://abc/'] }
+const build = (thrown: unknown, options: Partial<EventOptions> = {}) =>
+  buildExceptionEvent(thrown, { breadcrumbs: [], contexts: {}, paths, now: 1000, ...options })
+
+function errorAt(...frames: string[]) {
+  const error = new TypeError('broke')
+  error.stack = ['TypeError: broke', ...frames.map((frame) => `    at ${frame}`)].join('\n')
+  return error
+}
+
+test('linked errors are numbered as they are found, the captured one last', () => {
+  const event = build(new AggregateError([new Error('one'), new Error('two')], 'all', { cause: new Error('why') }))
+  expect(event.exceptions.map(({ value, mechanism }) => [value, mechanism])).toEqual([
+    ['two', { exceptionId: 3, parentId: 0, source: 'errors[1]', type: 'chained' }],
+    ['one', { exceptionId: 2, parentId: 0, source: 'errors[0]', type: 'chained' }],
+    ['why', { exceptionId: 1, parentId: 0, source: 'cause', type: 'chained' }],
+    ['all', { exceptionId: 0, type: 'generic', isGroup: true }],
+  ])
+  expect(ExceptionEventSchema.parse(JSON.parse(JSON.stringify(event)))).toEqual(event)
+  expect(build('words').exceptions).toMatchObject([{ type: 'Error', value: 'words', mechanism: { synthetic: true } }])
+})
+
+test('frames say what belongs to the app, and what file of it', () => {
+  const { frames } = build(
+    errorAt(
+      'run (/opt/tesselwick/dist/main.js:1:2)',
+      'parse (/opt/tesselwick/node_modules/@scope/zod/a.js:1:2)',
+      'draw (isolated-app://abc/assets/index-B3xkq9Zp.js?key=launch-secret#x:7:8)',
+      'mine (/home/ann/tool.js:1:2)',
+    ),
+  ).exceptions[0]
+  expect(frames.toReversed().map(({ filename, module, inApp }) => [filename, module, inApp])).toEqual([
+    ['app:///dist/main.js', 'dist/main', true],
+    ['app:///node_modules/@scope/zod/a.js', '@scope/zod', false],
+    ['app:///assets/index-B3xkq9Zp.js', 'assets/index', true],
+    ['~/tool.js', undefined, true],
+  ])
+  const installed = { appRoot: '/usr/lib/node_modules/tesselwick' }
+  const below = errorAt(`run (${installed.appRoot}/main.js:1:2)`, `parse (${installed.appRoot}/node_modules/zod/a.js:1:2)`)
+  expect(build(below, { paths: installed }).exceptions[0].frames.map(({ module, inApp }) => [module, inApp])).toEqual([
+    ['zod', false],
+    ['main', true],
+  ])
+  const onWindows = build(errorAt('run (c:\\Apps\\Tesselwick\\main.js:1:2)'), { paths: { appRoot: 'C:\\apps\\tesselwick\\' } })
+  expect(onWindows.exceptions[0].frames[0].filename).toBe('app:///main.js')
+})
+
+test('one problem has one fingerprint in every build, and another problem another', () => {
+  const inBuild = (...frames: string[]) => build(errorAt(...frames)).fingerprint
+  const one = inBuild('a (/opt/tesselwick/x-Bd3fGh1j.js:1:2)', 'b (/opt/tesselwick/y.js:5:2)')
+  expect(inBuild('a (/opt/tesselwick/x-Zz9fGh1k.js:9:9)', 'b (/opt/tesselwick/y.js:7:7)')).toBe(one)
+  expect(inBuild('b (/opt/tesselwick/y.js:5:2)', 'a (/opt/tesselwick/x-Bd3fGh1j.js:1:2)')).not.toBe(one)
+
+  const outside = (type: string, value: string) => build(new ForwardedException({ type, value }, 'renderer')).fingerprint
+  expect(outside('Error', 'port 80 refused')).toBe(outside('Error', 'port 8080 refused'))
+  expect(outside('Error', 'port 80 refused')).not.toBe(outside('TypeError', 'port 80 refused'))
+})
+
+test('home folder, keys and queries are gone from everywhere in an event', () => {
+  const key = 'sk-ant-' + 'a1B2c3D4e5'.repeat(4)
+  const dirty = `${home}/notes.md?x ${key} https://a.b/c?q=private file:///home/ann/x https://files.localhost:4/${'f00d'.repeat(8)}/a`
+  const error = Object.assign(new Error(dirty, { cause: dirty }), { [dirty]: { headers: { authorization: 'plain words' } } })
+  const breadcrumb = { category: 'rpc', level: 'info', message: dirty, timestamp: 1, data: { dirty } }
+  const event = build(error, { breadcrumbs: [breadcrumb], context: { chatId: dirty, data: [dirty, { token: 'simple' }] } })
+  const text = JSON.stringify(event) + formatExceptionEvent(event)
+  for (const gone of [home, key, 'q=private', 'plain words', 'simple', 'f00df00d']) expect(text).not.toContain(gone)
+  expect(event.exceptions[0].value).toContain('~/notes.md')
+  expect(event.exceptions[0].rawStack).toMatch(/:\d+:\d+\)/)
+})
+
+test.each([
+  ['/root', '/root/a /rootfs/x "/root"', '~/a /rootfs/x "~"'],
+  ['/', '/usr/bin', '/usr/bin'],
+  ['C:\\Users\\Ann', 'c:\\users\\ann\\a C:/Users/Ann/b "C:\\\\Users\\\\Ann\\\\c" C:\\Users\\Anna', '~\\a ~/b "~\\\\c" C:\\Users\\Anna'],
+  ['/home/my name', 'file:///home/my%20name/a', 'file://~/a'],
+  [undefined, '/home/x', '/home/x'],
+])('home %s is read as ~ only where it is meant', (folder, text, expected) => {
+  expect(eventScrubber(folder).path(text)).toBe(expected)
+})
+
+test('the readable text leads with the captured error and names where it happened', () => {
+  const cause = errorAt('deep (/opt/tesselwick/a.js:3:4)')
+  const event = build(new Error('top', { cause }), {
+    context: { area: 'auth', chatId: 'c1', componentStack: '\n    in App\n' },
+    breadcrumbs: [{ category: 'rpc', level: 'info', message: 'a.b ok', timestamp: 0 }],
+  })
+  const lines = formatExceptionEvent(event).split('\n')
+  expect(lines[0]).toBe(`[auth, generic, handled, error, main] 1970-01-01T00:00:01.000Z, fingerprint ${event.fingerprint}`)
+  expect(lines[1]).toBe('Error: top')
+  expect(lines.slice(lines.indexOf('Caused by: TypeError: broke'))).toEqual([
+    'Caused by: TypeError: broke',
+    '    at deep (app:///a.js:3:4)',
+    'Context: chatId=c1',
+    'Component stack:',
+    '    in App',
+    'Breadcrumbs:',
+    '  1970-01-01T00:00:00.000Z [rpc] info: a.b ok',
+  ])
+  expect(formatExceptionEvent(event, { breadcrumbs: 0 })).not.toContain('Breadcrumbs:')
+  expect(headline({ ...event, count: 3, firstAt: 0 })).toContain('3 times, 1970-01-01T00:00:00.000Z to 1970-01-01T00:00:01.000Z')
+})
+
+test.each([
+  [new TypeError('fetch failed', { cause: new Error('x') }), true],
+  [new Error('wrapped', { cause: Object.assign(new Error('x'), { code: 'ENOTFOUND' }) }), true],
+  [new Error('net::ERR_INTERNET_DISCONNECTED'), true],
+  [new DOMException('late', 'TimeoutError'), true],
+  [new Error('fetch failed'), false],
+  [{ code: 'ENOTFOUND' }, false],
+  [new Proxy(new Error('x'), { get: () => Symbol('odd') }), false],
+])('a failure of the network is told from one of the app (%#)', (error, expected) => {
+  expect(isExpectedNetworkError(error)).toBe(expected)
+})
+
+test('a thousand events are built within two seconds', () => {
+  const breadcrumbs = Array.from({ length: 100 }, (_, i) => ({ category: 'rpc', level: 'info', message: `a.b.${i} ok`, timestamp: i }))
+  const started = performance.now()
+  for (let i = 0; i < 1000; i++) build(new Error(`number ${i}`), { breadcrumbs })
+  expect(performance.now() - started).toBeLessThan(2000)
+})

@@ -1,0 +1,158 @@
+import { randomUUID } from 'node:crypto'
+import { normalize, serializeError, type SerializedError } from '@tesselwick/shared/serialize-error.ts'
+import type { CaptureContext } from '../../base/capture-exception.ts'
+import type { Breadcrumb, EventFrame, ExceptionEvent, LinkedException } from './event-schema.ts'
+import { fingerprintOf } from './fingerprint.ts'
+import { parseStack, type StackFrame } from './parse-stack.ts'
+import { eventScrubber, type Scrubber } from './scrubber.ts'
+
+/** A thrown value that another process has already serialized. */
+export class ForwardedException {
+  readonly serialized: SerializedError
+  /** Where it was thrown: "renderer". */
+  readonly process: string
+
+  constructor(serialized: SerializedError, process: string) {
+    this.serialized = serialized
+    this.process = process
+  }
+}
+
+export type EventPaths = {
+  home?: string
+  /** The folder that the app's own code runs from. */
+  appRoot?: string
+  /** The beginnings of the addresses under which windows load the app's own code. */
+  urlRoots?: string[]
+}
+
+export type EventOptions = {
+  breadcrumbs: Breadcrumb[]
+  context?: CaptureContext
+  contexts: Record<string, unknown>
+  defaultArea?: string
+  now?: number
+  paths: EventPaths
+  process?: string
+}
+
+const IDENTIFIERS = [
+  'chatId',
+  'componentStack',
+  'messageId',
+  'modelId',
+  'providerId',
+  'rpcPath',
+  'sessionId',
+  'toolCallId',
+  'toolName',
+] as const
+
+export function buildExceptionEvent(thrown: unknown, options: EventOptions): ExceptionEvent {
+  const { context = {}, now = Date.now(), paths } = options
+  const forwarded = thrown instanceof ForwardedException ? thrown : undefined
+  const mechanism = context.mechanism ?? 'generic'
+  const scrub = eventScrubber(paths.home)
+  const exceptions = linkExceptions(forwarded?.serialized ?? serializeError(thrown), mechanism, paths, scrub)
+  const identifiers = IDENTIFIERS.flatMap((key) => (context[key] === undefined ? [] : [[key, scrub.text(String(context[key]))]]))
+  return {
+    area: context.area ?? options.defaultArea ?? 'main',
+    breadcrumbs: options.breadcrumbs.map((breadcrumb) => scrubBreadcrumb(breadcrumb, paths.home, scrub)),
+    context: Object.fromEntries(identifiers),
+    contexts: options.contexts,
+    count: 1,
+    ...(context.data !== undefined && { data: asFields(scrub.deep(normalize(context.data))) }),
+    exceptions,
+    fingerprint: fingerprintOf(exceptions),
+    firstAt: now,
+    lastAt: now,
+    handled: context.handled ?? true,
+    id: randomUUID().replaceAll('-', ''),
+    level: context.level ?? 'error',
+    mechanism,
+    process: forwarded?.process ?? options.process ?? 'main',
+    timestamp: now,
+  }
+}
+
+/** The captured error and all it links to, found depth first, in reverse order. */
+function linkExceptions(captured: SerializedError, mechanism: string, paths: EventPaths, scrub: Scrubber): LinkedException[] {
+  const found: LinkedException[] = []
+  const visit = (error: SerializedError, from: { parentId?: number; source?: string; type: string }) => {
+    const exceptionId = found.length
+    const links = error.links ?? []
+    const isGroup = links.some(({ source }) => source !== 'cause')
+    found.push({
+      ...(error.data && { data: asFields(scrub.deep(error.data)) }),
+      frames: parseStack(error.stack ?? '').map((frame) => toFrame(frame, paths, scrub)),
+      mechanism: { exceptionId, ...from, ...(error.synthetic && { synthetic: true as const }), ...(isGroup && { isGroup: true as const }) },
+      rawStack: scrub.text(error.stack ?? ''),
+      type: error.type,
+      value: scrub.text(error.value),
+    })
+    for (const link of links) visit(link.error, { parentId: exceptionId, source: link.source, type: 'chained' })
+  }
+  visit(captured, { type: mechanism })
+  return found.reverse()
+}
+
+function toFrame(frame: StackFrame, paths: EventPaths, scrub: Scrubber): EventFrame {
+  const written = frame.filename ?? '<unknown>'
+  // A window's address can carry the launch's secrets behind its path.
+  const file = written.includes('://') ? written.replace(/[?#].*$/, '') : written
+  const place = appRelativePath(file, paths)
+  const absPath = scrub.path(file)
+  const module = packageName(place ?? file) ?? (place === undefined ? undefined : moduleName(place))
+  // The app itself may be installed as a package: then only what lies below it tells.
+  const inApp = frame.inApp || (place !== undefined && frame.inApp !== undefined && packageName(place) === undefined)
+  return {
+    absPath,
+    ...(frame.colno !== undefined && { colno: frame.colno }),
+    filename: place === undefined ? absPath : `app:///${place}`,
+    function: frame.function ?? '?',
+    ...(frame.inApp !== undefined && { inApp }),
+    ...(frame.lineno !== undefined && { lineno: frame.lineno }),
+    ...(module !== undefined && { module }),
+  }
+}
+
+/** The path of the app's own file below its folder or address, or nothing for other files. */
+export function appRelativePath(file: string, { appRoot, urlRoots = [] }: EventPaths): string | undefined {
+  const urlRoot = urlRoots.find((root) => file.startsWith(root))
+  if (urlRoot !== undefined) return trimSlashes(file.slice(urlRoot.length).replace(/[?#].*$/, ''))
+  if (!appRoot) return undefined
+  const [path, root] = [file.replaceAll('\\', '/'), appRoot.replaceAll('\\', '/').replace(/\/+$/, '')]
+  const fold = (text: string) => (/^[A-Za-z]:/.test(root) ? text.toLowerCase() : text)
+  const isInside = fold(path) === fold(root) || fold(path).startsWith(`${fold(root)}/`)
+  return isInside ? trimSlashes(path.slice(root.length)) : undefined
+}
+
+const trimSlashes = (path: string) => path.replace(/^\/+|\/+$/g, '')
+
+/** The innermost package that a file lies in. */
+function packageName(file: string): string | undefined {
+  return /.*(?:^|[/\\])node_modules[/\\]((?:@[^/\\]+[/\\])?[^/\\]+)/.exec(file)?.[1].replaceAll('\\', '/')
+}
+
+/** An own file without its ending and without the mark that a bundler gives each build's file. */
+function moduleName(place: string): string {
+  const name = place.replace(/(?:\.[cm]?[jt]sx?)?(?::\d+){0,2}$/, '')
+  const mark = /[-.]([\w-]{8})$/.exec(name)?.[1]
+  return mark && /[A-Z\d]/.test(mark) ? name.slice(0, -9) : name
+}
+
+function asFields(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : { value }
+}
+
+/** The same breadcrumbs go into event after event. */
+const scrubbed = new WeakMap<Breadcrumb, { home?: string; breadcrumb: Breadcrumb }>()
+
+function scrubBreadcrumb(breadcrumb: Breadcrumb, home: string | undefined, scrub: Scrubber): Breadcrumb {
+  const known = scrubbed.get(breadcrumb)
+  if (known && known.home === home) return known.breadcrumb
+  const data = breadcrumb.data && asFields(scrub.deep(normalize(breadcrumb.data)))
+  const clean = { ...breadcrumb, message: scrub.text(breadcrumb.message), ...(data && { data }) }
+  scrubbed.set(breadcrumb, { home, breadcrumb: clean })
+  return clean
+}

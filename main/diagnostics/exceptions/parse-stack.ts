@@ -1,0 +1,94 @@
+/** One call of a stack, as the engine wrote it. */
+export type StackFrame = {
+  filename?: string
+  function?: string
+  lineno?: number
+  colno?: number
+  /** Whether the call is in the app's own code. */
+  inApp?: boolean
+}
+
+const STACK_FRAME_LIMIT = 50
+const MAX_LINE_LENGTH = 1024
+export const UNKNOWN_FUNCTION = '?'
+
+/** The frames of a stack text, the oldest call first and the one that threw last. Other text has none. */
+export function parseStack(stack: string): StackFrame[] {
+  const frames: StackFrame[] = []
+  for (const written of stack.split('\n')) {
+    const line = written.slice(0, MAX_LINE_LENGTH).trimEnd()
+    const frame = parseStackLine(/^\s*\(error: (.*)\)$/.exec(line)?.[1] ?? line)
+    if (frame) frames.push(frame)
+    // The engine writes the frame that threw first: these are the nearest to it.
+    if (frames.length === STACK_FRAME_LIMIT) break
+  }
+  const thrower = frames[0]?.filename
+  return frames.reverse().map((frame) => ({
+    ...frame,
+    ...(thrower !== undefined && { filename: frame.filename ?? thrower }),
+    function: frame.function ?? UNKNOWN_FUNCTION,
+  }))
+}
+
+/** The frame in one line, or nothing for a line that is none. */
+export function parseStackLine(line: string): StackFrame | undefined {
+  const call = /^\s*at (.+)$/.exec(line)?.[1]
+  if (call === undefined) return BARE_FILE.test(line) ? { filename: line } : undefined
+  // Both texts may hold blanks and parentheses; the location's opens behind the function.
+  const opening = call.indexOf(' (')
+  const functionText = opening > 0 ? call.slice(0, opening) : undefined
+  const location = opening > 0 ? call.slice(opening + 2).replace(/\)$/, '') : call.replace(/^async /, '')
+
+  const data = /^data:([^;,]*)/.exec(location)
+  if (data) return { filename: `<data:${data[1]}>`, ...(functionText !== undefined && { function: functionText }) }
+  const place = /^(.+?):(\d+)(?::(\d+))?$/.exec(location)
+  if (!place && /\s/.test(location)) return undefined
+
+  const isNative = location === 'native'
+  const file = isNative ? undefined : normalizeFile(place?.[1] ?? location)
+  return {
+    ...(file !== undefined && { filename: decode(file) }),
+    function: functionName(functionText),
+    ...(place && { lineno: Number(place[2]) }),
+    ...(place?.[3] !== undefined && { colno: Number(place[3]) }),
+    inApp: filenameIsInApp(file ?? '', isNative),
+  }
+}
+
+/** Whether a file is the app's own code: neither the runtime's, nor the desktop's, nor a package's. */
+export function filenameIsInApp(file: string, isNative = false): boolean {
+  return !isNative && /^(?:\/|[A-Z]:|\.|[a-zA-Z][\w+.-]*:\/\/)/.test(file) && !/node_modules[/\\]/.test(file)
+}
+
+/** A script's file alone on its line, as the engine writes it above a syntax error. */
+const BARE_FILE = /^\s*(?:\/|[A-Za-z]:[/\\]|file:\/\/)\S*\.[cm]?[jt]sx?(?::\d+){0,2}$/
+
+function functionName(text: string | undefined): string {
+  if (text === undefined) return UNKNOWN_FUNCTION
+  let written = text
+  let dot = text.lastIndexOf('.')
+  // With two dots the method keeps one.
+  if (dot > 0 && text[dot - 1] === '.') dot--
+  if (dot <= 0) return text === '<anonymous>' ? UNKNOWN_FUNCTION : text
+  let owner = text.slice(0, dot)
+  const method = text.slice(dot + 1)
+  const module = owner.indexOf('.Module')
+  if (module > 0) {
+    written = text.slice(module + 1)
+    owner = owner.slice(0, module)
+  }
+  return method === '<anonymous>' ? `${owner}.${UNKNOWN_FUNCTION}` : written
+}
+
+/** File addresses as paths; other addresses and paths as they are. */
+function normalizeFile(file: string) {
+  return file.replace(/^file:\/\/(?:\/(?=[A-Za-z]:))?/, '')
+}
+
+function decode(file: string) {
+  try {
+    return decodeURIComponent(file)
+  } catch {
+    return file
+  }
+}

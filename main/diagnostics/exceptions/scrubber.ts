@@ -1,0 +1,60 @@
+import { isSecretName, redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+
+export type Scrubber = {
+  /** The home folder read as "~". */
+  path(text: string): string
+  /** Home folder, secrets and the queries of web addresses taken out. */
+  text(text: string): string
+  /** `text` for every text and key inside a value; what stands under the name of a secret goes whole. */
+  deep(value: unknown): unknown
+}
+
+export function eventScrubber(home: string | undefined): Scrubber {
+  const spellings = homePattern(home)
+  const path = (text: string) => (spellings ? text.replace(spellings, '~') : text)
+  const text = (value: string) => redactUrlQueries(redactSecrets(path(value)))
+  const deep = (value: unknown, isSecret = false): unknown => {
+    if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : text(value)
+    if (Array.isArray(value)) return value.map((item) => deep(item, isSecret))
+    if (typeof value !== 'object' || value === null) return value
+    return Object.fromEntries(Object.entries(value).map(([key, item]) => [text(key), deep(item, isSecret || isSecretName(key))]))
+  }
+  return { path, text, deep: (value) => deep(value) }
+}
+
+/** Every way in which texts spell the home folder: with either slash, doubled in JSON, escaped in an address. */
+export function homeSpellings(home: string | undefined): string[] {
+  const folder = home?.replace(/[/\\]+$/, '')
+  // A home such as "/" or "C:\" would take the slashes out of every text.
+  if (!folder || /^[A-Za-z]:$/.test(folder)) return []
+  const forward = folder.replaceAll('\\', '/')
+  const spellings = [
+    folder,
+    forward,
+    folder.replaceAll('\\', '\\\\'),
+    encodeURI(forward),
+    forward.split('/').map(encodeURIComponent).join('/'),
+  ]
+  return Array.from(new Set(spellings)).sort((one, other) => other.length - one.length)
+}
+
+function homePattern(home: string | undefined) {
+  const spellings = homeSpellings(home)
+  if (!spellings.length) return undefined
+  // `/rootfs` is not below `/root`. A deeper home is found inside longer paths too (a mounted copy).
+  const before = spellings[0].split(/[/\\]/).length <= 2 ? String.raw`(?<![\p{L}\p{N}_.-])` : ''
+  const after = String.raw`(?![\p{L}\p{N}_-]|\.[\p{L}\p{N}])`
+  const isWindows = /^[A-Za-z]:/.test(spellings[0])
+  return new RegExp(`${before}(?:${spellings.map((spelling) => RegExp.escape(spelling)).join('|')})${after}`, isWindows ? 'giu' : 'gu')
+}
+
+/** Web addresses without query and fragment. A line and column behind them, as in a stack, stay. */
+export function redactUrlQueries(text: string): string {
+  if (!text.includes('://')) return text
+  return text
+    .replace(/(\b[a-z][a-z\d+.-]{1,20}:\/\/[^\s?#"'<>()]*)[?#][^\s"'<>()]*?((?::\d+){0,2})(?=[\s"'<>()]|$)/gi, '$1$2')
+    .replace(LOCAL_SECRET, '$1…')
+}
+
+/** This computer's own servers tell the app from other callers by a long random part of the path. */
+const LOCAL_SECRET = /(\b[a-z]{2,5}:\/\/(?:[\w.-]{0,100}localhost|127\.0\.0\.1|\[::1\])(?::\d+)?\/)[\w-]{16,}/gi

@@ -1,0 +1,62 @@
+import { homedir } from 'node:os'
+import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { normalize } from '@tesselwick/shared/serialize-error.ts'
+import { eventScrubber } from '../exceptions/scrubber.ts'
+
+const MAX_DEPTH = 4
+/** No log keeps more of one text or list. */
+const MAX_TEXT_LENGTH = 100_000
+const MAX_ITEMS = 200
+
+const scrubber = eventScrubber(homedir())
+
+/** A logged text without the home folder, secrets and the queries of addresses. */
+export function redactText(text: string): string {
+  return scrubber.text(text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}…` : text)
+}
+
+/**
+ * A copy of a logged value with every text in it redacted. What cannot be looked through (too deep,
+ * or an object of a class) is replaced by a short mark. The logged value itself is never changed.
+ */
+export function redactPart(value: unknown, depth = 0): unknown {
+  if (typeof value === 'string') return redactText(value)
+  if (typeof value !== 'object' || value === null) return value
+  try {
+    if (depth >= MAX_DEPTH) return mark(value)
+    if (value instanceof Error) return redactError(value, depth)
+    if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => redactPart(item, depth + 1))
+    const prototype: unknown = Object.getPrototypeOf(value)
+    return prototype === null || prototype === Object.prototype ? redactFields(value, depth) : mark(value)
+  } catch {
+    return mark(value)
+  }
+}
+
+const mark = (value: object) => scrubber.deep(normalize(value, 0))
+
+function redactFields(value: object, depth: number) {
+  return Object.fromEntries(
+    Object.entries(value)
+      .slice(0, MAX_ITEMS)
+      .map(([key, field]) => {
+        const isSecret = isSecretName(key) && typeof field === 'string' && field !== ''
+        return [key, isSecret ? SECRET_MARKER : redactPart(field, depth + 1)]
+      }),
+  )
+}
+
+/** The copy has the same class; what its prototype would compute from a real error is written out. */
+function redactError(error: Error, depth: number): Error {
+  const copy = Object.create(Object.getPrototypeOf(error) as object) as Error
+  const define = (key: string, value: unknown, enumerable: boolean) => {
+    if (value !== undefined) Object.defineProperty(copy, key, { value, enumerable, writable: true, configurable: true })
+  }
+  for (const [key, value] of Object.entries(redactFields(error, depth))) define(key, value, true)
+  define('name', error.name, false)
+  define('message', redactText(error.message), false)
+  define('stack', error.stack && redactText(error.stack), false)
+  define('cause', redactPart(error.cause, depth + 1), false)
+  if (error instanceof AggregateError) define('errors', redactPart(error.errors, depth + 1), false)
+  return copy
+}

@@ -59,6 +59,24 @@ export function isCommitPart(part: SessionMessagePart): boolean {
   return part.type === 'text' || (isDataPart(part) && !isDeveloperNotePart(part))
 }
 
+/** Notes for the agent, and the chat's own words to a task: a message that carries one was not typed by the person. */
+const NOT_TYPED: ReadonlySet<string> = new Set<`data-${DataPartName}`>([
+  'data-appEvent',
+  'data-branchedFrom',
+  'data-fromChat',
+  'data-jobEvent',
+  'data-pageTakeover',
+  'data-permissionAnswer',
+  'data-questionAnswer',
+  'data-signedIn',
+  'data-taskEvent',
+])
+
+/** Whether a message of the role `user` holds the person's own words. */
+export function isTypedByUser({ parts }: { parts: readonly { type: string }[] }): boolean {
+  return !parts.some(({ type }) => NOT_TYPED.has(type))
+}
+
 /** Whether a field of a call whose input still streams is still growing: until another field has begun after it. */
 export function isStillArriving({ input, state }: Pick<ToolPart, 'input' | 'state'>, field: string): boolean {
   if (state !== 'input-streaming') return false

@@ -1,0 +1,118 @@
+import { z } from 'zod'
+import { StoreId } from '../../ids/store-id.ts'
+import { CommandRunSchema } from '../command-run.ts'
+
+/** How long a call waits for its command before the command goes on in the background. */
+export const DEFAULT_YIELD_MS = 30_000
+export const MIN_YIELD_MS = 1_000
+export const MAX_YIELD_MS = 600_000
+
+export const BashInputSchema = z.object({
+  command: z.string().describe('The bash command to run'),
+  counts: z
+    .string()
+    .optional()
+    .describe(
+      'When the command works through many things, what each one that succeeds counts as, a plural phrase in the past tense: "rows added". Tesselwick does the counting, and the user watches it rise on the step.',
+    ),
+  yieldMs: z
+    .number()
+    .optional()
+    .describe(
+      [
+        'How long to wait for the command before the call returns.',
+        'A command that finishes sooner returns its output as usual; one that does not is NOT killed -- it keeps running and you get a process id to follow with the `fg` command.',
+        `Default ${DEFAULT_YIELD_MS}; range ${MIN_YIELD_MS}-${MAX_YIELD_MS}.`,
+        'Leave it unset for ordinary commands.',
+        'Raise it to cover a command you know runs longer than the default.',
+        'Start a server or watcher with a trailing `&`, which returns its id at once.',
+      ].join(' '),
+    ),
+})
+export type BashInput = z.infer<typeof BashInputSchema>
+
+/** A task that the call's commands started, or wrote to. */
+export const HandOffSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('created'), sessionId: StoreId.SessionSchema }),
+  z.object({ kind: z.literal('sent'), sessionId: StoreId.SessionSchema, messageId: StoreId.MessageSchema.optional() }),
+])
+export type HandOff = z.infer<typeof HandOffSchema>
+
+/** The guide of `agent-browser`, which comes with a session's first use of it. */
+export const BrowserSkillSchema = z.object({
+  name: z.string(),
+  content: z.string(),
+  /** Only the beginning fits. */
+  contentTruncated: z.boolean(),
+  /** It was given before, in turns that the model no longer sees. */
+  earlier: z.boolean().optional(),
+})
+export type BrowserSkill = z.infer<typeof BrowserSkillSchema>
+
+/** A picture as the model is shown it: the file's size, and the size of the bytes that are sent. */
+export const ImagePreviewSchema = z.object({
+  base64Data: z.string(),
+  mimeType: z.string(),
+  width: z.number(),
+  height: z.number(),
+  viewWidth: z.number(),
+  viewHeight: z.number(),
+})
+export type ImagePreview = z.infer<typeof ImagePreviewSchema>
+
+/** The page after the last change that the call's commands made and did not read. */
+export const PageAfterSchema = z.object({
+  /** The subcommand whose change this follows. */
+  after: z.string(),
+  /** What `text` holds: changes since the last snapshot, a whole one, no change, or no snapshot at all. */
+  kind: z.enum(['delta', 'full', 'messages', 'unchanged']),
+  omittedLines: z.int().optional(),
+  /** The changes were too many, and `text` lists only controls that came, went or were renamed. */
+  summarized: z.boolean().optional(),
+  /** What the page announced during this step. */
+  said: z.string().optional(),
+  /** What it shows as an announcement, possibly since before. */
+  showing: z.string().optional(),
+  text: z.string(),
+  title: z.string().optional(),
+  url: z.string().optional(),
+})
+export type PageAfter = z.infer<typeof PageAfterSchema>
+
+export const BashOutputSchema = z.object({
+  command: z.string(),
+  /** The names that the interpreter ran; empty for a command that went on in the background. */
+  commands: z.array(z.string()),
+  exitCode: z.number().optional(),
+  /** Standard output, then standard error. */
+  output: z.string(),
+  /** The end of standard error. */
+  stderr: z.string().optional(),
+  durationMs: z.number(),
+  truncated: z.boolean().optional(),
+
+  // of a command that went on in the background
+  processId: z.string().optional(),
+  pids: z.array(z.number()).optional(),
+  /** Relative to the chat's folder. */
+  logFilePath: z.string().optional(),
+  logOmittedBytes: z.number().optional(),
+  logWriteError: z.string().optional(),
+  omittedBytes: z.number().optional(),
+  /** It was started with a trailing `&`. */
+  backgrounded: z.boolean().optional(),
+  /** Who wrote the message that moved it there. */
+  movedForMessageFrom: z.string().optional(),
+
+  // what the call's commands left behind
+  ran: z.array(CommandRunSchema).optional(),
+  handOffs: z.array(HandOffSchema).optional(),
+  /** The ids of the asks that they raised; with any, the call put up a card. */
+  asks: z.array(z.string()).optional(),
+  /** The slugs of the apps whose guides the call handed to the model. */
+  appGuides: z.array(z.string()).optional(),
+  browserSkill: BrowserSkillSchema.optional(),
+  pageAfter: PageAfterSchema.optional(),
+  screenshot: ImagePreviewSchema.optional(),
+})
+export type BashOutput = z.infer<typeof BashOutputSchema>

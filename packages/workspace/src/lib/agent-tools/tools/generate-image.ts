@@ -1,0 +1,40 @@
+import { z } from 'zod'
+import { AnsweringProviderSchema, RequestUsageSchema } from './web.ts'
+
+/** The failure of a call that found nothing to make an image with; a sign-in wakes the chat to make it. */
+export const NO_IMAGE_MODEL = 'no-image-model'
+
+export const GenerateImageInputSchema = z.object({
+  prompt: z.string().describe('What the image shows, in as much detail as matters.'),
+  filePath: z.string().describe('The path to save the image at, without its extension.'),
+  parameters: z
+    .record(z.string(), z.union([z.string(), z.number(), z.boolean()]))
+    .optional()
+    .describe('Options of the image, of those that the selected model lists.'),
+  sourceImages: z.array(z.string()).optional().describe('The paths of images to change or to work from.'),
+})
+export type GenerateImageInput = z.infer<typeof GenerateImageInputSchema>
+
+const file = { filePath: z.string(), modifiedAt: z.number() }
+export const GenerateImageOutputSchema = z.discriminatedUnion('state', [
+  z.object({
+    state: z.literal('success'),
+    images: z.array(z.object({ ...file, width: z.number().optional(), height: z.number().optional(), sizeBytes: z.number() })),
+    sourceImages: z.array(z.object(file)),
+    /** What the model really took of the parameters. */
+    appliedParameters: z.record(z.string(), z.unknown()),
+    modelId: z.string(),
+    modelIdServed: z.string().optional(),
+    provider: AnsweringProviderSchema,
+    quality: z.string().optional(),
+    usage: RequestUsageSchema.optional(),
+  }),
+  z.object({
+    state: z.literal('failure'),
+    errorMessage: z.string(),
+    /** `no-image-model` among them. */
+    errorType: z.string(),
+    responseBody: z.string().optional(),
+  }),
+])
+export type GenerateImageOutput = z.infer<typeof GenerateImageOutputSchema>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DataPartsSchema, NameSchema, parseDataPayload } from './catalogue.ts'
-import { DATA_PART_SAMPLES } from './samples.ts'
+import { DATA_PART_SAMPLES } from './samples.fixture.ts'
 import { NotOnCardSchema, SignInProgressSchema } from './shared.ts'
 
 test.each(Object.entries(DATA_PART_SAMPLES))('a whole %s note comes back from its log as it was written', (name, payload) => {

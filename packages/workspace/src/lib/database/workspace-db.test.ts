@@ -1,0 +1,66 @@
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { host, installWorkspaceHost } from '../host.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
+import { closeWorkspaceDb, openWorkspaceDb, versionMatches, workspaceDb, workspaceTables } from './workspace-db.ts'
+
+let folder: string
+let reported: string[]
+const before = { ...host }
+const configure = (workspaceDbFile?: string) => setWorkspaceConfig({ workspaceDbFile } as WorkspaceConfig)
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'database-'))
+  reported = []
+  installWorkspaceHost({ captureException: (error) => reported.push((error as Error).message) })
+})
+afterEach(() => {
+  closeWorkspaceDb()
+  setWorkspaceConfig(undefined)
+  installWorkspaceHost(before)
+})
+
+test('a file that SQLite cannot read is moved aside, and the database begins anew', () => {
+  const file = path.join(folder, 'deep', 'workspace.db')
+  openWorkspaceDb(file).database.close()
+  writeFileSync(file, 'no database at all '.repeat(500))
+  writeFileSync(`${file}-wal`, 'left over')
+  configure(file)
+  expect(workspaceDb()?.prepare('SELECT count(*) AS rows FROM meta').get()?.rows).toBe(0)
+  const aside = readdirSync(path.dirname(file)).filter((name) => /^workspace\.db\.unreadable-\d+(-wal)?$/.test(name))
+  expect(aside).toHaveLength(2)
+  expect(reported).toEqual(['Moved aside a workspace.db SQLite could not read'])
+})
+
+test('a database that does not open is reported once, and another file is tried', () => {
+  configure(folder)
+  expect([workspaceDb(), workspaceDb()]).toEqual([undefined, undefined])
+  expect(reported).toEqual(["The workspace's database could not be opened"])
+  configure(path.join(folder, 'b.db'))
+  expect(workspaceDb()).toBeDefined()
+  configure()
+  expect(workspaceDb()).toBeUndefined()
+})
+
+test('a module makes its tables once for each open database, and goes without where that fails', () => {
+  let runs = 0
+  const tables = workspaceTables(() => ++runs)
+  const failing = workspaceTables(() => {
+    runs++
+    throw new Error('no table')
+  })
+  configure(path.join(folder, 'a.db'))
+  expect([tables(), tables(), failing(), failing(), runs]).toEqual([1, 1, undefined, undefined, 2])
+  configure(path.join(folder, 'b.db'))
+  expect([tables(), failing(), runs]).toEqual([3, undefined, 4])
+  expect(reported).toHaveLength(2)
+})
+
+test('a version is known from the first question on', () => {
+  const { database } = openWorkspaceDb(path.join(folder, 'a.db'))
+  const matches = ([1, 1, 2, 2] as const).map((version) => versionMatches(database, 'activity', version))
+  expect(matches).toEqual([false, true, false, true])
+  database.close()
+})

@@ -1,0 +1,140 @@
+import { closeSync, mkdirSync, openSync, readSync, renameSync } from 'node:fs'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { codeOf, READ_FLAGS } from '../files/own-file.ts'
+import { host } from '../host.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
+
+/**
+ * This computer's database for a workspace. Whatever is in it can be made again from the workspace,
+ * so a file that SQLite cannot read is moved aside and the database begins anew.
+ */
+export function openWorkspaceDb(file: string): { database: DatabaseSync; movedAside?: string } {
+  mkdirSync(path.dirname(file), { recursive: true })
+  // Looked at first: opening such a file would have SQLite remove the log beside it.
+  const movedAside = beginsUnlikeDatabase(file) ? moveAside(file) : undefined
+  try {
+    return { database: connect(file), ...(movedAside && { movedAside }) }
+  } catch (error) {
+    if (!isNoDatabase(error)) throw error
+    const moved = moveAside(file)
+    return { database: connect(file), movedAside: moved }
+  }
+}
+
+const BEGINNING = 'SQLite format 3\0'
+
+function beginsUnlikeDatabase(file: string) {
+  try {
+    const descriptor = openSync(file, READ_FLAGS)
+    try {
+      const bytes = Buffer.alloc(BEGINNING.length)
+      const length = readSync(descriptor, bytes)
+      return length > 0 && bytes.toString('latin1', 0, length) !== BEGINNING
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch {
+    // Missing, or not to be read: opening it says which.
+    return false
+  }
+}
+
+/** Another process of the app may be writing; its transactions last a few milliseconds. */
+const LOCK_WAIT_MS = 250
+
+function connect(file: string) {
+  const database = new DatabaseSync(file, { timeout: LOCK_WAIT_MS })
+  try {
+    database.exec(`
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
+    `)
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+const CORRUPT = 11
+const NOT_A_DATABASE = 26
+
+function isNoDatabase(error: unknown) {
+  if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) return false
+  // The low byte is the kind of the failure, the rest its detail.
+  const kind = error.errcode & 0xff
+  return kind === CORRUPT || kind === NOT_A_DATABASE
+}
+
+function moveAside(file: string): string {
+  const aside = `${file}.unreadable-${Date.now()}`
+  for (const ending of ['', '-wal', '-shm']) {
+    try {
+      renameSync(file + ending, aside + ending)
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') throw error
+    }
+  }
+  return aside
+}
+
+let open: { database: DatabaseSync; file: string } | undefined
+let failedFile: string | undefined
+
+/** The open workspace's database, opened at first use; nothing where the configuration names none or it does not open. */
+export function workspaceDb(): DatabaseSync | undefined {
+  const file = hasWorkspaceConfig() ? getWorkspaceConfig().workspaceDbFile : undefined
+  if (file === undefined) return undefined
+  if (open && open.file !== file) closeWorkspaceDb()
+  if (open) return open.database
+  if (failedFile === file) return undefined
+  try {
+    const { database, movedAside } = openWorkspaceDb(file)
+    open = { database, file }
+    if (movedAside) host.captureException(new Error('Moved aside a workspace.db SQLite could not read'), { movedAside })
+    return database
+  } catch (error) {
+    failedFile = file
+    host.captureException(new Error("The workspace's database could not be opened", { cause: error }))
+    return undefined
+  }
+}
+
+export function closeWorkspaceDb(): void {
+  open?.database.close()
+  open = undefined
+}
+
+/**
+ * A module's tables. `setUp` makes them and answers the module's handle on them (its prepared
+ * statements, say); it runs once per open database, and the module goes without where it fails.
+ */
+export function workspaceTables<Handle>(setUp: (database: DatabaseSync) => Handle): () => Handle | undefined {
+  let made: { database: DatabaseSync; handle?: Handle } | undefined
+  return () => {
+    const database = workspaceDb()
+    if (!database) return undefined
+    if (made?.database === database) return made.handle
+    made = { database }
+    try {
+      made.handle = setUp(database)
+    } catch (error) {
+      host.captureException(new Error("Tables in the workspace's database could not be made", { cause: error }))
+    }
+    return made.handle
+  }
+}
+
+/**
+ * Whether a module's tables were made at this version. When not, the version is written at once and
+ * the caller makes its tables anew within the same transaction.
+ */
+export function versionMatches(database: DatabaseSync, name: string, version: number | string): boolean {
+  const wanted = String(version)
+  const row = database.prepare('SELECT value FROM meta WHERE key = ?').get(name)
+  if (row?.value === wanted) return true
+  database.prepare('INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value').run(name, wanted)
+  return false
+}

@@ -1,0 +1,131 @@
+import { closeSync, constants, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { CachedReads } from './cached-reads.ts'
+import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
+import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
+import { openOwnFile, openOwnFileToRead, ownFolder } from './own-file.ts'
+import { readLinesFrom } from './whole-lines.ts'
+import { writeOnce } from './write-once.ts'
+
+let folder: string
+let file: string
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'files-')))
+  file = path.join(folder, 'deep', 'record.json')
+})
+
+test('of updates asked for together each builds on the one before, and fields nobody names stay', async () => {
+  await updateJsonRecord(file, () => ({ kept: { a: 1 }, gone: true, count: 0 }))
+  const counting = Array.from({ length: 20 }, () => updateJsonRecord(file, ({ count }) => ({ count: Number(count) + 1 })))
+  await Promise.all(counting)
+  expect(await updateJsonRecord(file, () => ({ gone: undefined }))).toStrictEqual({ kept: { a: 1 }, count: 20 })
+  expect(updateJsonRecordSync(file, () => ({ count: 21 }))).toStrictEqual({ kept: { a: 1 }, count: 21 })
+  expect(await readJsonRecord(file)).toStrictEqual({ kind: 'read', record: { kept: { a: 1 }, count: 21 } })
+  expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
+})
+
+test('an update that changes nothing makes no file', async () => {
+  expect(await updateJsonRecord(file, () => undefined)).toEqual({})
+  expect(updateJsonRecordSync(file, () => {})).toEqual({})
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test.each(['{"half": ', '[1]', '', 'null'])('a record that holds %j is never written over', async (text) => {
+  mkdirSync(path.dirname(file))
+  writeFileSync(file, text)
+  expect((await readJsonRecord(file)).kind).toBe('unreadable')
+  expect(readJsonRecordSync(file).kind).toBe('unreadable')
+  await expect(updateJsonRecord(file, () => ({ a: 1 }))).rejects.toThrow(file)
+  expect(() => updateJsonRecordSync(file, () => ({ a: 1 }))).toThrow(file)
+  expect(readFileSync(file, 'utf8')).toBe(text)
+})
+
+test('a failed replacement leaves what was in the way and no temporary file', async () => {
+  mkdirSync(path.join(file, 'inside'), { recursive: true })
+  await expect(updateJsonRecord(file, () => ({ a: 1 }))).rejects.toThrow(file)
+  await writeOnce(file, Buffer.from('x'))
+  expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
+  expect(readdirSync(file)).toEqual(['inside'])
+})
+
+test('a file that is written once keeps its first bytes, also when it is asked for twice at a time', async () => {
+  await Promise.all([writeOnce(file, Buffer.from('first')), writeOnce(file, Buffer.from('first'))])
+  await writeOnce(file, Buffer.from('second'))
+  expect(readFileSync(file, 'utf8')).toBe('first')
+  expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
+})
+
+test('no link below the folder leads a read or a write elsewhere', async () => {
+  const real = path.join(folder, 'real')
+  const link = path.join(folder, 'link')
+  mkdirSync(real)
+  writeFileSync(path.join(real, 'a'), 'secret')
+  symlinkSync(real, link)
+  symlinkSync(path.join(real, 'a'), path.join(real, 'b'))
+  const write = { flags: constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC, make: true }
+
+  expect(() => ownFolder({ dir: link, folder: link })).toThrow(`ELOOP: ${link} is a symbolic link`)
+  expect(() => ownFolder({ dir: path.join(real, 'a'), folder })).toThrow(`ENOTDIR: ${path.join(real, 'a')} is not a folder`)
+  expect(() => ownFolder({ dir: folder, folder: real })).toThrow(`${folder} is not in ${real}`)
+  expect(() => ownFolder({ dir: path.join(folder, 'none'), folder })).toThrow('ENOENT')
+  expect(() => openOwnFile({ file: path.join(link, 'new'), folder, ...write })).toThrow('ELOOP')
+  expect(() => openOwnFile({ file: path.join(real, 'b'), folder, ...write })).toThrow('ELOOP')
+  await expect(openOwnFileToRead({ file: path.join(link, 'a'), folder })).rejects.toMatchObject({ code: 'ELOOP' })
+  await expect(openOwnFileToRead({ file: path.join(real, 'b'), folder })).rejects.toMatchObject({ code: 'ELOOP' })
+  await expect(openOwnFileToRead({ file: real, folder })).rejects.toThrow(`EISDIR: ${real} is not a file`)
+  expect(readFileSync(path.join(real, 'a'), 'utf8')).toBe('secret')
+
+  closeSync(openOwnFile({ file: path.join(real, 'x', 'y', 'log'), folder: real, ...write }))
+  expect(readFileSync(path.join(real, 'x', 'y', 'log'), 'utf8')).toBe('')
+})
+
+test('a line is read once its line feed is there', async () => {
+  const log = path.join(folder, 'log')
+  writeFileSync(log, 'one\n\n  \nzwö')
+  expect(await readLinesFrom(log, 0)).toEqual({ lines: ['one'], end: 8 })
+  writeFileSync(log, 'one\n\n  \nzwölf\n')
+  expect(await readLinesFrom(log, 8)).toEqual({ lines: ['zwölf'], end: 15 })
+  expect(await readLinesFrom(log, 99)).toEqual({ lines: [], end: 99 })
+  await expect(readLinesFrom(folder, 0)).rejects.toMatchObject({ code: 'EISDIR' })
+  // More files than are read at a time, some of them missing.
+  const reads = Array.from({ length: 12 }, (_, index) => readLinesFrom(index % 2 ? log : `${log}?`, 0).catch(() => 'missing'))
+  expect((await Promise.all(reads)).filter((read) => read === 'missing')).toHaveLength(6)
+})
+
+test('an unchanged file is parsed once, a forgotten one again', async () => {
+  writeFileSync(path.join(folder, 'a'), 'words')
+  const parsed: string[] = []
+  const reads = new CachedReads((text) => parsed.push(text))
+  const read = () => reads.read(path.join(folder, 'a'), { ownFolder: folder })
+  expect([await read(), await read()]).toEqual([1, 1])
+  reads.forget(path.join(folder, 'a'))
+  expect(await read()).toBe(2)
+  reads.prune([])
+  expect(await read()).toBe(3)
+})
+
+test("a folder goes when nothing but file managers' records are left in it", async () => {
+  for (const name of ['.DS_Store', 'Thumbs.db']) writeFileSync(path.join(folder, name), '')
+  writeFileSync(path.join(folder, 'mine'), '')
+  expect(await removeFolderLeftEmpty(folder)).toBe(false)
+  expect(readdirSync(folder)).toHaveLength(3)
+  expect(isFileManagerRecord('mine')).toBe(false)
+  const emptied = path.join(folder, 'emptied')
+  mkdirSync(emptied)
+  writeFileSync(path.join(emptied, 'desktop.ini'), '')
+  expect(await removeFolderLeftEmpty(emptied)).toBe(true)
+  expect(await removeFolderLeftEmpty(emptied)).toBe(false)
+})
+
+test.each([
+  ['darwin', 5000, 0, true],
+  ['darwin', 5000, 16, false],
+  ['darwin', 0, 0, false],
+  ['win32', 300, 0, false],
+  ['win32', 5000, 0, true],
+  ['linux', 5000, 0, false],
+] as const)('on %s a file of %i bytes in %i blocks is kept by name only: %s', (platform, size, blocks, kept) => {
+  expect(keptByNameOnly({ size, blocks }, platform)).toBe(kept)
+})

@@ -1,0 +1,132 @@
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { codeOf, READ_FLAGS } from './own-file.ts'
+import { inTurn } from './turns.ts'
+
+export type JsonRecord = Record<string, unknown>
+export type JsonRecordRead = { kind: 'read'; record: JsonRecord } | { kind: 'missing' } | { kind: 'unreadable'; cause: unknown }
+
+/**
+ * Answers the top-level fields to write over the record (an undefined one is removed), or nothing to
+ * leave the file alone. It is handed an empty record where there is no file.
+ */
+export type JsonRecordChange = (current: JsonRecord) => JsonRecord | undefined | void
+
+/** Reads a file that holds one JSON object; never rejects. */
+export async function readJsonRecord(file: string): Promise<JsonRecordRead> {
+  try {
+    return readFrom(await readFile(file, { encoding: 'utf8', flag: READ_FLAGS }))
+  } catch (error) {
+    return notRead(error)
+  }
+}
+
+export function readJsonRecordSync(file: string): JsonRecordRead {
+  try {
+    const descriptor = openSync(file, READ_FLAGS)
+    try {
+      return readFrom(readFileSync(descriptor, 'utf8'))
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch (error) {
+    return notRead(error)
+  }
+}
+
+/**
+ * Changes a JSON record in its turn among the updates of its file, and answers the record as it
+ * then stands. The file is replaced whole: readers see the old or the new one, and one that this
+ * build cannot read is never written over.
+ */
+export function updateJsonRecord(file: string, change: JsonRecordChange): Promise<JsonRecord> {
+  return inTurn(path.resolve(file), () => updateNow(file, change))
+}
+
+async function updateNow(file: string, change: JsonRecordChange) {
+  const current = recordOf(await readJsonRecord(file), file)
+  const changed = merged(current, change(current))
+  if (!changed) return current
+  const temporary = temporaryBeside(file)
+  await mkdir(path.dirname(file), { recursive: true })
+  try {
+    const handle = await open(temporary, 'w')
+    try {
+      await handle.writeFile(textOf(changed))
+      // Unflushed, the renamed file could be empty after a power loss, and no update would ever read it again.
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await renameOver(temporary, file)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+  return changed
+}
+
+/** The same at once, for launch steps: only where nothing else in the process writes the file meanwhile. */
+export function updateJsonRecordSync(file: string, change: JsonRecordChange): JsonRecord {
+  const current = recordOf(readJsonRecordSync(file), file)
+  const changed = merged(current, change(current))
+  if (!changed) return current
+  const temporary = temporaryBeside(file)
+  mkdirSync(path.dirname(file), { recursive: true })
+  try {
+    const descriptor = openSync(temporary, 'w')
+    try {
+      writeFileSync(descriptor, textOf(changed))
+      fsyncSync(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+    renameSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+  return changed
+}
+
+function readFrom(text: string): JsonRecordRead {
+  const record: unknown = JSON.parse(text)
+  if (typeof record === 'object' && record !== null && !Array.isArray(record)) return { kind: 'read', record: record as JsonRecord }
+  return { kind: 'unreadable', cause: new Error('It holds no JSON object') }
+}
+
+const notRead = (cause: unknown): JsonRecordRead => (codeOf(cause) === 'ENOENT' ? { kind: 'missing' } : { kind: 'unreadable', cause })
+
+function recordOf(read: JsonRecordRead, file: string): JsonRecord {
+  if (read.kind === 'unreadable') throw new Error(`${file} could not be read, so it was left as it is`, { cause: read.cause })
+  return read.kind === 'read' ? read.record : {}
+}
+
+function merged(current: JsonRecord, change: JsonRecord | undefined | void): JsonRecord | undefined {
+  if (!change) return undefined
+  return Object.fromEntries(Object.entries({ ...current, ...change }).filter(([, value]) => value !== undefined))
+}
+
+const textOf = (record: JsonRecord) => `${JSON.stringify(record, null, 2)}\n`
+
+/** Sync services pass over names that begin like this. */
+const temporaryBeside = (file: string) => path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.tmp`)
+
+const HELD_OPEN = new Set(['EPERM', 'EACCES', 'EBUSY'])
+const RENAME_TRIES = 10
+const RENAME_PAUSE_MS = 50
+
+/** Windows refuses to replace a file for as long as another program (a virus scanner, say) holds it open. */
+async function renameOver(from: string, to: string) {
+  for (let tries = 1; ; tries++) {
+    try {
+      await rename(from, to)
+      return
+    } catch (error) {
+      if (tries === RENAME_TRIES || !HELD_OPEN.has(codeOf(error) ?? '')) throw error
+      await pause(RENAME_PAUSE_MS)
+    }
+  }
+}

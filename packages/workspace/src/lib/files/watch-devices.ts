@@ -1,0 +1,98 @@
+import { mkdirSync, readdirSync, watch } from 'node:fs'
+import path from 'node:path'
+import { DeviceIdSchema } from '../ids/device-id.ts'
+
+type WatchOptions = { persistent?: boolean; recursive?: boolean }
+type Watched = {
+  devicesDir: string
+  /** Whether a file directly in a device's folder is one to tell of. */
+  isOurs: (name: string) => boolean
+  onChange: () => void
+  onError?: (error: unknown) => void
+  /** Whether the watch keeps the process alive. */
+  persistent?: boolean
+  platform?: NodeJS.Platform
+}
+
+/** Watches the devices' own files in a workspace, those of devices that appear later included. Answers a stop. */
+export function watchDevices({
+  devicesDir,
+  isOurs,
+  onChange,
+  onError = () => {},
+  persistent = true,
+  platform = process.platform,
+}: Watched) {
+  try {
+    mkdirSync(devicesDir, { recursive: true })
+  } catch (error) {
+    onError(error)
+    return () => {}
+  }
+  if (platform === 'darwin' || platform === 'win32') {
+    const counts = (name: string | undefined) => name === undefined || isDeviceFile(name, isOurs)
+    return watchOne(devicesDir, { persistent, recursive: true }, (name) => counts(name) && onChange(), onError)
+  }
+  const devices = new Map<string, () => void>()
+  const look = () => {
+    const found = new Set(deviceFolders(devicesDir, onError))
+    for (const [device, stop] of devices) {
+      if (found.has(device)) continue
+      // One that comes back under the name is another folder, which needs its own watch.
+      stop()
+      devices.delete(device)
+    }
+    for (const device of found) {
+      if (devices.has(device)) continue
+      const heard = (name: string | undefined) => (name === undefined || isOurs(name)) && onChange()
+      devices.set(device, watchOne(path.join(devicesDir, device), { persistent }, heard, onError))
+    }
+  }
+  const heard = () => {
+    look()
+    onChange()
+  }
+  const stopOwn = watchOne(devicesDir, { persistent }, heard, onError)
+  look()
+  return () => {
+    stopOwn()
+    for (const stop of devices.values()) stop()
+    devices.clear()
+  }
+}
+
+/** One system watch on a folder; its failures, at the start or later, go to `onError` and end it. Answers its stop. */
+export function watchOne(
+  folder: string,
+  options: WatchOptions,
+  onEvent: (name: string | undefined) => void,
+  onError: (error: unknown) => void,
+): () => void {
+  try {
+    const watcher = watch(folder, options, (_, name) => onEvent(name ?? undefined))
+    watcher.on('error', (error) => {
+      watcher.close()
+      onError(error)
+    })
+    return () => watcher.close()
+  } catch (error) {
+    onError(error)
+    return () => {}
+  }
+}
+
+/** The names of the devices that have a folder; a link is none. */
+export function deviceFolders(devicesDir: string, onError: (error: unknown) => void = () => {}): string[] {
+  try {
+    const entries = readdirSync(devicesDir, { withFileTypes: true })
+    return entries.filter((entry) => entry.isDirectory() && DeviceIdSchema.safeParse(entry.name).success).map(({ name }) => name)
+  } catch (error) {
+    onError(error)
+    return []
+  }
+}
+
+function isDeviceFile(name: string, isOurs: (name: string) => boolean) {
+  const steps = name.split(/[\\/]/)
+  return steps.length === 2 && DeviceIdSchema.safeParse(steps[0]).success && isOurs(steps[1])
+}

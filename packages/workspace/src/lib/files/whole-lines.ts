@@ -1,0 +1,85 @@
+import type { FileHandle } from 'node:fs/promises'
+import { openOwnFileToRead, openToRead } from './own-file.ts'
+
+export type ReadOptions = {
+  /** The folder in which the file must lie without a link on the way. */
+  ownFolder?: string
+}
+
+/** A file that must first be downloaded holds a thread of the process's few; one always stays free. */
+const READS_AT_ONCE = 3
+let reading = 0
+const waiting: (() => void)[] = []
+
+/** Runs `read` on an open handle, a few files at a time. `read` must not ask for another handle itself. */
+export async function withHandle<Answer>(
+  file: string,
+  { ownFolder }: ReadOptions,
+  read: (handle: FileHandle) => Promise<Answer>,
+): Promise<Answer> {
+  if (reading < READS_AT_ONCE) reading++
+  else await new Promise<void>((turn) => waiting.push(turn))
+  try {
+    const handle = await (ownFolder === undefined ? openToRead(file) : openOwnFileToRead({ file, folder: ownFolder }))
+    try {
+      return await read(handle)
+    } finally {
+      await handle.close()
+    }
+  } finally {
+    // The turn goes straight to the next in line, so that nobody can slip in between.
+    const next = waiting.shift()
+    if (next) next()
+    else reading--
+  }
+}
+
+const LINE_FEED = 10
+
+/**
+ * The lines that a file holds from the byte `from` on, blank ones left out, and the offset just past
+ * the last of them. A last line without its line feed is still arriving: the next read from `end`
+ * answers it.
+ */
+export async function readLinesFrom(file: string, from: number, options: ReadOptions = {}): Promise<{ lines: string[]; end: number }> {
+  const bytes = await withHandle(file, options, (handle) => readFrom(handle, from))
+  const length = bytes.lastIndexOf(LINE_FEED) + 1
+  const lines = bytes.toString('utf8', 0, length).split('\n')
+  return { lines: lines.filter((line) => line.trim() !== ''), end: from + length }
+}
+
+/** The bytes of an open file from an offset to its present end. */
+export async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
+  const { size } = await handle.stat()
+  const bytes = Buffer.allocUnsafe(Math.max(0, size - from))
+  let filled = 0
+  while (filled < bytes.length) {
+    const { bytesRead } = await handle.read(bytes, filled, bytes.length - filled, from + filled)
+    // Shorter than a moment ago: a sync service replaced it.
+    if (bytesRead === 0) break
+    filled += bytesRead
+  }
+  return bytes.subarray(0, filled)
+}
+
+/** About as much as is parsed in a few milliseconds: a long file must not hold up the thread. */
+const SLICE_BYTES = 256 * 1024
+
+/**
+ * Hands over the rest of an open file slice by slice. `next` says where the next one begins, which
+ * `take` moves past the last whole line that it was handed; it answers false to hear no more.
+ */
+export async function readInSlices(handle: FileHandle, next: () => number, take: (bytes: Buffer) => boolean): Promise<void> {
+  let bytes = Buffer.allocUnsafe(SLICE_BYTES)
+  for (;;) {
+    const offset = next()
+    const { bytesRead } = await handle.read(bytes, 0, bytes.length, offset)
+    // The reader may have moved on meanwhile, by what this process wrote itself.
+    if (next() !== offset) continue
+    if (!bytesRead || !take(bytes.subarray(0, bytesRead))) return
+    if (next() !== offset) continue
+    // No line ends in here: it is still arriving, or longer than the slice.
+    if (bytesRead < bytes.length) return
+    bytes = Buffer.allocUnsafe(bytes.length * 2)
+  }
+}

@@ -1,0 +1,74 @@
+import os from 'node:os'
+import path from 'node:path'
+
+/** The hidden folder in which everything lies that the app keeps with a workspace. */
+export const PRIVATE_FOLDER_NAME = '.tesselwick'
+
+/** The names of the data folder's entries. `apps` is read by upgrades only. */
+export const WORKSPACE_DATA_ENTRIES = {
+  chats: 'chats',
+  devices: 'devices',
+  drafts: 'drafts',
+  setAside: '.pre-chats',
+  memory: 'memory',
+  skills: 'skills',
+  topics: 'topics',
+  window: 'window',
+  apps: 'apps',
+} as const
+
+/** The names of the entries of a workspace's machine folder, which never leaves this computer. */
+export const WORKSPACE_MACHINE_ENTRIES = {
+  keys: 'keys',
+  state: 'state.json',
+  browser: 'browser',
+  window: 'window',
+  permissions: 'permissions.json',
+  appServers: 'app-servers',
+  preferences: 'preferences.json',
+  openMark: 'open.json',
+  workFolders: 'work-folders.json',
+  database: 'workspace.db',
+  chatFolders: 'chat-folders.json',
+  feedbackOffers: 'feedback-offers.json',
+  owner: 'owner.json',
+  moveLock: 'move.lock',
+} as const
+
+/**
+ * Fixed folders of a chat: what the person sent lies in its record folder, downloads and what tools
+ * put out lie in its work folder.
+ */
+export const CHAT_FOLDER_NAMES = {
+  attachments: 'attachments',
+  downloads: 'downloads',
+  toolOutput: 'tool-output',
+} as const
+
+export type WorkspaceLayout = ReturnType<typeof workspaceLayout>
+
+/** Where a workspace's own files lie. Pure arithmetic: makes and reads nothing. */
+export function workspaceLayout(workspaceDir: string) {
+  const dataDir = path.join(workspaceDir, PRIVATE_FOLDER_NAME)
+  const at = (entry: keyof typeof WORKSPACE_DATA_ENTRIES) => path.join(dataDir, WORKSPACE_DATA_ENTRIES[entry])
+  return {
+    dataDir,
+    chatsDir: at('chats'),
+    devicesDir: at('devices'),
+    draftsDir: at('drafts'),
+    setAsideDir: at('setAside'),
+    memoryDir: at('memory'),
+    skillsDir: at('skills'),
+    topicsDir: at('topics'),
+    windowDir: at('window'),
+  }
+}
+
+/** The home folder below which the app keeps the chats' work folders. */
+export const dataHome = () => os.homedir()
+
+/** The app's data folder in a home folder, and the folder of every workspace's work folders in it. */
+export function homeDataLayout(home: string = dataHome()) {
+  const dataDir = path.join(home, PRIVATE_FOLDER_NAME)
+  return { dataDir, workDir: path.join(dataDir, 'work') }
+}

@@ -1,0 +1,34 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { readInSlices, withHandle } from '../../files/whole-lines.ts'
+import { parseRecordFileName } from '../format/record-file-names.ts'
+import { ChatFold } from './chat-fold.ts'
+import type { FoldedChat } from './folded-chat.ts'
+import type { PartReader } from './session-records.ts'
+
+/** Folds every device's record files of a chat; rejects with the system's error for a folder that is missing. */
+export async function foldChatInFolder(chatFolder: string, readPart?: PartReader): Promise<FoldedChat> {
+  const fold = new ChatFold(readPart)
+  for (const name of await recordFilesIn(chatFolder)) await foldFile(fold, chatFolder, name)
+  return fold.chat()
+}
+
+/** The names of a chat's record files. A link or a folder under such a name is none. */
+export async function recordFilesIn(chatFolder: string): Promise<string[]> {
+  const entries = await readdir(chatFolder, { withFileTypes: true })
+  return entries
+    .filter((entry) => entry.isFile() && parseRecordFileName(entry.name))
+    .map(({ name }) => name)
+    .toSorted()
+}
+
+/** Brings a fold up to the present end of one of its chat's files. */
+export async function foldFile(fold: ChatFold, chatFolder: string, name: string): Promise<void> {
+  await withHandle(path.join(chatFolder, name), { ownFolder: chatFolder }, (handle) =>
+    readInSlices(
+      handle,
+      () => fold.cursor(name).offset,
+      (bytes) => fold.add(name, bytes),
+    ),
+  )
+}

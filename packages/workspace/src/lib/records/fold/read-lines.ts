@@ -1,0 +1,83 @@
+import { isUtf8 } from 'node:buffer'
+import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/chat-records.ts'
+
+/** Where the next read of a file starts: past the last whole line read, and past its last record's number. */
+export type ReadCursor = { offset: number; lastSeq: number }
+export const FILE_START: ReadCursor = { offset: 0, lastSeq: -1 }
+
+export type ReadRecord<Kind> = { line: string; offset: number; record: Kind }
+export type LinesRead<Kind> = {
+  kind: 'read'
+  cursor: ReadCursor
+  records: ReadRecord<Kind>[]
+  /** How many lines were passed over: damaged, foreign or repeated. */
+  skipped: number
+}
+export type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
+
+type Take<Kind> = (record: Kind, line: string, offset: number) => void
+const LINE_FEED = 10
+
+/** Reads a log's whole lines; `bytes` are the file's from the cursor on. */
+export function readLog(bytes: Uint8Array, cursor = FILE_START): LinesRead<LogRecord> | LogRefused {
+  const records: ReadRecord<LogRecord>[] = []
+  const read = takeLog(bytes, cursor, (record, line, offset) => records.push({ line, offset, record }))
+  return read.kind === 'read' ? { ...read, records } : read
+}
+
+/** The same for a settings file, which has no header and is never refused. */
+export function readSettings(bytes: Uint8Array, cursor = FILE_START): LinesRead<SettingRecord> {
+  const records: ReadRecord<SettingRecord>[] = []
+  return { ...takeSettings(bytes, cursor, (record, line, offset) => records.push({ line, offset, record })), records }
+}
+
+/** Hands over a log's records one by one, so that a long log is never held twice. A refused one hands over none. */
+export function takeLog(bytes: Uint8Array, cursor: ReadCursor, take: Take<LogRecord>): Omit<LinesRead<LogRecord>, 'records'> | LogRefused {
+  let refused = false
+  const read = (line: string, offset: number) => {
+    const record = refused ? undefined : readLogLine(line)
+    // A header stands at the start and nowhere else. Without it, whose log this is can't be told.
+    if ((record?.t === 'session') === (offset === 0)) return record
+    refused ||= offset === 0
+    return undefined
+  }
+  const lines = takeLines(bytes, cursor, read, take)
+  return refused ? { kind: 'refused', reason: 'no-session-header' } : lines
+}
+
+/** The header in the first bytes of a log, or nothing when they hold none whole. */
+export function headerIn(bytes: Uint8Array): LogHeader | undefined {
+  const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const record = readLogLine(text.toString('utf8', 0, Math.max(0, text.indexOf(LINE_FEED))))
+  return record?.t === 'session' ? record : undefined
+}
+
+export const takeSettings = (bytes: Uint8Array, cursor: ReadCursor, take: Take<SettingRecord>) =>
+  takeLines(bytes, cursor, readSettingsLine, take)
+
+function takeLines<Kind extends { seq: number }>(
+  bytes: Uint8Array,
+  cursor: ReadCursor,
+  read: (line: string, offset: number) => Kind | undefined,
+  take: Take<Kind>,
+): Omit<LinesRead<Kind>, 'records'> {
+  const given = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  // What follows the last line feed is still arriving.
+  const text = given.subarray(0, given.lastIndexOf(LINE_FEED) + 1)
+  const allDecode = isUtf8(text)
+  let { lastSeq } = cursor
+  let skipped = 0
+  let start = 0
+  for (let end = text.indexOf(LINE_FEED); end !== -1; end = text.indexOf(LINE_FEED, start)) {
+    const decodes = allDecode || isUtf8(text.subarray(start, end))
+    const line = decodes ? text.toString('utf8', start, end) : ''
+    const offset = cursor.offset + start
+    const record = read(line, offset)
+    start = end + 1
+    if (record && record.seq > lastSeq) {
+      lastSeq = record.seq
+      take(record, line, offset)
+    } else skipped++
+  }
+  return { kind: 'read', cursor: { offset: cursor.offset + start, lastSeq }, skipped }
+}

@@ -1,0 +1,20 @@
+import type { SessionId } from '../../ids/store-id.ts'
+import type { SessionMessage } from '../../session-message/message.ts'
+import type { FoldedChat } from './folded-chat.ts'
+
+/**
+ * A session's messages as the model reads them. A task's begin with its parent's up to the message
+ * at which it was forked, and with all that the parent was told at its own beginning.
+ */
+export function historyOf(chat: FoldedChat, sessionId: SessionId, met: ReadonlySet<SessionId> = new Set()): readonly SessionMessage[] {
+  const session = chat.sessions.find(({ id }) => id === sessionId)
+  // A session that is its own ancestor comes from damaged records, and counts once.
+  if (!session || met.has(sessionId)) return []
+  const { forkedAt, messages, parent } = session
+  if (!parent || !forkedAt) return messages
+  const firstOwn = messages[0]?.id
+  const before = historyOf(chat, parent, new Set(met).add(sessionId)).filter(
+    ({ id, role }) => id <= forkedAt || (role === 'session-context' && (firstOwn === undefined || id < firstOwn)),
+  )
+  return [...before, ...messages]
+}

@@ -1,0 +1,146 @@
+import type { DeviceId } from '../../ids/device-id.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
+import { isDeveloperNotePart } from '../../session-message/predicates.ts'
+import type { AskRecord, LogHeader, LogRecord } from '../format/chat-records.ts'
+import { isLater, type LinePlace } from '../format/line-place.ts'
+import type { FoldedAnswer, FoldedSession, FoldedSettings, Rollover, Stop } from './folded-chat.ts'
+import { continuesFrom, isForked, readOf, rootHeader } from './log-reach.ts'
+import { SessionMessages } from './session-messages.ts'
+
+export type PartReader = (part: SessionMessagePart) => SessionMessagePart
+type Standing<Value> = { value: Value; place: LinePlace }
+
+/** What the logs of one session hold, newest records standing. */
+export class SessionRecords {
+  readonly #readPart: PartReader
+  readonly #headers = new Map<string, LogHeader>()
+  readonly #headerPlaces = new Map<string, LinePlace>()
+  readonly #logs = new Map<string, { last: number; data: number; seen: SeenLines }>()
+  readonly #messages = new SessionMessages()
+  readonly #asks = new Map<string, Standing<AskRecord>>()
+  readonly #answers: Standing<FoldedAnswer>[] = []
+  #rollover: Standing<Rollover> | undefined
+  #stopped: Standing<Stop> | undefined
+  #sites: Standing<string[]> | undefined
+  #updatedAt = 0
+  /** What each log's writer had read, until another header comes. */
+  readonly #reach = new Map<string, Map<string, number>>()
+
+  constructor(readPart: PartReader) {
+    this.#readPart = readPart
+  }
+
+  /** Folds a record once, however many copies of its log hold it. Answers whether it was new. */
+  add(record: LogRecord, place: LinePlace, device: DeviceId): boolean {
+    const log = this.#logs.get(place.writer) ?? { last: 0, data: 0, seen: new SeenLines() }
+    this.#logs.set(place.writer, log)
+    if (!log.seen.add(place.seq, place.digest)) return false
+    log.last = Math.max(log.last, record.seq)
+    if (record.t !== 'session') log.data = Math.max(log.data, record.seq)
+    if (record.t !== 'part' || !isDeveloperNotePart(record.part)) this.#updatedAt = Math.max(this.#updatedAt, place.at)
+    this.#take(record, place, device)
+    return true
+  }
+
+  #take(record: LogRecord, place: LinePlace, device: DeviceId) {
+    switch (record.t) {
+      case 'session': {
+        const standing = this.#headerPlaces.get(place.writer)
+        if (standing && !isLater(place, standing)) return
+        this.#headers.set(place.writer, record)
+        this.#headerPlaces.set(place.writer, place)
+        this.#reach.clear()
+        return
+      }
+      case 'message':
+        return this.#messages.addMessage(record.message, place, device)
+      case 'part':
+        return this.#messages.addPart(record.part, place, device, this.#readPart)
+      case 'retract':
+        return this.#messages.retract(record.messages)
+      case 'rollover': {
+        const { after, usableTokens, windows } = record
+        const value = { after, ...(usableTokens !== undefined && { usableTokens }), ...(windows && { windows }) }
+        this.#rollover = newest(this.#rollover, { value, place })
+        return
+      }
+      case 'stop':
+        this.#stopped = newest(this.#stopped, { value: { at: record.at, by: record.by }, place })
+        return
+      case 'sites':
+        this.#sites = newest(this.#sites, { value: record.visited, place })
+        return
+      case 'ask':
+        this.#asks.set(record.ask.id, newest(this.#asks.get(record.ask.id), { value: record.ask, place }))
+        return
+      case 'answer':
+        this.#answers.push({ value: { ask: record.ask, at: record.at, device, given: record.given }, place })
+    }
+  }
+
+  continues(): Record<string, number> {
+    return continuesFrom(this.#headers, this.#logs)
+  }
+
+  /** The session as these records have it, or nothing until the header of one of its logs has arrived. */
+  folded(settings: FoldedSettings, appTitle: string | undefined): FoldedSession | undefined {
+    const root = rootHeader(this.#headers)
+    if (!root) return undefined
+    const { id, chat, app, createdAt, parent, forkedAt, handle, startedAs } = root
+    return {
+      id,
+      chat,
+      app,
+      createdAt,
+      ...(parent && { parent }),
+      ...(forkedAt && { forkedAt }),
+      ...(handle !== undefined && { handle }),
+      ...(startedAs !== undefined && { startedAs }),
+      ...this.#messages.folded(),
+      settings,
+      ...(appTitle !== undefined && { appTitle }),
+      ...(this.#rollover && { rollover: this.#rollover.value }),
+      ...(this.#sites && { sites: this.#sites.value }),
+      ...(this.#asks.size > 0 && { asks: Array.from(this.#asks.values(), ({ value }) => value) }),
+      ...(this.#answers.length > 0 && { answers: inOrder(this.#answers) }),
+      ...(this.#stopped && { stopped: this.#stopped.value }),
+      forked: isForked(this.#headers, this.#logs, (stem) => this.#readBy(stem)),
+      updatedAt: new Date(this.#updatedAt),
+    }
+  }
+
+  #readBy(stem: string) {
+    const read = this.#reach.get(stem) ?? readOf(stem, this.#headers)
+    this.#reach.set(stem, read)
+    return read
+  }
+}
+
+function newest<Each extends { place: LinePlace }>(standing: Each | undefined, found: Each): Each {
+  return standing && !isLater(found.place, standing.place) ? standing : found
+}
+
+const inOrder = <Value>(all: Standing<Value>[]) =>
+  all.toSorted((one, other) => (isLater(one.place, other.place) ? 1 : -1)).map(({ value }) => value)
+
+/**
+ * The lines folded of one log. Its own file holds each number once; only copies that went on apart
+ * hold another line under a number, so those few are kept beside the list.
+ */
+class SeenLines {
+  readonly #digests: number[] = []
+  readonly #others = new Set<string>()
+
+  /** Answers whether the line is new. */
+  add(seq: number, digest: number): boolean {
+    const known = this.#digests[seq]
+    if (known === undefined) {
+      this.#digests[seq] = digest
+      return true
+    }
+    const other = `${seq} ${digest}`
+    if (known === digest || this.#others.has(other)) return false
+    this.#others.add(other)
+    return true
+  }
+}

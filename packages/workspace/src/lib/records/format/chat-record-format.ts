@@ -1,0 +1,19 @@
+import { readLogLine, readSettingsLine, type NewRecord } from './chat-records.ts'
+import type { RecordFormat } from './record-writer.ts'
+
+/** The format of a chat's log or settings file: nothing is written that a reader would pass over. */
+export function chatRecordFormat(kind: 'log' | 'settings', path: string): RecordFormat<NewRecord> {
+  const line = ({ t, at, ...rest }: NewRecord, seq: number) => JSON.stringify({ t, at, seq, ...rest })
+  return {
+    line,
+    misplaced({ t }, lastSeq) {
+      if (kind === 'settings' || (t === 'session') === (lastSeq === -1)) return undefined
+      return t === 'session' ? `${path} already has its header` : `${path} has no header to come after`
+    },
+    refusal(record, written = line(record, 0)) {
+      if ((record.t === 'set') !== (kind === 'settings')) return `A ${record.t} record does not belong in a ${kind} file`
+      const read = kind === 'log' ? readLogLine(written) : readSettingsLine(written)
+      return read ? undefined : `This ${record.t} record would not read back from ${path}`
+    },
+  }
+}

@@ -1,0 +1,48 @@
+import { CONFLICT_MARKER } from '../../files/conflict-copies.ts'
+import { DeviceIdSchema, type DeviceId } from '../../ids/device-id.ts'
+import { StoreId, type SessionId } from '../../ids/store-id.ts'
+
+export type LogFile = {
+  kind: 'log'
+  session: SessionId
+  device: DeviceId
+  /** Counts the logs that one device began for one session, from 1. */
+  generation: number
+  /** Names the log among its session's; a conflict copy has the stem of what it copies. */
+  stem: string
+  /** What a sync service added to the name when it kept two versions of the file. */
+  copy?: string
+}
+export type SettingsFile = { kind: 'settings'; device: DeviceId; copy?: string }
+
+const LOG = new RegExp(String.raw`^(\w+)\.(\w+?)(?:\.([2-9]|[1-9]\d{1,8}))?(${CONFLICT_MARKER})?\.jsonl$`)
+const SETTINGS = new RegExp(String.raw`^settings\.(\w+?)(${CONFLICT_MARKER})?\.jsonl$`)
+
+/** What a file of a chat's folder is by its name, or nothing for one that is no record file. */
+export function parseRecordFileName(name: string): LogFile | SettingsFile | undefined {
+  const settings = SETTINGS.exec(name)
+  if (settings) {
+    const device = DeviceIdSchema.safeParse(settings[1]).data
+    return device && { kind: 'settings', device, ...copyOf(settings[2]) }
+  }
+  const log = LOG.exec(name)
+  const session = StoreId.SessionSchema.safeParse(log?.[1]).data
+  const device = DeviceIdSchema.safeParse(log?.[2]).data
+  if (!log || !session || !device) return undefined
+  const generation = Number(log[3] ?? 1)
+  return { kind: 'log', session, device, generation, stem: logStem(device, generation), ...copyOf(log[4]) }
+}
+
+const copyOf = (marker: string | undefined) => (marker ? { copy: marker } : {})
+
+export function logFileName(session: SessionId, device: DeviceId, generation = 1): string {
+  return `${session}.${logStem(device, generation)}.jsonl`
+}
+
+export const settingsFileName = (device: DeviceId) => `settings.${device}.jsonl`
+
+/** Headers name logs by their stems, so this form never changes. */
+export const logStem = (device: DeviceId, generation: number) => (generation === 1 ? device : `${device}.${generation}`)
+
+/** Whether a stem is that of a log of this device. */
+export const isStemOf = (stem: string, device: DeviceId) => stem === device || stem.startsWith(`${device}.`)

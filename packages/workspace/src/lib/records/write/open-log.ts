@@ -1,0 +1,169 @@
+import { mkdir, open, readdir, rm, type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '../../files/own-file.ts'
+import { readInSlices, withHandle } from '../../files/whole-lines.ts'
+import { syncDirectory } from '../../files/write-once.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
+import { FILE_START, headerIn, readSettings, takeLog } from '../fold/read-lines.ts'
+import { chatRecordFormat } from '../format/chat-record-format.ts'
+import { LOG_FORMAT, type LogHeader, type NewRecord } from '../format/chat-records.ts'
+import { isStemOf, logFileName, parseRecordFileName, settingsFileName, type LogFile } from '../format/record-file-names.ts'
+import { RecordWriter, TAIL_BYTES, tailHashOf, type FileCursor, type WriterCallbacks } from '../format/record-writer.ts'
+
+/** What a new log of this device would say of the session, and of how far its other logs have been read. */
+export type WantedHeader = Omit<LogHeader, 't' | 'at' | 'seq' | 'format'>
+/** The log that this device last flushed, as it left it. */
+export type KeptCursor = { name: string; cursor: FileCursor }
+export type ChatRecordWriter = RecordWriter<NewRecord>
+
+type Whose = Pick<WantedHeader, 'id' | 'device'>
+type OwnLog = LogFile & { name: string }
+type Continues = Record<string, number>
+
+/**
+ * Opens the log to which this device appends a session's records. It goes on in its newest one only
+ * while that is as the device left it, and while its header still covers all that the device has read
+ * of the others; otherwise the next generation begins, whose header says what it follows on from.
+ */
+export async function openLog(
+  given: { dir: string; header: WantedHeader; last?: KeptCursor } & WriterCallbacks,
+): Promise<ChatRecordWriter> {
+  const { dir, header, last, ...callbacks } = given
+  await mkdir(dir, { recursive: true })
+  const { highest, newest } = await ownLogs(dir, header)
+  const kept = last && asOwnLog(last.name, header)
+  const start = (more: Continues = {}) => {
+    const name = logFileName(header.id, header.device, Math.max(highest, kept?.generation ?? 0) + 1)
+    return startLog({ dir, name, header: { ...header, continues: furthest(header.continues, more) }, ...callbacks })
+  }
+  // The log last written has not come back under its own name.
+  if (last && kept && kept.generation > (newest?.generation ?? 0)) return start({ [kept.stem]: last.cursor.lastSeq })
+  if (!newest) return start()
+  const cursor = last?.name === newest.name ? last.cursor : undefined
+  const own = await readOwnLog(dir, newest, header, cursor)
+  if (!own) return start(cursor && { [newest.stem]: cursor.lastSeq })
+  if (hasReadMore(header, own.header)) return start(furthest(own.header.continues, { [newest.stem]: own.lastSeq }))
+  const file = path.join(dir, newest.name)
+  const { end: bytes, size, lastSeq } = own
+  return new RecordWriter({ path: file, format: chatRecordFormat('log', file), bytes, size, lastSeq, ...callbacks })
+}
+
+/** This device's logs of a session: the highest generation in the folder, copies counted, and the newest log that is none. */
+export async function ownLogs(dir: string, whose: Whose): Promise<{ highest: number; newest?: OwnLog }> {
+  const names = await readdir(dir)
+  const logs = names.flatMap((name) => asOwnLog(name, whose) ?? []).toSorted((one, other) => other.generation - one.generation)
+  const newest = logs.find(({ copy }) => !copy)
+  return { highest: logs[0]?.generation ?? 0, ...(newest && { newest }) }
+}
+
+function asOwnLog(name: string, { id, device }: Whose): OwnLog | undefined {
+  const file = parseRecordFileName(name)
+  return file?.kind === 'log' && file.session === id && file.device === device ? { ...file, name } : undefined
+}
+
+/** What going on in a log takes: its header, its last record's number, its size and its last bytes. */
+type OwnLogRead = { header: LogHeader; lastSeq: number; size: number; end: Buffer }
+
+/** Reads one of this device's logs; nothing when it is not as the device left it, or not this device's at all. */
+export async function readOwnLog(
+  dir: string,
+  log: Pick<OwnLog, 'name'>,
+  whose: Whose,
+  cursor?: FileCursor,
+): Promise<OwnLogRead | undefined> {
+  try {
+    return await withHandle(path.join(dir, log.name), { ownFolder: dir }, (handle) => readFromHandle(handle, whose, cursor))
+  } catch {
+    // A link or a folder in its place, or a file that can't be read: the next generation takes over.
+    return undefined
+  }
+}
+
+async function readFromHandle(handle: FileHandle, whose: Whose, cursor: FileCursor | undefined): Promise<OwnLogRead | undefined> {
+  const { size } = await handle.stat()
+  if (cursor && (size < cursor.size || tailHashOf(await endOf(handle, cursor.size)) !== cursor.tailHash)) return undefined
+  const header = await readHeader(handle)
+  if (header?.id !== whose.id || header.device !== whose.device) return undefined
+  // What lies before the cursor was read when it was kept.
+  let at = cursor ? { offset: cursor.size, lastSeq: cursor.lastSeq } : FILE_START
+  const take = (bytes: Buffer) => {
+    const read = takeLog(bytes, at, () => {})
+    if (read.kind === 'read') at = read.cursor
+    return read.kind === 'read'
+  }
+  await readInSlices(handle, () => at.offset, take)
+  return { header, lastSeq: at.lastSeq, size, end: await endOf(handle, size) }
+}
+
+async function readHeader(handle: FileHandle) {
+  let header: LogHeader | undefined
+  const take = (bytes: Buffer) => {
+    header = headerIn(bytes)
+    return !bytes.includes('\n')
+  }
+  await readInSlices(handle, () => 0, take)
+  return header
+}
+
+/** The last bytes before `size`, as many as a cursor's digest covers. */
+async function endOf(handle: FileHandle, size: number) {
+  const from = Math.max(0, size - TAIL_BYTES)
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(size - from), 0, size - from, from)
+  return buffer.subarray(0, bytesRead)
+}
+
+/**
+ * Whether another device's log has been read past what the newest log's header says. A log that the
+ * header does not name counts as read up to its own header.
+ */
+function hasReadMore({ continues = {}, device }: WantedHeader, { continues: said = {} }: LogHeader) {
+  return Object.entries(continues).some(([stem, seq]) => !isStemOf(stem, device) && seq > (said[stem] ?? 0))
+}
+
+function furthest(one: Continues = {}, other: Continues = {}): Continues {
+  const all = { ...one }
+  for (const [stem, seq] of Object.entries(other)) all[stem] = Math.max(seq, all[stem] ?? 0)
+  return all
+}
+
+/** Makes a new log with its header. Fails when a file of its name is there. */
+export async function startLog(given: { dir: string; name: string; header: WantedHeader } & WriterCallbacks): Promise<ChatRecordWriter> {
+  const { dir, name, header, ...callbacks } = given
+  const file = path.join(dir, name)
+  await (await open(file, 'wx')).close()
+  const writer = new RecordWriter({ path: file, format: chatRecordFormat('log', file), bytes: Buffer.alloc(0), lastSeq: -1, ...callbacks })
+  try {
+    await syncDirectory(dir)
+    const { continues = {}, ...own } = header
+    const named = Object.keys(continues).length > 0 ? { continues } : {}
+    await writer.append({ t: 'session', at: new Date(), format: LOG_FORMAT, ...own, ...named })
+    return writer
+  } catch (error) {
+    // A full disk: without its header the file says nothing, and each further try would leave another.
+    await writer.close()
+    await rm(file, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Opens this device's settings file of a chat, which is always gone on with. */
+export async function openSettingsFile(
+  dir: string,
+  device: DeviceId,
+  { onWrite }: Pick<WriterCallbacks, 'onWrite'> = {},
+): Promise<ChatRecordWriter> {
+  await mkdir(dir, { recursive: true })
+  const file = path.join(dir, settingsFileName(device))
+  const bytes = await readWhole(file, dir)
+  const { lastSeq } = readSettings(bytes).cursor
+  return new RecordWriter({ path: file, format: chatRecordFormat('settings', file), bytes, lastSeq, onWrite })
+}
+
+async function readWhole(file: string, dir: string): Promise<Buffer> {
+  try {
+    return await withHandle(file, { ownFolder: dir }, (handle) => handle.readFile())
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return Buffer.alloc(0)
+    throw error
+  }
+}

@@ -1,0 +1,50 @@
+import { isLater, lineDigest, type LinePlace } from '../records/format/line-place.ts'
+import { LINE_FEED, readSyncedLine, type SyncedLine } from './synced-lines.ts'
+
+/** The files of every device folded into one map: for each key the newest line across them stands. */
+export class SyncedFold {
+  readonly #read = new Map<string, number>()
+  readonly #newest = new Map<string, { line: SyncedLine; place: LinePlace }>()
+  readonly #seen = new Set<string>()
+
+  /**
+   * Takes in what a file gained since it was last given, `bytes` being all that it now holds. Answers
+   * the keys whose newest line changed. What was folded stays, also when a file shrinks or goes.
+   */
+  add(name: string, bytes: Uint8Array): Set<string> {
+    const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    const read = this.#read.get(name) ?? 0
+    const start = file.length < read ? 0 : read
+    const end = Math.max(start, file.lastIndexOf(LINE_FEED) + 1)
+    this.#read.set(name, end)
+    const changed = new Set<string>()
+    for (const text of file.toString('utf8', start, end).split('\n')) {
+      const line = text ? readSyncedLine(text) : undefined
+      if (line && this.#take(line, text)) changed.add(line.key)
+    }
+    return changed
+  }
+
+  #take(line: SyncedLine & { seq: number }, text: string) {
+    const place = { at: line.at.getTime(), writer: line.device, seq: line.seq, digest: lineDigest(text) }
+    const seen = `${place.writer} ${place.seq} ${place.digest}`
+    if (this.#seen.has(seen)) return false
+    this.#seen.add(seen)
+    const standing = this.#newest.get(line.key)
+    if (standing && !isLater(place, standing.place)) return false
+    this.#newest.set(line.key, { line, place })
+    return true
+  }
+
+  /** A key's newest line, also one that takes it away. */
+  newest(key: string): SyncedLine | undefined {
+    return this.#newest.get(key)?.line
+  }
+
+  /** The values that stand, by key, of the keys that begin with `prefix`. */
+  entries(prefix = ''): Map<string, unknown> {
+    const entries = new Map<string, unknown>()
+    for (const [key, { line }] of this.#newest) if (line.t === 'set' && key.startsWith(prefix)) entries.set(key, line.value)
+    return entries
+  }
+}

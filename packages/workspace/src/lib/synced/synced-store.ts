@@ -1,0 +1,139 @@
+import { open, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { codeOf, ownFolder } from '../files/own-file.ts'
+import { inTurn } from '../files/turns.ts'
+import { watchDevices } from '../files/watch-devices.ts'
+import { withHandle } from '../files/whole-lines.ts'
+import { syncDirectory } from '../files/write-once.ts'
+import { checkDomain } from './domains.ts'
+import { SyncedFold } from './synced-fold.ts'
+import { APPEND_FLAGS, isSyncedFile, ownSyncedFile, syncedFiles, type SyncedPlace } from './synced-files.ts'
+import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
+
+export type SyncedStore = {
+  /** The value that a key is set to, or nothing. */
+  get: (key: string) => unknown
+  entries: (prefix?: string) => Map<string, unknown>
+  /** Resolves with the keys written once their lines are on the disk and the store reflects them. */
+  apply: (ops: readonly SyncedOp[]) => Promise<string[]>
+  /** Told after the store changed, whichever device changed it. Answers how to stop listening. */
+  subscribe: (listener: () => void) => () => void
+  /** Reads the devices' files again now. */
+  look: () => Promise<void>
+  close: () => void
+}
+
+type Opening = SyncedPlace & {
+  domain: string
+  /** False for a store that is read once. */
+  watch?: boolean
+  /** Told when another device's changes cannot be read; the store goes on without them. */
+  onError?: (error: unknown) => void
+}
+
+/** Events come in bursts while a sync service writes; one look serves them all. */
+const SETTLE_MS = 50
+
+/** Opens a store that every computer of the workspace shares, each writing a file of its own. */
+export async function openSyncedStore({ device, devicesDir, domain, watch = true, onError = () => {} }: Opening): Promise<SyncedStore> {
+  checkDomain(domain)
+  const fold = new SyncedFold()
+  const listeners = new Set<() => void>()
+  const lastSeen = new Map<string, string>()
+  const own = ownSyncedFile({ device, devicesDir, domain })
+  let closed = false
+
+  const take = (file: string, bytes: Uint8Array) => {
+    if (fold.add(file, bytes).size) for (const listener of Array.from(listeners)) listener()
+  }
+
+  async function readAgain(file: string) {
+    try {
+      const { size, mtimeMs } = await stat(file)
+      const seen = `${size} ${mtimeMs}`
+      if (lastSeen.get(file) === seen) return
+      take(file, await readWhole(file, devicesDir))
+      lastSeen.set(file, seen)
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') onError(error)
+    }
+  }
+
+  let looking: Promise<void> | undefined
+  let again = false
+  async function lookNow() {
+    do {
+      again = false
+      await Promise.all(syncedFiles(devicesDir, domain).map(readAgain))
+    } while (again && !closed)
+    looking = undefined
+  }
+  // A look asked for while one is under way may have missed what it was asked for.
+  const look = async () => {
+    if (closed) return
+    again = looking !== undefined
+    await (looking ??= lookNow())
+  }
+
+  async function write(ops: readonly SyncedOp[]) {
+    const held = await readWhole(own, devicesDir).catch((error) => {
+      if (codeOf(error) === 'ENOENT') return Buffer.alloc(0)
+      throw error
+    })
+    take(own, held)
+    const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now: Date.now(), equal: isDeepStrictEqual })
+    if (!lines.length) return []
+    const text = appendedTo(held, lines)
+    await append(own, devicesDir, text, held.length === 0)
+    take(own, Buffer.concat([held, Buffer.from(text)]))
+    return lines.map(({ key }) => key)
+  }
+
+  let settle: NodeJS.Timeout | undefined
+  const lookSoon = () => {
+    settle ??= setTimeout(() => {
+      settle = undefined
+      void look()
+    }, SETTLE_MS).unref()
+  }
+  // Before the first look, so that nothing falls between the two.
+  const isOurs = (name: string) => isSyncedFile(name, domain)
+  const stop = watch ? watchDevices({ devicesDir, isOurs, onChange: lookSoon, onError, persistent: false }) : () => {}
+  await look()
+
+  return {
+    get(key) {
+      const line = fold.newest(key)
+      return line?.t === 'set' ? line.value : undefined
+    },
+    entries: (prefix) => fold.entries(prefix),
+    apply: (ops) => inTurn(own, () => write(ops)),
+    subscribe(listener) {
+      const told = () => listener()
+      listeners.add(told)
+      return () => listeners.delete(told)
+    },
+    look,
+    close() {
+      closed = true
+      clearTimeout(settle)
+      stop()
+    },
+  }
+}
+
+const readWhole = (file: string, devicesDir: string) => withHandle(file, { ownFolder: devicesDir }, (handle) => handle.readFile())
+
+async function append(file: string, devicesDir: string, text: string, isNew: boolean) {
+  const folder = path.dirname(file)
+  ownFolder({ dir: folder, folder: devicesDir, make: true })
+  const handle = await open(file, APPEND_FLAGS)
+  try {
+    await handle.writeFile(text)
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+  if (isNew) await syncDirectory(folder)
+}

@@ -1,0 +1,125 @@
+import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { beforeEach, expect, test } from 'vitest'
+import { newDeviceId } from '../ids/device-id.ts'
+import { applySyncedOps, foldSyncedFiles } from './synced-files.ts'
+import { SyncedFold } from './synced-fold.ts'
+import { recordsFor, type SyncedOp } from './synced-lines.ts'
+import { openSyncedStore } from './synced-store.ts'
+
+const here = newDeviceId()
+const there = newDeviceId()
+const domain = 'things'
+let devicesDir: string
+beforeEach(() => {
+  devicesDir = path.join(mkdtempSync(path.join(tmpdir(), 'synced-')), 'devices')
+})
+const apply = (ops: SyncedOp[], device = here, now?: number) => applySyncedOps({ device, devicesDir, domain, ops, now })
+const fileOf = (device: string) => path.join(devicesDir, device, `${domain}.jsonl`)
+const fold = () => foldSyncedFiles({ devicesDir, domain })
+const standing = () => Object.fromEntries(fold().entries())
+
+test('an op that would change nothing writes nothing', () => {
+  expect(apply([{ t: 'del', key: 'a' }])).toEqual([])
+  expect(() => readFileSync(fileOf(here))).toThrow('ENOENT')
+  const twice: SyncedOp[] = [
+    { t: 'set', key: 'a', value: { b: [1] } },
+    { t: 'set', key: 'a', value: { b: [1] } },
+    { t: 'set', key: 'c', value: null },
+    { t: 'del', key: 'c' },
+  ]
+  expect(apply(twice)).toEqual(['a', 'c', 'c'])
+  expect(apply(twice.slice(0, 2), there)).toEqual([])
+  expect(standing()).toEqual({ a: { b: [1] } })
+})
+
+test("a change made here stands over every line read, whatever the other computer's clock said", () => {
+  const ahead = Date.now() + 3_600_000
+  apply([{ t: 'set', key: 'a', value: 'theirs' }], there, ahead)
+  apply([{ t: 'set', key: 'a', value: 'ours' }])
+  expect(fold().newest('a')).toMatchObject({ value: 'ours', at: new Date(ahead + 1) })
+  expect(apply([{ t: 'set', key: 'a', value: 'imported', at: ahead + 1 }])).toEqual([])
+  expect(apply([{ t: 'set', key: 'a', value: 'imported', at: ahead + 2 }])).toEqual(['a'])
+})
+
+test('a file cut at any byte loses the cut line alone, and is gone on with', () => {
+  apply([{ t: 'set', key: 'a', value: 'ä' }])
+  apply([{ t: 'set', key: 'b', value: 'ö' }])
+  const whole = readFileSync(fileOf(here))
+  const first = whole.indexOf('\n') + 1
+  for (let size = 0; size < whole.length; size++) {
+    writeFileSync(fileOf(here), whole.subarray(0, size))
+    expect(standing()).toEqual(size < first ? {} : { a: 'ä' })
+    apply([{ t: 'set', key: 'c', value: size }])
+    // A line that lacks nothing but its end is whole again once the next one ends it.
+    expect(standing()).toEqual({ ...(size >= first - 1 && { a: 'ä' }), ...(size === whole.length - 1 && { b: 'ö' }), c: size })
+  }
+})
+
+test('lines met again, in a copy or after a file shrank, change nothing; new ones among them count', () => {
+  apply([{ t: 'set', key: 'a', value: 1 }])
+  apply([{ t: 'set', key: 'a', value: 2 }])
+  copyFileSync(fileOf(here), fileOf(here).replace('.jsonl', "-ANN'S PC.jsonl"))
+  const bytes = readFileSync(fileOf(here))
+  const lines = bytes.toString().split('\n')
+  const known = new SyncedFold()
+  expect(known.add('one', bytes)).toEqual(new Set(['a']))
+  expect(known.add('copy', bytes).size).toBe(0)
+  const added = `${lines[0]}\n${lines[1].replace('"a"', '"b"')}\n`
+  expect(known.add('one', Buffer.from(lines[0] + '\n')).size).toBe(0)
+  expect(known.add('one', Buffer.from(added))).toEqual(new Set(['b']))
+  expect(standing()).toEqual({ a: 2 })
+})
+
+test('what is no synced file is passed over, and a value that would not read back is refused', () => {
+  apply([{ t: 'set', key: 'a', value: 1 }])
+  appendFileSync(fileOf(here), Buffer.from('\xff\xfe\n{"t":"move"}\n\n[]\n', 'latin1'))
+  mkdirSync(fileOf(there), { recursive: true })
+  symlinkSync(path.join(devicesDir, here), path.join(devicesDir, newDeviceId()))
+  mkdirSync(path.join(devicesDir, 'notes'))
+  writeFileSync(path.join(devicesDir, 'notes', `${domain}.jsonl`), readFileSync(fileOf(here), 'utf8').replace('"a"', '"z"'))
+  expect(standing()).toEqual({ a: 1 })
+  const size = readFileSync(fileOf(here)).length
+  expect(() =>
+    apply([
+      { t: 'set', key: 'b', value: 1 },
+      { t: 'set', key: 'c', value: undefined },
+    ]),
+  ).toThrow('"c"')
+  expect(readFileSync(fileOf(here))).toHaveLength(size)
+  expect(() => foldSyncedFiles({ devicesDir, domain: '../things' })).toThrow('../things')
+})
+
+test('lines for ops build on those made before them in the same call', () => {
+  const given = { newest: () => undefined, device: here, now: 5, equal: isDeepStrictEqual }
+  const lines = recordsFor(
+    [
+      { t: 'set', key: 'a', value: 1 },
+      { t: 'del', key: 'a' },
+    ],
+    given,
+  )
+  expect(lines.map(({ at, t }) => [t, at.getTime()])).toEqual([
+    ['set', 5],
+    ['del', 6],
+  ])
+})
+
+test('an open store follows the other computers, and its own writes are on the disk when they are answered', async () => {
+  const errors: unknown[] = []
+  const store = await openSyncedStore({ device: here, devicesDir, domain, onError: (error) => errors.push(error) })
+  const heard = new Promise<void>((resolve) => store.subscribe(() => store.get('b') === 2 && resolve()))
+  const written = Array.from({ length: 10 }, (_, index) => store.apply([{ t: 'set', key: 'a', value: index }]))
+  await Promise.all(written)
+  expect(store.get('a')).toBe(9)
+  expect(standing()).toEqual({ a: 9 })
+  apply([{ t: 'set', key: 'b', value: 2 }], there)
+  await heard
+  truncateSync(fileOf(there), 10)
+  await store.look()
+  expect(Object.fromEntries(store.entries())).toEqual({ a: 9, b: 2 })
+  expect(errors).toEqual([])
+  store.close()
+})

@@ -10,11 +10,20 @@ import { eventScrubber, type Scrubber } from './scrubber.ts'
 export class ForwardedException {
   readonly serialized: SerializedError
   /** Where it was thrown: "renderer". */
-  readonly process: string
+  readonly #process: string
 
   constructor(serialized: SerializedError, process: string) {
     this.serialized = serialized
-    this.process = process
+    this.#process = process
+  }
+
+  get process() {
+    return this.#process
+  }
+
+  /** `instanceof` would run the code of a proxy that was thrown. */
+  static is(value: unknown): value is ForwardedException {
+    return typeof value === 'object' && value !== null && #process in value
   }
 }
 
@@ -50,7 +59,7 @@ const IDENTIFIERS = [
 
 export function buildExceptionEvent(thrown: unknown, options: EventOptions): ExceptionEvent {
   const { context = {}, now = Date.now(), paths } = options
-  const forwarded = thrown instanceof ForwardedException ? thrown : undefined
+  const forwarded = ForwardedException.is(thrown) ? thrown : undefined
   const mechanism = context.mechanism ?? 'generic'
   const scrub = eventScrubber(paths.home)
   const exceptions = linkExceptions(forwarded?.serialized ?? serializeError(thrown), mechanism, paths, scrub)

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { bootSteps, timeBootStep, timeBootStepSync } from './boot-steps.ts'
+import { addLogTransport, type LogLine } from './logger.ts'
+
+test('each start step is logged with its time, and its answer or failure goes on', async () => {
+  const lines: LogLine[] = []
+  const stop = addLogTransport({ name: 'test', level: 'info', write: (line) => lines.push(line) })
+  const failure = new Error('no folder')
+  expect(timeBootStepSync('first', () => 1)).toBe(1)
+  expect(await timeBootStep('second', async () => 2)).toBe(2)
+  await expect(timeBootStep('third', () => Promise.reject(failure))).rejects.toBe(failure)
+  stop()
+  expect(bootSteps.map(({ name, failed }) => [name, failed])).toEqual([
+    ['first', false],
+    ['second', false],
+    ['third', true],
+  ])
+  expect(lines.map(({ scope, data }) => `${scope} ${String(data[0]).replace(/\d+/, 'n')}`)).toEqual([
+    'boot first took n ms',
+    'boot second took n ms',
+    'boot third failed after n ms',
+  ])
+})

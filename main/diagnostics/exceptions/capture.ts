@@ -1,0 +1,120 @@
+import type { SerializedError } from '@tesselwick/shared/serialize-error.ts'
+import { z } from 'zod'
+import { installExceptionRecorder, type CaptureContext } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+import { currentBreadcrumbs } from '../logging/breadcrumbs.ts'
+import { createRepeatLimiter } from '../logging/repeat-limiter.ts'
+import { buildExceptionEvent, ForwardedException } from './build-event.ts'
+import { eventContexts, eventPaths, getCaptureEnvironment, setCaptureEnvironment, type CaptureEnvironment } from './environment.ts'
+import type { ExceptionEvent } from './event-schema.ts'
+import { recordExceptionEvent } from './exception-store.ts'
+import { isExpectedNetworkError } from './expected-network-error.ts'
+import { formatExceptionEvent } from './format-event.ts'
+
+/** The name under which windows hand in their exceptions and hear the recorded event's ids. */
+export const CAPTURE_EXCEPTION_CHANNEL = 'capture-exception'
+
+/** From here on whatever is captured anywhere in the main process is recorded, also what was captured before. */
+export function startExceptionCapture(environment: CaptureEnvironment): void {
+  setCaptureEnvironment(environment)
+  installExceptionRecorder(recordException)
+}
+
+let isRecording = false
+
+function recordException(thrown: unknown, context: CaptureContext): void {
+  // Reading an error can run its own code, and that code can capture again, without end.
+  if (isRecording) return
+  isRecording = true
+  try {
+    const isOffline = getCaptureEnvironment().platformApiAnswers?.() === false
+    if (isOffline && isExpectedNetworkError(thrown)) return
+    const event = tryToBuild(thrown, context)
+    if (!event) return
+    recordExceptionEvent(event)
+    logEvent(event)
+  } finally {
+    isRecording = false
+  }
+}
+
+function tryToBuild(thrown: unknown, context: CaptureContext) {
+  try {
+    return buildMainExceptionEvent(thrown, context)
+  } catch (failure) {
+    logger.error('Could not build an exception event', thrown, failure)
+    return undefined
+  }
+}
+
+/** The event of anything caught in the main process, with what happened before it and the environment at this moment. */
+export function buildMainExceptionEvent(thrown: unknown, context: CaptureContext = {}, defaultArea?: string): ExceptionEvent {
+  return buildExceptionEvent(thrown, {
+    breadcrumbs: currentBreadcrumbs(),
+    context,
+    contexts: eventContexts(),
+    defaultArea,
+    paths: eventPaths(),
+  })
+}
+
+const mayLog = createRepeatLimiter({ intervalMs: 60_000, limit: 3 })
+
+function logEvent(event: ExceptionEvent) {
+  const { allowed, suppressed } = mayLog(event.fingerprint)
+  if (!allowed) return
+  const again = suppressed ? ` (and ${suppressed} more like it before)` : ''
+  logger.scope('exception').error(formatExceptionEvent(event, { breadcrumbs: 0 }) + again)
+}
+
+const text = z.string().optional()
+const SerializedErrorSchema: z.ZodType<SerializedError> = z.lazy(() =>
+  z.object({
+    type: z.string(),
+    value: z.string(),
+    stack: text,
+    data: z.record(z.string(), z.unknown()).optional(),
+    links: z
+      .array(z.object({ error: SerializedErrorSchema, source: z.string() }))
+      .max(10)
+      .optional(),
+    synthetic: z.literal(true).optional(),
+  }),
+)
+const CapturePayloadSchema = z.object({
+  error: SerializedErrorSchema,
+  context: z.object({
+    area: text,
+    mechanism: text,
+    handled: z.boolean().optional(),
+    level: text,
+    data: z.unknown().optional(),
+    chatId: text,
+    componentStack: text,
+    messageId: text,
+    modelId: text,
+    providerId: text,
+    rpcPath: text,
+    sessionId: text,
+    toolCallId: text,
+    toolName: text,
+  }),
+})
+
+/**
+ * Records what a window caught and answers how a report can name it, or null for a payload that is
+ * none. Throws when no event can be built of it, which tells the window that nothing was captured.
+ */
+export function captureWindowException(payload: unknown): { fingerprint: string; id: string } | null {
+  const parsed = CapturePayloadSchema.safeParse(payload)
+  if (!parsed.success) return null
+  const event = buildMainExceptionEvent(new ForwardedException(parsed.data.error, 'renderer'), parsed.data.context, 'window')
+  recordExceptionEvent(event)
+  logEvent(event)
+  return { fingerprint: event.fingerprint, id: event.id }
+}
+
+/** Called once at the start with the way in which the app answers its windows' requests. */
+export function serveRendererExceptions(answer: (channel: string, handler: (payload: unknown) => unknown) => void): void {
+  answer(CAPTURE_EXCEPTION_CHANNEL, captureWindowException)
+}

@@ -1,0 +1,138 @@
+import { appendFileSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { z } from 'zod'
+import { logger } from '../../base/logger.ts'
+import { createSettingsStore } from '../../base/settings-store.ts'
+import { collapseEvent } from './collapse-event.ts'
+import { diagnosticsFolder } from './environment.ts'
+import { ExceptionEventSchema, type ExceptionEvent } from './event-schema.ts'
+
+const StoredExceptionsSchema = z.object({ events: z.array(ExceptionEventSchema).default([]) })
+/** A problem seen again within this time is counted in memory first. */
+const REPEAT_MS = 1000
+const MAX_RECENT_BYTES = 8 * 1024 * 1024
+
+export type ExceptionStore = {
+  record(event: ExceptionEvent): void
+  /** The recorded events of this computer, one per problem, the one seen last at the end. */
+  list(): ExceptionEvent[]
+  /** Writes whatever is held. */
+  flush(): void
+  onChange(listener: () => void): () => void
+}
+
+/**
+ * The problems of this computer. A new one is on the disk when `record` returns, so that it outlives
+ * any end of the process: it is appended to a second file, which is cheap, and taken into the store's
+ * own file at the next start, at the exit, or when that file has grown.
+ */
+export function createExceptionStore(folder: string): ExceptionStore {
+  const store = createSettingsStore({ folder, name: 'exceptions', schema: StoredExceptionsSchema, title: 'the recorded exceptions' })
+  const recentFile = path.join(folder, 'exceptions.recent.jsonl')
+  /** By fingerprint: when the problem was last written, and what has been counted since. */
+  const written = new Map<string, { at: number; since?: ExceptionEvent }>()
+  const listeners = new Set<() => void>()
+  let timer: NodeJS.Timeout | undefined
+
+  attempt(takeIn)
+  let events = store.get('events')
+
+  function append(event: ExceptionEvent, now = Date.now()) {
+    written.delete(event.fingerprint)
+    written.set(event.fingerprint, { at: now })
+    // The line feed before it keeps the event apart from a line that a crash or a full disk has torn.
+    appendFileSync(recentFile, `\n${JSON.stringify(event)}\n`, { mode: 0o600 })
+  }
+  function appendHeld() {
+    clearTimeout(timer)
+    timer = undefined
+    for (const { since } of Array.from(written.values())) if (since) append(since)
+  }
+  function takeIn() {
+    const recent = readRecent(recentFile)
+    if (!recent.length) return
+    store.set(
+      'events',
+      recent.reduce<ExceptionEvent[]>((stored, event) => collapseEvent(stored, event), store.get('events')),
+    )
+    rmSync(recentFile, { force: true })
+  }
+
+  return {
+    record(event) {
+      events = collapseEvent(events, event)
+      const now = Date.now()
+      const last = written.get(event.fingerprint)
+      if (last && now - last.at < REPEAT_MS) {
+        last.since = last.since ? collapseEvent([last.since], event)[0] : event
+        timer ??= setTimeout(() => attempt(appendHeld), REPEAT_MS).unref()
+      } else {
+        attempt(() => {
+          mkdirSync(folder, { recursive: true })
+          append(last?.since ? collapseEvent([last.since], event)[0] : event, now)
+          if (statSync(recentFile).size > MAX_RECENT_BYTES) takeIn()
+        })
+      }
+      for (const listener of Array.from(listeners)) attempt(listener)
+    },
+    list: () => events,
+    flush() {
+      attempt(() => {
+        appendHeld()
+        takeIn()
+      })
+    },
+    onChange(listener) {
+      const own = () => listener()
+      listeners.add(own)
+      return () => void listeners.delete(own)
+    },
+  }
+}
+
+let opened: ExceptionStore | undefined
+
+/** This computer's one store, opened on first use and written whole as the process exits. */
+export function getExceptionStore(): ExceptionStore {
+  if (!opened) {
+    opened = createExceptionStore(diagnosticsFolder())
+    process.on('exit', flushExceptionStore)
+  }
+  return opened
+}
+
+export const recordExceptionEvent = (event: ExceptionEvent): void => getExceptionStore().record(event)
+export const listExceptionEvents = (): ExceptionEvent[] => getExceptionStore().list()
+export const flushExceptionStore = (): void => opened?.flush()
+
+/** Takes in an event that was built earlier; with `once`, not one that the store already holds. */
+export function storeExceptionEvent(event: ExceptionEvent, options: { once?: boolean } = {}): void {
+  const holds = (held: ExceptionEvent) => held.fingerprint === event.fingerprint && held.lastAt >= event.lastAt
+  if (!options.once || !listExceptionEvents().some(holds)) recordExceptionEvent(event)
+}
+
+/** The events of a file whose last line may be torn. */
+function readRecent(file: string): ExceptionEvent[] {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    return []
+  }
+  return text.split('\n').flatMap((line) => {
+    try {
+      return line ? [ExceptionEventSchema.parse(JSON.parse(line))] : []
+    } catch {
+      return []
+    }
+  })
+}
+
+/** Recording a problem must not become one. */
+function attempt(work: () => void) {
+  try {
+    work()
+  } catch (error) {
+    logger.warn('Could not keep the recorded exceptions', error)
+  }
+}

@@ -1,0 +1,43 @@
+import path from 'node:path'
+import { captureServerException } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { buildMainExceptionEvent } from './capture.ts'
+import { getCaptureEnvironment } from './environment.ts'
+import { flushExceptionStore, recordExceptionEvent } from './exception-store.ts'
+
+/** Holds the event of the error that ended the last run, until the next start has read it. */
+export function crashRecordFile(): string {
+  return path.join(getCaptureEnvironment().userDataDir, 'crash-record.json')
+}
+
+let isDying = false
+/** True once an uncaught error is ending this process: its exit is not a clean one. */
+export const isDyingOfError = () => isDying
+
+/**
+ * An error that nothing caught leaves the app in a state that nobody knows: it is recorded and the
+ * process ends. A promise that nobody waits for is recorded, and the app goes on.
+ */
+export function watchUncaughtErrors(): void {
+  process.on('unhandledRejection', (reason) => {
+    captureServerException(reason, { handled: false, mechanism: 'onunhandledrejection' })
+  })
+  process.on('uncaughtException', (error) => {
+    if (isDying) return
+    isDying = true
+    try {
+      recordLastError(error)
+    } finally {
+      process.exit(1)
+    }
+  })
+}
+
+function recordLastError(error: unknown) {
+  logger.error('An uncaught error ends the app', error)
+  const event = buildMainExceptionEvent(error, { handled: false, level: 'fatal', mechanism: 'onerror' })
+  recordExceptionEvent(event)
+  flushExceptionStore()
+  writeWholeFile(crashRecordFile(), JSON.stringify(event))
+}

@@ -1,3 +1,7 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { PlatformRefusal } from '@tesselwick/ai-gateway/lib/platform-refusal.ts'
+import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { ModelRoutes } from '@tesselwick/ai-gateway/lib/route-model.ts'
 import {
   getWorkspaceConfig as getCurrent,
   hasWorkspaceConfig,
@@ -57,6 +61,32 @@ export type WorkspaceServices = {
   lookUpSentLinkTitles: (prompt: string) => void
   /** On a Mac: where an alias file leads, if it is one. */
   resolveAlias: (path: string) => Promise<string | undefined>
+  /** The connections to model providers in use, each with the key that is valid right now. */
+  getAIProviderConfigs: () => AIProviderConfig[]
+  /** Settles once an expired token of that connection was renewed; at once for any other connection. */
+  refreshExpiredCredentials: (id: AIProviderConfigId) => Promise<void>
+  reportPlatformRefusal: (refusal: PlatformRefusal) => void
+  hostedLimiter: HostedLimiter
+  modelCache: ModelCache
+  modelRoutes: ModelRoutesStore
+}
+
+/** Holds the person's requests to our platform to the number that it serves at once. */
+export type HostedLimiter = {
+  /** Waits for a free place; the answered function gives it back. Rejects when the signal aborts. */
+  acquire(request: { key: string; lane?: 'priority'; signal?: AbortSignal }): Promise<(ended?: { refusal?: string }) => void>
+}
+
+/** The last good model list of each connection, by its `cacheIdentifier`. */
+export type ModelCache = {
+  read(cacheIdentifier: string): AIGatewayModel[] | undefined
+  write(cacheIdentifier: string, models: readonly AIGatewayModel[]): void
+}
+
+/** The connections by which this computer reaches models whose own connection it lacks. */
+export type ModelRoutesStore = {
+  read(): ModelRoutes
+  remember(key: string, id: AIProviderConfigId): void
 }
 
 export function getWorkspaceConfig(): WorkspaceConfig {

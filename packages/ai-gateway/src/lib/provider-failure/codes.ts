@@ -99,6 +99,7 @@ export const SERVER_ERROR_CODES = new Set([
   'server_error',
   'server_overloaded',
   'service_unavailable',
+  'stream_ended_early',
   'und_err_body_timeout',
   'und_err_connect_timeout',
   'und_err_headers_timeout',

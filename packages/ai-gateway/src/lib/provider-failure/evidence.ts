@@ -46,40 +46,42 @@ export function providerErrorCodes(error: unknown): string[] {
 
 export function gatherEvidence(error: unknown): FailureEvidence {
   const links = linksOf(error)
-  const response = links.find((link) => typeof link.statusCode === 'number' || typeof link.responseBody === 'string')
+  const isRetryable = links.some((link) => link.isRetryable === true)
+  const response = links.find((link) => 'responseBody' in link)
   if (response) {
     const body = typeof response.responseBody === 'string' ? response.responseBody : undefined
-    return evidence(structuredCodes(body), [response.message, body], numberOf(response.statusCode), response.isRetryable === true)
+    const codes = response.statusCode === undefined ? systemCodes(links) : structuredCodes(body)
+    return evidence(codes, [response.message, body], isRetryable, response.statusCode)
   }
   // A failed read of a model list carries its status alone.
   const refused = links.find((link) => typeof link.status === 'number')
   if (refused) {
-    const status = numberOf(refused.status)
-    return evidence(
-      [],
-      [refused.message],
-      status,
-      status !== undefined && (status === 408 || status === 409 || status === 429 || status >= 500),
-    )
+    const isPassing = [408, 409, 429].includes(Number(refused.status)) || Number(refused.status) >= 500
+    return evidence([], [refused.message], isPassing, refused.status)
   }
-  // An error of a stream comes as the event's own object, bare or inside `error`.
-  const [outer = {}] = links
-  const streamed = outer instanceof Error ? [] : codesOfBody(isObject(outer.error) ? outer : { error: outer })
-  const thrown = links.filter((link) => link instanceof Error).map(({ code }) => code)
-  const words = typeof error === 'string' ? [error] : [...links.map(({ message }) => message), fieldsOf(outer.error).message]
-  return evidence(
-    [...streamed, ...textsOf(...thrown)],
-    words,
-    undefined,
-    links.some(({ isRetryable }) => isRetryable === true),
-  )
+  // An error in the middle of a reply: the stream's own event, bare or kept by the client as `data`. The
+  // status that the client adds to it is a guess.
+  const streamed = links.find((link) => !(link instanceof Error) || isObject(link.data))
+  const event = streamed && errorOfEvent(isObject(streamed.data) ? streamed.data : streamed)
+  const words = typeof error === 'string' ? [error] : [...links.map(({ message }) => message), fieldsOf(event?.error).message]
+  return evidence([...codesOfBody(event), ...systemCodes(links)], words, isRetryable)
 }
 
-function evidence(codes: string[], words: unknown[], statusCode: number | undefined, isRetryable: boolean): FailureEvidence {
+/** The event as a failed response's body would be: its error inside `error`. */
+function errorOfEvent(event: Fields): Fields {
+  const failed = fieldsOf(event.response).error
+  if (isObject(failed)) return { error: failed }
+  return isObject(event.error) ? event : { error: event }
+}
+
+/** What the system says of a connection that failed. */
+const systemCodes = (links: Fields[]) => textsOf(...links.filter((link) => link instanceof Error).map(({ code }) => code))
+
+function evidence(codes: string[], words: unknown[], isRetryable: boolean, status?: unknown): FailureEvidence {
   const text = textsOf(...words)
     .join('\n')
     .slice(0, MAX_TEXT_LENGTH)
-  return { codes, isRetryable, ...(statusCode !== undefined && { statusCode }), text }
+  return { codes, isRetryable, ...(typeof status === 'number' && { statusCode: status }), text }
 }
 
 /** The error, then what it wraps: the last of several attempts, or its cause. */
@@ -92,8 +94,6 @@ function linksOf(error: unknown): Fields[] {
   }
   return links
 }
-
-const numberOf = (value: unknown) => (typeof value === 'number' ? value : undefined)
 
 function readJson(text: string | undefined): unknown {
   if (!text) return undefined

@@ -1,0 +1,66 @@
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { expect, test } from 'vitest'
+import { apiURL, internalURL, readInternalURL } from './addresses.ts'
+import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
+import { setProviderAuthHeaders } from './headers.ts'
+
+test.each<[AIProviderType, string, string]>([
+  ['anthropic', '/messages', '/v1/messages'],
+  ['anthropic', '/v1/messages', '/v1/messages'],
+  ['openai', '/responses', '/v1/responses'],
+  ['tesselwick', '/chat/completions', '/v1/chat/completions'],
+  ['google', '/v1beta/models', '/models'],
+  ['google', '/models/x:generateContent', '/models/x:generateContent'],
+  ['minimax', '/chat/completions', '/chat/completions'],
+  ['vercel', '/language-model', '/v4/ai/language-model'],
+  ['groq', '/models', '/models'],
+])('%s serves %s at %s', (type, path, address) => {
+  expect(apiURL({ config: { type, baseURL: 'https://host/' }, path })).toBe(`https://host${address}`)
+})
+
+test("MiniMax's messages lie beside its other paths", () => {
+  const config = { type: 'minimax', baseURL: 'https://host/v1' } as const
+  expect(apiURL({ config, path: '/messages' })).toBe('https://host/anthropic/v1/messages')
+  expect(apiURL({ config, path: '/chat/completions' })).toBe('https://host/v1/chat/completions')
+})
+
+test('an internal address names its connection whatever the id holds', () => {
+  const config = { id: 'a/b ü?' } as AIProviderConfig
+  const url = `${internalURL({ config, workspaceServerURL: 'http://127.0.0.1:1' })}/models/x%2Fy?alt=sse`
+  expect(readInternalURL(url)).toEqual({ id: config.id, path: '/models/x%2Fy', query: '?alt=sse' })
+})
+
+test.each<[AIProviderType, string, Record<string, string>]>([
+  ['anthropic', 'k', { 'anthropic-version': '2023-06-01', 'x-api-key': 'k' }],
+  ['google', 'k', { 'x-goog-api-key': 'k' }],
+  ['minimax', 'k', { authorization: 'Bearer k', 'x-api-key': 'k' }],
+  ['opencode-zen', 'k', { authorization: 'Bearer k', 'x-api-key': 'k', 'x-goog-api-key': 'k' }],
+  ['groq', 'k', { authorization: 'Bearer k' }],
+  ['ollama', 'NOT_NEEDED', {}],
+])('%s gets its key and no other', (type, apiKey, expected) => {
+  const headers = new Headers({ authorization: 'Bearer internal', 'x-api-key': 'internal', 'x-goog-api-key': 'internal' })
+  setProviderAuthHeaders(headers, { type, apiKey })
+  expect(Object.fromEntries(headers)).toEqual(expected)
+})
+
+test('a ChatGPT account gets requests in its own shape', () => {
+  const input = [
+    { role: 'system', content: 'x' },
+    { role: 'user', content: 'y' },
+    { type: 'function_call', role: 'system' },
+  ]
+  const given = { model: 'm', input, max_output_tokens: 5, store: true, temperature: 1 }
+  expect(rewriteChatGPTAccountResponsesBody(given, { sessionId: 's' })).toEqual({
+    body: {
+      model: 'm',
+      input: [{ role: 'developer', content: 'x' }, input[1], input[2]],
+      store: false,
+      stream: true,
+      prompt_cache_key: 's',
+    },
+    streamed: false,
+  })
+  const keyed = rewriteChatGPTAccountResponsesBody({ stream: true, prompt_cache_key: 'own' }, { sessionId: 's' })
+  expect(keyed).toEqual({ body: { store: false, stream: true, prompt_cache_key: 'own' }, streamed: true })
+})

@@ -1,0 +1,38 @@
+import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { AI_GATEWAY_API_PATH } from '../server/gateway-context.ts'
+
+/** The provider's own address for a path of its API. */
+export function apiURL({ config, path }: { config: Pick<AIProviderConfig, 'baseURL' | 'type'>; path: string }): string {
+  const base = baseURLWithDefault(config)
+  switch (config.type) {
+    case 'anthropic':
+      return base + (path.startsWith('/v1') ? path : `/v1${path}`)
+    case 'chatgpt-account':
+    case 'openai':
+    case 'opencode-go':
+    case 'opencode-zen':
+    case 'openrouter':
+    case 'tesselwick':
+      return `${base}/v1${path}`
+    case 'google':
+      return base + path.replace(/^\/v1beta/, '')
+    case 'minimax':
+      return path.startsWith('/messages') ? `${base.replace(/\/v1$/, '')}/anthropic/v1${path}` : base + path
+    case 'vercel':
+      return `${base}/v4/ai${path}`
+    default:
+      return base + path
+  }
+}
+
+/** Where a model client of a connection points: the proxy finds the connection in it. */
+export function internalURL({ config, workspaceServerURL }: { config: Pick<AIProviderConfig, 'id'>; workspaceServerURL: string }): string {
+  return `${workspaceServerURL}${AI_GATEWAY_API_PATH}/${encodeURIComponent(config.id)}`
+}
+
+/** The connection that a request below the gateway's path names, and the provider's path with its query. */
+export function readInternalURL(url: string): { id: string; path: string; query: string } {
+  const { pathname, search } = new URL(url)
+  const [, id = '', path = ''] = /^\/([^/]+)(.*)$/.exec(pathname.slice(AI_GATEWAY_API_PATH.length)) ?? []
+  return { id: decodeURIComponent(id), path, query: search }
+}

@@ -1,0 +1,34 @@
+/** What the account's endpoint refuses, though the API of the same name takes it. */
+const UNSUPPORTED_FIELDS = [
+  'background',
+  'max_output_tokens',
+  'max_tool_calls',
+  'metadata',
+  'previous_response_id',
+  'prompt_cache_retention',
+  'safety_identifier',
+  'service_tier',
+  'temperature',
+  'top_logprobs',
+  'top_p',
+  'truncation',
+  'user',
+]
+
+const isSystemMessage = (item: unknown): item is object =>
+  typeof item === 'object' && item !== null && 'role' in item && item.role === 'system' && (!('type' in item) || item.type === 'message')
+
+/** Shapes a Responses request as a ChatGPT account takes it: always streamed, never stored. */
+export function rewriteChatGPTAccountResponsesBody(
+  given: Record<string, unknown>,
+  { sessionId }: { sessionId?: string },
+): { body: Record<string, unknown>; streamed: boolean } {
+  const body = Object.fromEntries(Object.entries(given).filter(([name]) => !UNSUPPORTED_FIELDS.includes(name)))
+  body.store = false
+  body.stream = true
+  if (sessionId && body.prompt_cache_key === undefined) body.prompt_cache_key = sessionId
+  if (Array.isArray(body.input)) {
+    body.input = body.input.map((item: unknown) => (isSystemMessage(item) ? { ...item, role: 'developer' } : item))
+  }
+  return { body, streamed: given.stream === true }
+}

@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto'
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { readText } from './read-text.ts'
+import { sendToProvider } from './send-to-provider.ts'
+
+const REQUEST_TIMEOUT = 15_000
+const CACHE_TTL = 5 * 60_000
+const ERROR_CACHE_TTL = 10_000
+const MAX_CACHED = 100
+/** The longest model lists are a few megabytes. */
+const MAX_ANSWER_BYTES = 50 * 1024 * 1024
+
+type Answer = Result<unknown, InstanceType<typeof TypedError.Fetch>>
+type Request = { cache?: boolean; headers: Headers; url: string }
+
+const cached = new Map<string, { answer: Answer; until: number }>()
+const inFlight = new Map<string, Promise<Answer>>()
+
+/** Reads JSON from a provider. Failures are answers; equal readings at one time share one request. */
+export async function fetchJson({ cache = true, headers, url }: Request): Promise<Answer> {
+  const key = createCacheKey(url, headers)
+  const kept = cache ? cached.get(key) : undefined
+  if (kept && kept.until > Date.now()) return kept.answer
+
+  const request = inFlight.get(key) ?? read(url, headers).finally(() => inFlight.delete(key))
+  inFlight.set(key, request)
+  const answer = await request
+  if (cache) keep(key, answer)
+  return answer
+}
+
+async function read(url: string, headers: Headers): Promise<Answer> {
+  try {
+    const response = await sendToProvider({ url, headers, method: 'GET', signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
+    if (!response.ok) {
+      await response.body?.cancel()
+      const { status, statusText } = response
+      return fail(new TypedError.Fetch(`Failed to fetch from ${url}: ${status} ${statusText}`, { status }))
+    }
+    return ok(JSON.parse(await readText(response, MAX_ANSWER_BYTES)) as unknown)
+  } catch (cause) {
+    return fail(new TypedError.Fetch(`Failed to fetch from ${url}`, { cause }))
+  }
+}
+
+function keep(key: string, answer: Answer) {
+  cached.delete(key)
+  cached.set(key, { answer, until: Date.now() + (answer.ok ? CACHE_TTL : ERROR_CACHE_TTL) })
+  const [oldest] = cached.keys()
+  if (cached.size > MAX_CACHED) cached.delete(oldest)
+}
+
+/** Keys of providers are among the headers: no copy of them is kept. */
+function createCacheKey(url: string, headers: Headers): string {
+  return createHash('sha256')
+    .update(JSON.stringify([url, ...headers]))
+    .digest('base64')
+}

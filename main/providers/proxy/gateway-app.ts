@@ -1,0 +1,113 @@
+import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { Hono, type Context, type ErrorHandler } from 'hono'
+import { AI_GATEWAY_API_PATH, type GatewayEnv } from '../server/gateway-context.ts'
+import { createAuthMiddleware } from '../server/guards.ts'
+import { apiURL, readInternalURL } from './addresses.ts'
+import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
+import { CLIENT_SESSION_ID_HEADER, headersForClient, headersForProvider, setClientHeaders, setProviderAuthHeaders } from './headers.ts'
+import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
+import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'
+import { sendToProvider, type ProviderRequest } from './send-to-provider.ts'
+
+type GatewayRequest = Context<GatewayEnv>
+
+/** Carries the model clients' requests to their providers: it alone puts the providers' keys on them. */
+export function createAIGatewayApp(): Hono<GatewayEnv> {
+  const app = new Hono<GatewayEnv>()
+  app.use(`${AI_GATEWAY_API_PATH}/*`, createAuthMiddleware())
+  app.all(`${AI_GATEWAY_API_PATH}/*`, forward)
+  app.onError(gatewayErrorHandler)
+  return app
+}
+
+/** Model clients read an error from a body of this shape, so that its message reaches the chat. */
+const errorBody = (message: string) => ({ error: { message, type: 'gateway_error' }, type: 'error' })
+
+export const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
+  if (!context.req.raw.signal.aborted) context.var.captureException(error)
+  return context.json(errorBody(error.message), 500)
+}
+
+async function forward(context: GatewayRequest): Promise<Response> {
+  const { id, path, query } = readInternalURL(context.req.url)
+  // After a long sleep an account's token has expired: the request waits for the next one.
+  await context.var.refreshExpiredCredentials?.(id as AIProviderConfigId)
+  const config = context.var.getAIProviderConfigs().find((one) => one.id === id)
+  if (!config) return context.json(errorBody(`Provider config for ${id} not found`), 404)
+
+  const { method, signal } = context.req.raw
+  const headers = headersForProvider(context.req.raw.headers)
+  setProviderAuthHeaders(headers, config)
+  const request: ProviderRequest = { url: apiURL({ config, path }) + query, method, headers, signal }
+  const isResponses = method === 'POST' && path.endsWith('/responses')
+  const send = () => (isResponses ? sendResponses(context, config, request) : sendToProvider({ ...request, body: context.req.raw.body }))
+  const response = config.type === 'tesselwick' ? await sendToPlatform(context, request, path, send) : await send()
+  const body = response.body && cutWhenItFails(response.body, () => context.env.outgoing.destroy())
+  return new Response(body, { status: response.status, statusText: response.statusText, headers: headersForClient(response) })
+}
+
+/** A body that breaks off must break off for the client too, and not look complete: `cut` drops the connection. */
+function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): ReadableStream<Uint8Array> {
+  const reader = body.getReader()
+  return new ReadableStream(
+    {
+      async pull(controller) {
+        try {
+          const { done, value } = await reader.read()
+          if (!done) return controller.enqueue(value)
+        } catch {
+          cut()
+        }
+        controller.close()
+      },
+      cancel: (reason) => reader.cancel(reason),
+    },
+    { highWaterMark: 0 },
+  )
+}
+
+/** Requests of the Responses API may be sent twice, and those of a ChatGPT account take a shape of their own. */
+async function sendResponses(context: GatewayRequest, config: AIProviderConfig, request: ProviderRequest): Promise<Response> {
+  const { signal } = context.req.raw
+  const text = await context.req.text()
+  let body = text
+  let mustCollapse = false
+  if (config.type === 'chatgpt-account') {
+    const sessionId = context.req.header(CLIENT_SESSION_ID_HEADER)
+    const rewritten = rewriteChatGPTAccountResponsesBody(JSON.parse(text) as Record<string, unknown>, { sessionId })
+    body = JSON.stringify(rewritten.body)
+    mustCollapse = !rewritten.streamed
+  }
+  request.headers.delete('content-length')
+  const onEndedEarly = (report: EndedEarlyReport) =>
+    context.var.captureException(new Error('A provider ended a reply early'), { providerId: config.type, data: report })
+  const response = await guardResponsesStream({ send: () => sendToProvider({ ...request, body }), onEndedEarly, signal })
+  return mustCollapse ? collapseResponsesStream(response) : response
+}
+
+/** Our own platform serves a few requests of a person at a time, and says why it turns one away. */
+async function sendToPlatform(
+  context: GatewayRequest,
+  { headers }: ProviderRequest,
+  path: string,
+  send: () => Promise<Response>,
+): Promise<Response> {
+  const { clientInfo, hostedLimiter, reportPlatformRefusal } = context.var
+  const { signal } = context.req.raw
+  const sessionId = context.req.header(CLIENT_SESSION_ID_HEADER)
+  setClientHeaders(headers, clientInfo, sessionId)
+  const release = await hostedLimiter?.acquire({ key: sessionId ?? 'shared', signal })
+  let response: Response
+  try {
+    response = await send()
+  } catch (error) {
+    release?.()
+    throw error
+  }
+  if (response.ok) return release ? releaseWhenBodyEnds(response, release, signal) : response
+  const refusal = readPlatformRefusal(response.clone(), path).then((read) => {
+    if (read) reportPlatformRefusal?.(read)
+    return read?.code
+  })
+  return releaseWhenBodyEnds(response, () => void refusal.then((code) => release?.({ refusal: code })), signal)
+}

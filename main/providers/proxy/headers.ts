@@ -1,0 +1,71 @@
+import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { ClientInfo } from '../server/gateway-context.ts'
+
+/** Names the chat session whose prompt cache at the provider a request belongs to. */
+export const CLIENT_SESSION_ID_HEADER = 'x-client-session-id'
+
+const KEY_HEADERS = ['authorization', 'x-api-key', 'x-goog-api-key']
+const CLIENT_HEADERS = ['x-client-name', 'x-client-version', 'x-client-platform', 'x-client-arch', CLIENT_SESSION_ID_HEADER]
+/** They speak of one connection, or of a body as it was encoded on it, and not of the message. */
+const CONNECTION_HEADERS = ['connection', 'keep-alive', 'proxy-connection', 'te', 'trailer', 'transfer-encoding', 'upgrade']
+
+/** Puts a connection's credentials in the place of any others. */
+export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<AIProviderConfig, 'apiKey' | 'type'>) {
+  removeKeys(headers)
+  if (apiKey === AI_GATEWAY_API_KEY_NOT_NEEDED) return
+  const asBearer = () => headers.set('authorization', `Bearer ${apiKey}`)
+  switch (type) {
+    case 'anthropic':
+      headers.set('x-api-key', apiKey)
+      headers.set('anthropic-version', '2023-06-01')
+      return
+    case 'google':
+      headers.set('x-goog-api-key', apiKey)
+      return
+    case 'minimax':
+      asBearer()
+      headers.set('x-api-key', apiKey)
+      return
+    case 'opencode-go':
+    case 'opencode-zen':
+      asBearer()
+      headers.set('x-api-key', apiKey)
+      headers.set('x-goog-api-key', apiKey)
+      return
+    default:
+      asBearer()
+  }
+}
+
+export function removeKeys(headers: Headers) {
+  for (const name of KEY_HEADERS) headers.delete(name)
+}
+
+/** Says which build of the app asks. Only our own platform is told. */
+export function setClientHeaders(headers: Headers, client: ClientInfo, sessionId?: string) {
+  headers.set('x-client-name', client.clientName)
+  headers.set('x-client-version', client.clientVersion)
+  headers.set('x-client-platform', client.clientPlatform)
+  headers.set('x-client-arch', client.clientArch)
+  if (sessionId) headers.set(CLIENT_SESSION_ID_HEADER, sessionId)
+}
+
+/** The headers of a request to the proxy as far as they are meant for the provider. */
+export function headersForProvider(incoming: Headers): Headers {
+  const headers = new Headers(incoming)
+  for (const name of [...CONNECTION_HEADERS, ...CLIENT_HEADERS, 'host', 'expect']) headers.delete(name)
+  // A stream that is packed on its way arrives late and in lumps.
+  headers.set('accept-encoding', 'identity')
+  return headers
+}
+
+/** The headers of a provider's answer for a body that was unpacked on arrival. */
+export function headersForClient(response: Response): Headers {
+  const headers = new Headers(response.headers)
+  for (const name of CONNECTION_HEADERS) headers.delete(name)
+  if (headers.has('content-encoding')) {
+    headers.delete('content-encoding')
+    headers.delete('content-length')
+  }
+  return headers
+}

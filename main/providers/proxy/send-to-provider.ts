@@ -1,0 +1,47 @@
+import { removeKeys } from './headers.ts'
+
+const MAX_REDIRECTS = 5
+const REDIRECTS = new Set([301, 302, 303, 307, 308])
+
+export type ProviderRequest = {
+  body?: BodyInit | null
+  headers: Headers
+  method: string
+  signal?: AbortSignal
+  url: string
+}
+
+/**
+ * Sends a request that carries a provider's key. A redirect is followed only for a reading, and to
+ * another address without the key; a request with content fails instead, since that belongs to the
+ * provider that the person chose.
+ */
+export async function sendToProvider({ body, headers, method, signal, url }: ProviderRequest): Promise<Response> {
+  let address = URL.parse(url)
+  if (!address) throw new Error('This connection has no valid base URL')
+  const carried = new Headers(headers)
+  for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
+    const response: Response = await reach(address, { body, headers: carried, method, signal, redirect: 'manual', duplex: 'half' })
+    const location = REDIRECTS.has(response.status) && response.headers.get('location')
+    if (!location) return response
+    await response.body?.cancel()
+    const next: URL | null = URL.parse(location, address.href)
+    if (!next || (method !== 'GET' && method !== 'HEAD')) {
+      throw new Error(`${address.host} sent the request on to ${next?.host ?? 'another address'}. Check the connection's base URL.`)
+    }
+    if (next.origin !== address.origin) removeKeys(carried)
+    address = next
+  }
+  throw new Error(`${address.host} sent the request on too often`)
+}
+
+async function reach(address: URL, init: RequestInit & { duplex: 'half' }): Promise<Response> {
+  try {
+    return await fetch(address, init)
+  } catch (error) {
+    // Of itself the failure says no more than "fetch failed".
+    const { cause } = error as Error
+    if (!(error instanceof TypeError) || !(cause instanceof Error)) throw error
+    throw new Error(`Can't reach ${address.host}: ${cause.message || (cause as NodeJS.ErrnoException).code}`, { cause })
+  }
+}

@@ -1,0 +1,36 @@
+import os from 'node:os'
+import type { HttpBindings } from '@hono/node-server'
+import type { CaptureContext } from '../../base/capture-exception.ts'
+import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+
+/** Below this path the workspace server carries requests to model providers. */
+export const AI_GATEWAY_API_PATH = '/ai-gateway'
+
+/** How the app names itself to its makers' platform. */
+export const APP_CLIENT_NAME_OSTREL = 'tesselwick-desktop'
+
+export type ClientInfo = { clientArch: string; clientName: string; clientPlatform: string; clientVersion: string }
+
+/** What the workspace server puts on each request to a provider. */
+export type GatewayContext = Pick<WorkspaceConfig, 'hostedLimiter' | 'refreshExpiredCredentials' | 'reportPlatformRefusal'> & {
+  captureException: (error: unknown, context?: CaptureContext) => void
+  clientInfo: ClientInfo
+  getAIProviderConfigs: NonNullable<WorkspaceConfig['getAIProviderConfigs']>
+}
+export type GatewayEnv = { Bindings: HttpBindings; Variables: GatewayContext }
+
+export function gatewayContext(config: WorkspaceConfig): GatewayContext {
+  return {
+    captureException: (error, context) => config.captureException(error, { area: 'ai-gateway', ...context }),
+    clientInfo: {
+      clientArch: process.arch,
+      clientName: APP_CLIENT_NAME_OSTREL,
+      clientPlatform: os.platform(),
+      clientVersion: config.appVersion,
+    },
+    getAIProviderConfigs: () => config.getAIProviderConfigs?.() ?? [],
+    hostedLimiter: config.hostedLimiter,
+    refreshExpiredCredentials: config.refreshExpiredCredentials,
+    reportPlatformRefusal: config.reportPlatformRefusal,
+  }
+}

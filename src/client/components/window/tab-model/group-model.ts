@@ -1,0 +1,345 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import type { TabHistory } from '../../../../shared/kept-tabs.ts'
+import { fileHref, matchScreen, sameHref } from '../../../../shared/screen-routes.ts'
+import { draftOfGroup } from '../../../../shared/tab-groups.ts'
+import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
+import { pushed, replaced, sameHistory } from './tab-history.ts'
+import {
+  historyOf,
+  isHomeTab,
+  keyOf,
+  newScreenId,
+  newTabVisit,
+  visitOf,
+  type PageTab,
+  type PageVisit,
+  type ScreenTab,
+  type Visit,
+  type WindowTab,
+} from './window-tab.ts'
+
+/**
+ * What chats, drafts and sites gathered in tabs beside them, as a value. Groups belong to their owner,
+ * not to a window. Operations answer the next state, or the very same when nothing changes.
+ */
+export type WindowTabs = {
+  /** In the order the strips show them. */
+  tabs: WindowTab[]
+  /** For each group, the id of its tab up. */
+  activeByGroup: Record<string, string>
+}
+
+export const NO_WINDOW_TABS: WindowTabs = { tabs: [], activeByGroup: {} }
+
+export const tabsIn = (state: WindowTabs, group: string) => state.tabs.filter((tab) => tab.group === group)
+
+export function selectedTabIn(state: WindowTabs, group: string): WindowTab | undefined {
+  const id = state.activeByGroup[group]
+  return id === undefined ? undefined : state.tabs.find((tab) => tab.id === id && tab.group === group)
+}
+
+/** Makes a tab the one up in its group. */
+export function selectTab(state: WindowTabs, id: string): WindowTabs {
+  const group = state.tabs.find((tab) => tab.id === id)?.group
+  return group === undefined ? state : pointAt(state, group, id)
+}
+
+export function pointAt(state: WindowTabs, group: string, id: string | undefined): WindowTabs {
+  if (state.activeByGroup[group] === id) return state
+  const { [group]: _, ...others } = state.activeByGroup
+  return { ...state, activeByGroup: id === undefined ? others : { ...others, [group]: id } }
+}
+
+export function mapTab(state: WindowTabs, id: string, change: (tab: WindowTab) => WindowTab): WindowTabs {
+  const index = state.tabs.findIndex((tab) => tab.id === id)
+  const next = index < 0 ? undefined : change(state.tabs[index])
+  return !next || next === state.tabs[index] ? state : { ...state, tabs: state.tabs.with(index, next) }
+}
+
+// Screens.
+
+type NewScreen = { group: string; href: string; id: string; isOpened?: boolean; select?: boolean }
+
+/** A new screen tab, behind the group's others. */
+export function addScreen(state: WindowTabs, { group, href, id, isOpened, select }: NewScreen): WindowTabs {
+  const tab: ScreenTab = { id, kind: 'screen', href, group, ...(isOpened ? { isOpened } : {}) }
+  const next = { ...state, tabs: [...state.tabs, tab] }
+  return select ? pointAt(next, group, id) : next
+}
+
+/**
+ * The tab of a group that shows what an address shows: the one up goes first. A page that shows a
+ * file is that file's tab too.
+ */
+export function tabShowingIn(state: WindowTabs, group: string, href: string, homeDir?: string): WindowTab | undefined {
+  const identity = tabIdentityOf(href, homeDir)
+  const shows = (tab: WindowTab) => {
+    if (tab.kind === 'page') return identity !== undefined && identityOfPageFile(tab.url) === identity
+    return sameHref(tab.href, href) || (identity !== undefined && tabIdentityOf(tab.href, homeDir) === identity)
+  }
+  const up = selectedTabIn(state, group)
+  return up && shows(up) ? up : tabsIn(state, group).find(shows)
+}
+
+/** `isWaiting` says that the group is not on screen: its new tab, if up, becomes what opens there. */
+export function openOrFocusScreen(
+  state: WindowTabs,
+  { isWaiting, homeDir, ...screen }: NewScreen & { isWaiting: boolean; homeDir?: string },
+): { state: WindowTabs; id: string } {
+  const { group, href, isOpened = false, select } = screen
+  const raised = (next: WindowTabs, id: string) => ({ state: select ? pointAt(next, group, id) : next, id })
+  const showing = tabShowingIn(state, group, href, homeDir)
+  if (showing) return raised(state, showing.id)
+  const up = isWaiting ? selectedTabIn(state, group) : undefined
+  if (!up || !isHomeTab(up)) return { state: addScreen(state, screen), id: screen.id }
+  const { history: _history, future: _future, ...tab } = up
+  return raised(
+    mapTab(state, up.id, () => ({ ...tab, href, isOpened })),
+    up.id,
+  )
+}
+
+/** Sends a group's tab up to an address; a page there stays behind it, and an empty group gets a tab. */
+export function navigateScreen(state: WindowTabs, { group, href, id }: { group: string; href: string; id: string }): WindowTabs {
+  const up = selectedTabIn(state, group)
+  if (!up) return addScreen(state, { group, href, id, select: true })
+  return up.kind === 'screen' ? visitScreen(state, up.id, href) : replaceTab(state, up.id, visitInTab(up, { id, kind: 'screen', href }))
+}
+
+/** The screen inside a tab went to an address by itself. */
+export function visitScreen(state: WindowTabs, id: string, href: string): WindowTabs {
+  return mapScreen(state, id, (tab) => (sameHref(tab.href, href) ? tab : { ...tab, href, history: pushed(historyOf(tab), href) }))
+}
+
+/** A tab's router moved. Routers repeat themselves, which must cost nothing. */
+export function screenMoved(state: WindowTabs, id: string, { history, href }: { history: TabHistory; href: string }): WindowTabs {
+  return mapScreen(state, id, (tab) => (tab.href === href && sameHistory(historyOf(tab), history) ? tab : { ...tab, href, history }))
+}
+
+/** A file tab goes to another file; `replace` when the page's own history holds the step. */
+export function fileTabWalked(state: WindowTabs, id: string, { href, replace }: { href: string; replace: boolean }): WindowTabs {
+  return mapScreen(state, id, (tab) => ({ ...tab, href, history: (replace ? replaced : pushed)(historyOf(tab), href) }))
+}
+
+/** A step of a screen tab without a router, with the address it then stands at. */
+export function stepTrail(state: WindowTabs, id: string, direction: 1 | -1): { state: WindowTabs; href?: string } {
+  const tab = state.tabs.find((one) => one.id === id)
+  if (tab?.kind !== 'screen') return { state }
+  const { entries, index } = historyOf(tab)
+  const href = entries[index + direction]
+  if (href === undefined) return { state }
+  return { state: mapTab(state, id, () => ({ ...tab, href, history: { entries, index: index + direction } })), href }
+}
+
+// Visits: what a tab was before it became what it is.
+
+/** The tab after a step among its visits, or nothing. Behind a page with no past lies its group's new tab. */
+export function stepTabVisit(tab: WindowTab, direction: 1 | -1, newTabId = newScreenId()): WindowTab | undefined {
+  const { past = [], future = [] } = tab
+  const isBack = direction === -1
+  const home = isBack && tab.kind === 'page' && !past.length ? [newTabVisit(tab.group, newTabId)] : []
+  const from = isBack ? [...past, ...home] : future
+  const visit = from.at(-1)
+  if (!visit) return undefined
+  const rest = from.slice(0, -1)
+  const onto = [...(isBack ? future : past), visitOf(tab)]
+  return { ...standingOf(tab), ...visit, past: isBack ? rest : onto, future: isBack ? onto : rest }
+}
+
+/**
+ * What back from an arriving visit lands on. An entry that only handed a file to the browser is no stop
+ * of its own: back would hand it over again at once.
+ */
+export function leftBehind(tab: WindowTab, arriving: Visit): Visit | undefined {
+  if (tab.kind === 'page') return visitOf(tab)
+  const { entries, index } = historyOf(tab)
+  const last = handsOff(tab.href, arriving) ? index - 1 : index
+  if (last < 0) return undefined
+  return {
+    id: tab.id,
+    kind: 'screen',
+    href: last === index ? tab.href : entries[last],
+    history: { entries: entries.slice(0, last + 1), index: last },
+  }
+}
+
+/** A visit standing in a tab's place, with the tab behind it. */
+export function visitInTab(tab: WindowTab, arriving: Visit): WindowTab {
+  const behind = leftBehind(tab, arriving)
+  return { ...standingOf(tab), ...arriving, past: [...(tab.past ?? []), ...(behind ? [behind] : [])] }
+}
+
+export function replaceTab(state: WindowTabs, id: string, next: WindowTab): WindowTabs {
+  const index = state.tabs.findIndex((tab) => tab.id === id)
+  if (index < 0) return state
+  const old = state.tabs[index]
+  const group = next.group ?? old.group
+  const placed = { ...state, tabs: state.tabs.with(index, group === undefined ? next : { ...next, group }) }
+  const wasUp = old.group !== undefined && state.activeByGroup[old.group] === id
+  return wasUp && group !== undefined ? pointAt(placed, group, next.id) : placed
+}
+
+// Closing and moving.
+
+/** `homeId` is for the new tab of a draft, whose group never goes without a tab. */
+export function closeTab(state: WindowTabs, id: string, homeId: string): WindowTabs {
+  const tab = state.tabs.find((one) => one.id === id)
+  if (!tab) return state
+  const without = { ...state, tabs: state.tabs.filter((one) => one !== tab) }
+  const { group } = tab
+  if (group === undefined) return without
+  const rest = tabsIn(without, group)
+  if (!rest.length && draftOfGroup(group) !== undefined) return replaceTab(state, id, { ...newTabVisit(group, homeId), group })
+  if (state.activeByGroup[group] !== id) return without
+  const before = tabsIn(state, group).indexOf(tab) - 1
+  return pointAt(without, group, rest[Math.max(before, 0)]?.id)
+}
+
+/** A page whose first load turned out to be a download goes, as browsers have it. */
+export function pageBecameDownload(state: WindowTabs, id: string, homeId: string): WindowTabs {
+  const tab = state.tabs.find((one) => one.id === id)
+  if (tab?.kind !== 'page') return state
+  const behind = tab.past?.at(-1)
+  if (behind) return replaceTab(state, id, { ...standingOf(tab), ...behind, past: tab.past?.slice(0, -1), future: tab.future })
+  const isAlone = tab.group === undefined || tabsIn(state, tab.group).length === 1
+  return isAlone ? state : closeTab(state, id, homeId)
+}
+
+/** Hands all tabs of a group to another: a draft's to its chat, and back when the chat could not start. */
+export function adoptGroup(state: WindowTabs, { from, to }: { from: string; to: string }): WindowTabs {
+  const moved = tabsIn(state, from).map((tab) => ({ ...tab, group: to }))
+  if (from === to || (!moved.length && state.activeByGroup[from] === undefined)) return state
+  const up = selectedTabIn(state, from)?.id ?? selectedTabIn(state, to)?.id ?? moved[0]?.id
+  const next = { ...state, tabs: [...state.tabs.filter((tab) => tab.group !== from), ...moved] }
+  return pointAt(pointAt(next, from, undefined), to, up)
+}
+
+/** Orders a group's tabs by their strip keys; unless these name each of them once, nothing moves. */
+export function reorderGroup(state: WindowTabs, group: string, keys: readonly string[]): WindowTabs {
+  const tabs = tabsIn(state, group)
+  const byKey = new Map(tabs.map((tab) => [keyOf(tab), tab]))
+  const ordered = keys.flatMap((key) => byKey.get(key) ?? [])
+  if (keys.length !== tabs.length || new Set(ordered).size !== tabs.length || tabs.every((tab, index) => tab === ordered[index]))
+    return state
+  const places = ordered.values()
+  return { ...state, tabs: state.tabs.map((tab) => (tab.group === group ? places.next().value! : tab)) }
+}
+
+export function moveToGroup(state: WindowTabs, id: string, group: string): WindowTabs {
+  const tab = state.tabs.find((one) => one.id === id)
+  if (!tab || tab.group === group) return state
+  const left = closeTab(state, id, newScreenId())
+  return { ...left, tabs: [...left.tabs.filter((one) => one.id !== id), { ...tab, group }] }
+}
+
+export function dropGroup(state: WindowTabs, group: string): WindowTabs {
+  const next = tabsIn(state, group).length ? { ...state, tabs: state.tabs.filter((tab) => tab.group !== group) } : state
+  return pointAt(next, group, undefined)
+}
+
+/** Brings back the tabs that a group had when it was put away, the given one up; a tab that is there already stays. */
+export function restoreGroup(state: WindowTabs, group: string, tabs: readonly WindowTab[], active?: string): WindowTabs {
+  const known = new Set(state.tabs.map(({ id }) => id))
+  const back = tabs.filter(({ id }) => !known.has(id)).map((tab) => ({ ...tab, group }))
+  const next = back.length ? { ...state, tabs: [...state.tabs, ...back] } : state
+  if (selectedTabIn(next, group)) return next
+  const restored = tabsIn(next, group)
+  return pointAt(next, group, (restored.find(({ id }) => id === active) ?? restored[0])?.id)
+}
+
+// Pages.
+
+type NewPage = Omit<PageVisit, 'kind'>
+
+/** A page in a tab's place, or a new tab with the group's new tab (`homeId`) behind it. */
+export function openPage(
+  state: WindowTabs,
+  { group, homeId, page, replacing, select }: { group?: string; homeId: string; page: NewPage; replacing?: WindowTab; select: boolean },
+): WindowTabs {
+  const visit: PageVisit = { ...page, kind: 'page' }
+  if (replacing) {
+    const current = state.tabs.find(({ id }) => id === replacing.id)
+    const arrived = visitInTab(current ?? replacing, visit)
+    const next = current ? replaceTab(state, current.id, arrived) : { ...state, tabs: [...state.tabs, arrived] }
+    return arrived.group === undefined ? next : pointAt(next, arrived.group, arrived.id)
+  }
+  const tab: PageTab = { ...visit, ...(group === undefined ? {} : { group }), past: [newTabVisit(group, homeId)] }
+  const next = { ...state, tabs: [...state.tabs, tab] }
+  return select && group !== undefined ? pointAt(next, group, tab.id) : next
+}
+
+/** Pages that wait in their groups behind what is up. */
+export function addPages(state: WindowTabs, pages: readonly (NewPage & { group?: string })[]): WindowTabs {
+  return pages.length ? { ...state, tabs: [...state.tabs, ...pages.map((page) => ({ ...page, kind: 'page' as const }))] } : state
+}
+
+/** A page that was drawn inside a tab takes that tab's place; back leads to what the tab showed. */
+export function pageTakesOver(state: WindowTabs, { page, tab, url }: { page: string; tab: string; url: string }): WindowTabs {
+  const arriving = state.tabs.find(({ id }) => id === page)
+  const taken = state.tabs.find(({ id }) => id === tab)
+  if (arriving?.kind !== 'page' || !taken || arriving === taken) return state
+  const { group } = arriving
+  const without = { ...state, tabs: state.tabs.filter((one) => one !== arriving) }
+  const left = group !== undefined && state.activeByGroup[group] === page ? pointAt(without, group, undefined) : without
+  return replaceTab(left, tab, visitInTab(taken, { ...(visitOf(arriving) as PageVisit), url }))
+}
+
+/**
+ * The inverse: a file tab stands where a page stood, and the page goes on in `hostGroup`, drawn inside
+ * that file tab. `left` is what the page showed before the file.
+ */
+export function pageBecomesFile(
+  state: WindowTabs,
+  {
+    page,
+    file,
+    hostGroup,
+    left,
+  }: { page: string; file: { href: string; id: string }; hostGroup: string; left?: Pick<PageVisit, 'id' | 'url' | 'title'> },
+): WindowTabs {
+  const tab = state.tabs.find(({ id }) => id === page)
+  if (tab?.kind !== 'page' || tab.group === undefined) return state
+  const past: Visit[] = [...(tab.past ?? []), ...(left ? [{ ...left, kind: 'page' as const }] : [])]
+  const next = replaceTab(state, page, { ...standingOf(tab), kind: 'screen', ...file, past })
+  return { ...next, tabs: [...next.tabs, { ...visitOf(tab), group: hostGroup }] }
+}
+
+export function patchPage(state: WindowTabs, id: string, changes: Partial<Pick<PageVisit, 'favicon' | 'title' | 'url'>>): WindowTabs {
+  return mapTab(state, id, (tab) => {
+    const isNew = tab.kind === 'page' && (['favicon', 'title', 'url'] as const).some((key) => key in changes && changes[key] !== tab[key])
+    return isNew ? { ...tab, ...changes } : tab
+  })
+}
+
+export const pageNavigated = (state: WindowTabs, id: string, url: string) => patchPage(state, id, { url })
+
+/** Whether two addresses are the same page. */
+export function sameAddress(one: string | undefined, other: string | undefined): boolean {
+  if (one === other) return true
+  const [a, b] = [one, other].map((address) => (address === undefined ? undefined : URL.parse(address)?.href))
+  return a !== undefined && a === b
+}
+
+/** Where a tab stands, for what comes up in its place: the strip goes on seeing the same tab. */
+function standingOf(tab: WindowTab): Pick<WindowTab, 'group' | 'stripKey' | 'isOpened'> {
+  return {
+    ...(tab.group === undefined ? {} : { group: tab.group }),
+    stripKey: keyOf(tab),
+    ...(tab.isOpened === undefined ? {} : { isOpened: tab.isOpened }),
+  }
+}
+
+function mapScreen(state: WindowTabs, id: string, change: (tab: ScreenTab) => ScreenTab): WindowTabs {
+  return mapTab(state, id, (tab) => (tab.kind === 'screen' ? change(tab) : tab))
+}
+
+function identityOfPageFile(url: string | undefined): string | undefined {
+  const path = url === undefined ? undefined : hostPathOfFileUrl(url)
+  return path === undefined ? undefined : tabIdentityOf(fileHref(path))
+}
+
+function handsOff(href: string, arriving: Visit): boolean {
+  const screen = matchScreen(href)
+  if (arriving.kind !== 'page' || screen.kind !== 'computer' || !screen.file) return false
+  return identityOfPageFile(arriving.url) === tabIdentityOf(href)
+}

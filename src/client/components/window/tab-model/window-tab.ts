@@ -1,0 +1,77 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import { TabHistorySchema, type TabHistory } from '../../../../shared/kept-tabs.ts'
+import { newTabHrefOf } from '../../../../shared/tab-groups.ts'
+
+/** A tab as it stood: what back and forward from a tab return to. */
+const ScreenVisitSchema = z.object({
+  id: z.string().min(1),
+  kind: z.literal('screen'),
+  /** The screen address at which it stands. */
+  href: z.string(),
+  history: TabHistorySchema.optional().catch(undefined),
+})
+const PageVisitSchema = z.object({
+  id: z.string().min(1),
+  kind: z.literal('page'),
+  /** None for a page that was opened blank. */
+  url: z.string().optional(),
+  title: z.string().optional(),
+  favicon: z.string().optional(),
+  openedAt: z.number().optional(),
+  openedUrl: z.string().optional(),
+})
+export const VisitSchema = z.discriminatedUnion('kind', [ScreenVisitSchema, PageVisitSchema])
+
+const StandingSchema = z.object({
+  /** The owner's key; see `tab-groups`. */
+  group: z.string().optional(),
+  /** How the strip knows the tab; kept when the tab changes kind where it stands. */
+  stripKey: z.string().optional(),
+  /** Set by who opened it; every change in place carries it over. */
+  isOpened: z.boolean().optional(),
+  /** Nearest last, both ways. */
+  past: z.array(VisitSchema).optional(),
+  future: z.array(VisitSchema).optional(),
+})
+
+/** A tab of a group: a screen of the app, or a page of the built-in browser. */
+export const WindowTabSchema = z.discriminatedUnion('kind', [
+  ScreenVisitSchema.extend(StandingSchema.shape),
+  PageVisitSchema.extend(StandingSchema.shape),
+])
+
+export type ScreenVisit = z.infer<typeof ScreenVisitSchema>
+export type PageVisit = z.infer<typeof PageVisitSchema>
+export type Visit = ScreenVisit | PageVisit
+export type Standing = z.infer<typeof StandingSchema>
+export type ScreenTab = ScreenVisit & Standing
+export type PageTab = PageVisit & Standing
+export type WindowTab = ScreenTab | PageTab
+
+export const newScreenId = (): string => StoreId.newTabId()
+
+export const keyOf = (tab: WindowTab) => tab.stripKey ?? tab.id
+
+export const historyOf = (tab: ScreenVisit): TabHistory => tab.history ?? { entries: [tab.href], index: 0 }
+
+/** The tab alone, without where it stands and what lies around it. */
+export function visitOf(tab: WindowTab): Visit {
+  const { group: _group, stripKey: _key, isOpened: _opened, past: _past, future: _future, ...visit } = tab
+  return visit
+}
+
+/** The new tab of a group, as the visit behind a page that was opened there. */
+export function newTabVisit(group: string | undefined, id: string): ScreenVisit {
+  return { id, kind: 'screen', href: newTabHrefOf(group) }
+}
+
+/** Whether a tab is its group's new tab. */
+export function isHomeTab(tab: WindowTab): tab is ScreenTab {
+  return tab.kind === 'screen' && tab.href === newTabHrefOf(tab.group)
+}
+
+/** Whether a tab never was anything else: it gives way to what opens. */
+export function isFreshTab(tab: WindowTab): boolean {
+  return isHomeTab(tab) && !tab.past?.length && historyOf(tab).entries.length === 1
+}

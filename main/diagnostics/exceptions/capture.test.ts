@@ -123,6 +123,8 @@ test('errors of the network are dropped while the platform is out of reach, but 
   captureServerException(failure, { area: 'online' })
   expect(last()?.area).toBe('online')
   expect(captureWindowException({ context: {} })).toBeNull()
+  expect(captureWindowException({ error: serializeError('words') })).not.toBeNull()
+  expect(last()?.area).toBe('window')
 })
 
 test('each problem is held once, as it was last seen, the one seen last at the end', () => {

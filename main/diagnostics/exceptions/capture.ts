@@ -1,5 +1,6 @@
 import type { SerializedError } from '@tesselwick/shared/serialize-error.ts'
 import { z } from 'zod'
+import type { CapturedException } from '../../../src/shared/bridge.ts'
 import { installExceptionRecorder, type CaptureContext } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { currentBreadcrumbs } from '../logging/breadcrumbs.ts'
@@ -83,29 +84,31 @@ const SerializedErrorSchema: z.ZodType<SerializedError> = z.lazy(() =>
 )
 const CapturePayloadSchema = z.object({
   error: SerializedErrorSchema,
-  context: z.object({
-    area: text,
-    mechanism: text,
-    handled: z.boolean().optional(),
-    level: text,
-    data: z.unknown().optional(),
-    chatId: text,
-    componentStack: text,
-    messageId: text,
-    modelId: text,
-    providerId: text,
-    rpcPath: text,
-    sessionId: text,
-    toolCallId: text,
-    toolName: text,
-  }),
+  context: z
+    .object({
+      area: text,
+      mechanism: text,
+      handled: z.boolean().optional(),
+      level: text,
+      data: z.unknown().optional(),
+      chatId: text,
+      componentStack: text,
+      messageId: text,
+      modelId: text,
+      providerId: text,
+      rpcPath: text,
+      sessionId: text,
+      toolCallId: text,
+      toolName: text,
+    })
+    .optional(),
 })
 
 /**
  * Records what a window caught and answers how a report can name it, or null for a payload that is
  * none. Throws when no event can be built of it, which tells the window that nothing was captured.
  */
-export function captureWindowException(payload: unknown): { fingerprint: string; id: string } | null {
+export function captureWindowException(payload: unknown): CapturedException | null {
   const parsed = CapturePayloadSchema.safeParse(payload)
   if (!parsed.success) return null
   const event = buildMainExceptionEvent(new ForwardedException(parsed.data.error, 'renderer'), parsed.data.context, 'window')

@@ -1,13 +1,12 @@
-import { Children, createContext, isValidElement, useContext, type ReactElement, type ReactNode } from 'react'
+import { Children, isValidElement, type ReactElement, type ReactNode } from 'react'
+import { isMacOS } from '../../../shared/os-conventions.ts'
+import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../shared/shortcuts.ts'
 import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 
-/** The window's shortcuts, accelerators by name; the window's root provides them. */
-export const WindowShortcutsContext = createContext<Readonly<Record<string, string>>>({})
-
 /** Names a toolbar's control, and beside it the shortcut that does the same. It names icon buttons for screen readers too. */
-export function ToolbarTooltip({ children, chord, label }: { children: ReactElement; chord?: string; label: string }) {
-  const accelerator = useContext(WindowShortcutsContext)[chord ?? '']
+export function ToolbarTooltip({ children, chord, label }: { children: ReactElement; chord?: WindowShortcutId; label: string }) {
+  const accelerator = chord && resolveAccelerator(WINDOW_SHORTCUTS[chord].accelerator, isMacOS())
   return (
     <Tooltip>
       <TooltipTrigger aria-label={saysWords(children) ? undefined : label} asChild>

@@ -1,5 +1,6 @@
 import { LucideProvider } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
 import { Button } from '../../../components/ui/button.tsx'
 import { ButtonGroup } from '../../../components/ui/button-group.tsx'
 import { TooltipProvider } from '../../../components/ui/tooltip.tsx'
@@ -8,6 +9,7 @@ import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { PortalContainerContext } from '../../../hooks/use-portal-container.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { Buttons, FieldsAndChoices, TextAndSurfaces } from './controls.tsx'
+import { Dialogs, Layout } from './dialogs.tsx'
 import { Floating, Lists, Waiting } from './surfaces.tsx'
 
 const ZOOMS = [1, 1.25, 1.5, 2]
@@ -38,6 +40,8 @@ export function KitPage({ startZoom = 1, themes = ['light', 'dark'] }: { startZo
                 <Waiting />
                 <Floating />
                 <Lists />
+                <Dialogs />
+                <Layout />
               </Themed>
             ))}
           </main>
@@ -48,18 +52,17 @@ export function KitPage({ startZoom = 1, themes = ['light', 'dark'] }: { startZo
   )
 }
 
-/** What floats over a theme's half is drawn in that theme too. */
+/** What floats over a theme's half is drawn in that theme too, outside the zoomed root as in the app. */
 function Themed({ children, theme }: { children: ReactNode; theme: 'light' | 'dark' }) {
-  const [floating, setFloating] = useState<HTMLElement | null>(null)
+  const [floor, setFloor] = useState<HTMLElement | null>(null)
   return (
     <div className={theme}>
-      <PortalContainerContext value={floating}>
+      <PortalContainerContext value={floor}>
         <div className="grid grid-cols-[repeat(auto-fit,minmax(22rem,1fr))] items-start gap-x-11 gap-y-7 bg-background px-9 py-7 text-foreground">
           {children}
         </div>
       </PortalContainerContext>
-      <Floor attach={setFloating} />
+      {createPortal(<div className={theme} ref={setFloor} />, document.body)}
     </div>
   )
 }
-const Floor = ({ attach }: { attach: (element: HTMLElement | null) => void }) => <div ref={attach} />

@@ -1,0 +1,140 @@
+import { useEffect, useState, type ReactNode } from 'react'
+import { useDeferredModalState } from '../hooks/use-deferred-modal-state.ts'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogBody,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from './ui/alert-dialog.tsx'
+import { Button } from './ui/button.tsx'
+import { Spinner } from './ui/spinner.tsx'
+import { recordShown, toastServices } from './ui/toast/index.ts'
+
+export const PROGRESS_MESSAGES = ['Deleting…', 'Clearing away what belongs to it…', 'Still deleting…']
+const MESSAGE_MS = 2500
+const FAILED = 'Couldn’t delete everything.'
+const FAILED_ADVICE = 'What is left is still where it was.'
+
+type Words = {
+  title: ReactNode
+  description?: ReactNode
+  content?: ReactNode
+  /** The things that go. */
+  items?: readonly ReactNode[]
+  /** Another way out, beside deleting. */
+  alternative?: { label: string; onSelect: () => void }
+  actionLabel?: string
+  onDelete: () => unknown
+}
+type DeleteWithProgressDialogProps = Words & { open: boolean; onOpenChange: (open: boolean) => void; onExitComplete?: () => void }
+
+/** Asks before something is deleted, and stays until that is done. It closes by itself after the deletion has succeeded. */
+export function DeleteWithProgressDialog({ onExitComplete, onOpenChange, open, ...words }: DeleteWithProgressDialogProps) {
+  const [isPending, setPending] = useState(false)
+  const { content: isShown, onExitComplete: onExited, openKey } = useDeferredModalState(open ? true : undefined)
+  const exited = () => {
+    setPending(false)
+    onExited()
+    onExitComplete?.()
+  }
+  return (
+    <AlertDialog onOpenChange={onOpenChange} open={open}>
+      <AlertDialogContent onEscapeKeyDown={(event) => isPending && event.preventDefault()} onExitComplete={exited}>
+        {isShown && <DeleteBody {...words} close={() => onOpenChange(false)} isPending={isPending} key={openKey} setPending={setPending} />}
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}
+
+type DeleteBodyProps = Words & { close: () => void; isPending: boolean; setPending: (isPending: boolean) => void }
+
+function DeleteBody({
+  actionLabel = 'Delete',
+  alternative,
+  close,
+  content,
+  description,
+  isPending,
+  items,
+  onDelete,
+  setPending,
+  title,
+}: DeleteBodyProps) {
+  const [hasFailed, setFailed] = useState(false)
+  const remove = async () => {
+    setPending(true)
+    setFailed(false)
+    try {
+      await onDelete()
+      close()
+    } catch (cause) {
+      toastServices().logger.error(FAILED, cause)
+      recordShown(FAILED, FAILED_ADVICE)
+      setFailed(true)
+      setPending(false)
+    }
+  }
+  return (
+    <>
+      <AlertDialogHeader>
+        <AlertDialogTitle>{title}</AlertDialogTitle>
+        {description && <AlertDialogDescription>{description}</AlertDialogDescription>}
+      </AlertDialogHeader>
+      {(content || items?.length) && (
+        <AlertDialogBody className="grid gap-3">
+          {content}
+          {items && items.length > 0 && (
+            <ul className="grid gap-1 rounded-xl bg-muted px-3 py-2 wrap-anywhere">
+              {items.map((item, index) => (
+                <li key={typeof item === 'string' ? `${index} ${item}` : index}>{item}</li>
+              ))}
+            </ul>
+          )}
+        </AlertDialogBody>
+      )}
+      {hasFailed && (
+        <p className="text-destructive-ink" role="alert">
+          {FAILED} {FAILED_ADVICE}
+        </p>
+      )}
+      <AlertDialogFooter>
+        {isPending && <Progressing />}
+        <AlertDialogCancel disabled={isPending}>Cancel</AlertDialogCancel>
+        {alternative && (
+          <Button disabled={isPending} onClick={alternative.onSelect} variant="outline">
+            {alternative.label}
+          </Button>
+        )}
+        <AlertDialogAction
+          disabled={isPending}
+          onClick={(event) => {
+            event.preventDefault()
+            void remove()
+          }}
+          variant="destructive"
+        >
+          {hasFailed ? 'Try again' : actionLabel}
+        </AlertDialogAction>
+      </AlertDialogFooter>
+    </>
+  )
+}
+
+function Progressing() {
+  const [index, setIndex] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => setIndex((current) => (current + 1) % PROGRESS_MESSAGES.length), MESSAGE_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return (
+    <p className="mr-auto flex min-w-0 items-center gap-2 text-muted-foreground" role="status">
+      <Spinner delay={0} />
+      {PROGRESS_MESSAGES[index]}
+    </p>
+  )
+}

@@ -1,0 +1,106 @@
+// The panel of dialogs and alert dialogs and what stands in it, alike but for their names and how much they dim the window.
+import { Dialog as Primitive } from '@base-ui/react/dialog'
+import type { ComponentProps } from 'react'
+import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
+import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
+import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import { cn } from '../../lib/cn.ts'
+import { useDialogWindowHold, usePanelListeners } from './dialog-window.tsx'
+import { withAttributes, type PartProps } from './primitive.tsx'
+
+const FADES = 'transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
+const openness = ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' })
+
+type ContentProps = PartProps<typeof Primitive.Popup> & {
+  /** Lengths such as "32rem". The panel never grows past the window. */
+  maxWidth?: string
+  maxHeight?: string
+  /** Preventing its default keeps the dialog open. */
+  onEscapeKeyDown?: (event: KeyboardEvent) => void
+  /** Runs once the closing animation has ended. */
+  onExitComplete?: () => void
+}
+
+export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass: string) {
+  const Portal = ({ container, ...props }: Omit<PartProps<typeof Primitive.Portal>, 'container'> & { container?: HTMLElement | null }) => (
+    <Primitive.Portal data-slot={`${slot}-portal`} {...props} container={usePortalContainer(container)} />
+  )
+
+  function Overlay({ className, ...props }: PartProps<typeof Primitive.Backdrop>) {
+    useCoversGuests()
+    return (
+      <Primitive.Backdrop
+        data-slot={`${slot}-overlay`}
+        forceRender
+        {...props}
+        className={cn('fixed inset-0 z-50', FADES, overlayClass, className)}
+        render={withAttributes(<div />, openness)}
+      />
+    )
+  }
+
+  function Content({ className, maxHeight, maxWidth = '26rem', onEscapeKeyDown, onExitComplete, style, ...props }: ContentProps) {
+    useDialogWindowHold(onEscapeKeyDown)
+    usePanelListeners({ onEscapeKeyDown, onExitComplete })
+    return (
+      <Portal>
+        <Overlay />
+        {/* The window's room in the panel's own pixels, whatever the zoom. */}
+        <Primitive.Viewport className="@container fixed inset-0 z-50 grid place-items-center p-6" style={useAppZoomStyle()}>
+          <Primitive.Popup
+            data-slot={`${slot}-content`}
+            {...props}
+            className={cn(
+              'grid max-h-full w-full gap-5 overflow-y-auto overscroll-contain rounded-2xl bg-popover p-6 text-popover-foreground shadow-lg outline-none',
+              'has-data-dialog-body:flex has-data-dialog-body:flex-col has-data-dialog-body:overflow-hidden',
+              FADES,
+              className,
+            )}
+            render={withAttributes(<div />, openness)}
+            style={{ maxWidth, maxHeight: maxHeight && `min(${maxHeight}, 100%)`, ...style }}
+          />
+        </Primitive.Viewport>
+      </Portal>
+    )
+  }
+
+  const Header = ({ className, ...props }: ComponentProps<'div'>) => (
+    <div
+      data-slot={`${slot}-header`}
+      {...props}
+      className={cn('flex min-w-0 flex-col gap-1 text-center wrap-anywhere @[40rem]:text-left', className)}
+    />
+  )
+
+  const Title = ({ className, ...props }: PartProps<typeof Primitive.Title>) => (
+    <Primitive.Title data-slot={`${slot}-title`} {...props} className={cn('text-lg font-semibold', className)} />
+  )
+
+  const Description = ({ className, ...props }: PartProps<typeof Primitive.Description>) => (
+    <Primitive.Description
+      data-slot={`${slot}-description`}
+      {...props}
+      className={cn('text-base text-pretty text-muted-foreground', className)}
+    />
+  )
+
+  /** Scrolls once the panel has reached its height, while what stands above and below it stays in view. */
+  const Body = ({ className, ...props }: ComponentProps<'div'>) => (
+    <div
+      data-dialog-body=""
+      data-slot={`${slot}-body`}
+      {...props}
+      className={cn('-mx-6 -my-1 min-h-0 scroll-fade overflow-y-auto overscroll-contain px-6 py-1', className)}
+    />
+  )
+
+  const Footer = ({ className, ...props }: ComponentProps<'div'>) => (
+    <div
+      data-slot={`${slot}-footer`}
+      {...props}
+      className={cn('flex flex-col-reverse gap-2 @[40rem]:flex-row @[40rem]:justify-end', className)}
+    />
+  )
+
+  return { Portal, Overlay, Content, Header, Title, Description, Body, Footer }
+}

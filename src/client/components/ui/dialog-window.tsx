@@ -1,0 +1,87 @@
+// What dialogs and alert dialogs share with the window: one way to open and close, and the hold on the window while they are open.
+import { createContext, useContext, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useIsActiveTab } from '../../hooks/active-tab.ts'
+import { useHoldWindow } from '../../hooks/use-hold-window.ts'
+
+/** What a panel hears of its dialog. */
+type PanelListeners = { onEscapeKeyDown?: (event: KeyboardEvent) => void; onExitComplete?: () => void }
+
+export type DialogWindowState = {
+  key: string
+  /** The dialogs that this one is drawn inside, outermost first. */
+  ancestors: readonly string[]
+  open: boolean
+  /** The one path by which the dialog opens and closes. */
+  onOpenChange: (open: boolean) => void
+  /** What the panel on screen wants to hear; the panel gives it anew with each drawing. */
+  listeners: () => PanelListeners
+  setListeners: (listeners: PanelListeners) => void
+}
+export const DialogWindowContext = createContext<DialogWindowState | undefined>(undefined)
+
+export type DialogOpenProps = { open?: boolean; defaultOpen?: boolean; onOpenChange?: (open: boolean) => void }
+
+export function useDialogWindowState({ defaultOpen = false, onOpenChange, open: controlledOpen }: DialogOpenProps): DialogWindowState {
+  const outer = useContext(DialogWindowContext)
+  const key = useId()
+  const listeners = useRef<PanelListeners>({})
+  const [ownOpen, setOwnOpen] = useState(defaultOpen)
+  const open = controlledOpen ?? ownOpen
+  return useMemo(
+    () => ({
+      key,
+      ancestors: outer ? [...outer.ancestors, outer.key] : [],
+      open,
+      onOpenChange(next) {
+        if (controlledOpen === undefined) setOwnOpen(next)
+        onOpenChange?.(next)
+      },
+      listeners: () => listeners.current,
+      setListeners(next) {
+        listeners.current = next
+      },
+    }),
+    [controlledOpen, key, onOpenChange, open, outer],
+  )
+}
+
+/** For a dialog's panel: holds the window while the dialog is open in the tab that is up. The close-tab chord does what Escape would. */
+export function useDialogWindowHold(onEscapeKeyDown?: (event: KeyboardEvent) => void): void {
+  const dialog = useContext(DialogWindowContext)
+  const isUp = useIsActiveTab()
+  useHoldWindow(Boolean(dialog?.open) && isUp, {
+    key: dialog?.key,
+    ancestors: dialog?.ancestors,
+    back: false,
+    onClose() {
+      const escape = new KeyboardEvent('keydown', { key: 'Escape', cancelable: true })
+      onEscapeKeyDown?.(escape)
+      if (escape.defaultPrevented) return false
+      dialog?.onOpenChange(false)
+      return true
+    },
+  })
+}
+
+/** Lets the enclosing dialog's root tell its panel what it hears. */
+export function usePanelListeners(listeners: PanelListeners): void {
+  const dialog = useContext(DialogWindowContext)
+  useLayoutEffect(() => dialog?.setListeners(listeners))
+}
+
+/** How a root is driven: Escape is the panel's to refuse, and everything else goes through the dialog's state. */
+export function rootProps({ listeners, onOpenChange, open }: DialogWindowState) {
+  return {
+    open,
+    onOpenChange(next: boolean, change: { reason: string; event: Event; cancel: () => void }) {
+      if (!next && change.reason === 'escape-key' && change.event instanceof KeyboardEvent) {
+        listeners().onEscapeKeyDown?.(change.event)
+        if (change.event.defaultPrevented) return change.cancel()
+      }
+      onOpenChange(next)
+    },
+    onOpenChangeComplete(next: boolean) {
+      if (!next) listeners().onExitComplete?.()
+    },
+  }
+}

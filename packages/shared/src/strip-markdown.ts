@@ -52,7 +52,7 @@ function dropFenceLines(text: string): string {
 function unwrap(text: string, delimiters: string[], stands: (before: string, after: string) => boolean): string {
   const first = new Set(delimiters.map((delimiter) => delimiter[0]))
   const closings = new Map(delimiters.map((delimiter) => [delimiter, -1]))
-  const isBlank = (at: number) => at >= text.length || /\s/.test(text[at])
+  const isBlank = (at: number) => !text[at]?.trim()
   const outside = (at: number) => text[at] ?? ' '
 
   // What is asked for only moves forward, so each delimiter walks over the text once.

@@ -41,6 +41,14 @@ test('failures are answers, remembered for a moment', async () => {
   expect(await read('/page')).toBe('gateway-fetch-error undefined Failed to fetch from http://127.0.0.1:0/page')
 })
 
+test('a password in an address is told nobody', async () => {
+  const answer = await fetchJson({ url: 'http://me:secret@127.0.0.1:1/v1/models', headers: new Headers() })
+  const error = answer.ok ? undefined : answer.error
+  expect(`${error?.message}: ${String(error?.cause)}`).toBe(
+    'Failed to fetch from http://127.0.0.1:1/v1/models: Error: This connection has no valid base URL',
+  )
+})
+
 test('a list that moved to another host is read there without the key', async () => {
   expect([await read('/moved'), asked]).toEqual([{ models: [] }, ['/moved k', '/other -']])
 })

@@ -31,16 +31,17 @@ export async function fetchJson({ cache = true, headers, url }: Request): Promis
 }
 
 async function read(url: string, headers: Headers): Promise<Answer> {
+  const shown = url.replace(/(?<=^\w+:\/\/)[^/]*@/, '')
   try {
     const response = await sendToProvider({ url, headers, method: 'GET', signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
     if (!response.ok) {
       await response.body?.cancel()
       const { status, statusText } = response
-      return fail(new TypedError.Fetch(`Failed to fetch from ${url}: ${status} ${statusText}`, { status }))
+      return fail(new TypedError.Fetch(`Failed to fetch from ${shown}: ${status} ${statusText}`, { status }))
     }
     return ok(JSON.parse(await readText(response, MAX_ANSWER_BYTES)) as unknown)
   } catch (cause) {
-    return fail(new TypedError.Fetch(`Failed to fetch from ${url}`, { cause }))
+    return fail(new TypedError.Fetch(`Failed to fetch from ${shown}`, { cause }))
   }
 }
 

@@ -18,7 +18,8 @@ export type ProviderRequest = {
  */
 export async function sendToProvider({ body, headers, method, signal, url }: ProviderRequest): Promise<Response> {
   let address = URL.parse(url)
-  if (!address) throw new Error('This connection has no valid base URL')
+  // Named here in our own words: the client's would quote the address with its password.
+  if (!address || address.password) throw new Error('This connection has no valid base URL')
   const carried = new Headers(headers)
   for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
     const response: Response = await reach(address, { body, headers: carried, method, signal, redirect: 'manual', duplex: 'half' })

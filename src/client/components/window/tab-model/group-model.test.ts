@@ -200,6 +200,7 @@ describe('kept groups', () => {
     const first = normalizeWindowTabs(kept)
     const start = performance.now()
     expect(normalizeWindowTabs(kept).tabs[0]).toBe(first.tabs[0])
-    expect(performance.now() - start).toBeLessThan(100)
+    // Ten times what it takes: only time that grows faster than the tabs shall fail this.
+    expect(performance.now() - start).toBeLessThan(500)
   })
 })

@@ -17,6 +17,7 @@ const ROOMS: Room[] = [
   { at: 'packages/desktop/src/page', may: ['packages/shared', 'packages/desktop/src/types'] },
   { at: 'packages/desktop', may: ['packages/shared'] },
   { at: 'src/shared', may: ANYWHERE },
+  { at: 'main/entry.ts', may: ['main', 'packages', 'src/shared'] },
   { at: 'main/app', may: ['main', 'packages', 'src/shared'] },
   { at: 'main/base', may: ['packages', 'src/shared'] },
   { at: 'main', may: ['packages', 'src/shared', 'main'], never: ['main/app'] },

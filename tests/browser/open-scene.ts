@@ -38,6 +38,8 @@ export type SceneOptions = {
 
 const root = path.resolve(import.meta.dirname, '../..')
 let browser: Promise<Browser> | undefined
+/** Vite's own script asks for a connection to hear of changed files, which the content policy refuses. */
+const VITE_CLIENT = /^Connecting to 'ws:\S+\?token=/
 
 export async function openScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
   const { address, browser: endpoint } = inject('scenes')
@@ -54,7 +56,7 @@ export async function openScene(testFile: string, name: string, options: SceneOp
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message))
   page.on('console', (message) => {
-    if (message.type() === 'error') errors.push(message.text())
+    if (message.type() === 'error' && !VITE_CLIENT.test(message.text())) errors.push(message.text())
   })
   onTestFinished(async () => {
     await context.close()

@@ -35,6 +35,8 @@ export default async function serveScenes(project: TestProject) {
   const vite = await createServer({
     root,
     configFile: false,
+    // Where the app's own scripts lie, and the only place that the window's policy lets them come from.
+    base: '/assets/',
     cacheDir,
     appType: 'custom',
     logLevel: 'error',
@@ -48,7 +50,7 @@ export default async function serveScenes(project: TestProject) {
     if (request.url?.startsWith('/scene?')) {
       response.setHeader('Content-Type', 'text/html')
       response.end(
-        '<!doctype html><meta charset="utf-8"><title>Scene</title><link rel="icon" href="data:,"><div id="root"></div><script type="module" src="/tests/browser/stage.tsx"></script>',
+        '<!doctype html><meta charset="utf-8"><title>Scene</title><link rel="icon" href="data:,"><div id="root"></div><script type="module" src="/assets/tests/browser/stage.tsx"></script>',
       )
     } else vite.middlewares(request, response)
   })

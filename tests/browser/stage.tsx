@@ -1,5 +1,5 @@
 // The page that draws one scene: /scene?file=<path from the root>&name=<export>&theme=light|dark
-import '../../src/client/lib/markup-policy.ts'
+import '@tesselwick/desktop/page/trusted-types.ts'
 import '../../src/client/style.css'
 import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -9,7 +9,7 @@ const file = wanted.get('file') ?? ''
 const name = wanted.get('name') ?? ''
 document.documentElement.classList.toggle('dark', wanted.get('theme') === 'dark')
 
-const scenes: Record<string, ComponentType> = await import(/* @vite-ignore */ `/${file}`)
+const scenes: Record<string, ComponentType> = await import(/* @vite-ignore */ `${import.meta.env.BASE_URL}${file}`)
 const Scene = scenes[name]
 if (!Scene) throw new Error(`${file} has no scene "${name}", only ${Object.keys(scenes).join(', ')}`)
 createRoot(document.getElementById('root')!).render(<Scene />)

@@ -1,0 +1,12 @@
+import type { Desktop } from '@tesselwick/desktop/index.ts'
+
+let current: Desktop | undefined
+
+/** The desktop that runs now. A new one takes its place when the browser had to be started again. */
+export function getDesktop(): Desktop {
+  if (!current) throw new Error('The desktop has not started')
+  return current
+}
+export const setDesktop = (desktop: Desktop): void => {
+  current = desktop
+}

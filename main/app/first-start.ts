@@ -1,0 +1,67 @@
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { DesktopError, startDesktop, type Desktop, type DesktopOptions } from '@tesselwick/desktop/index.ts'
+import { logger } from '../base/logger.ts'
+import { runProgram } from '../base/run-program.ts'
+import { setDesktop } from './desktop.ts'
+import { APP_NAME, userDataFolder } from './launch/user-data-folder.ts'
+
+/** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
+const RESTART_SPACING_MS = 60_000
+
+/** Opens the app's window and stays until the last one is closed. */
+export async function startApp(_arguments: string[]): Promise<void> {
+  const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  if (headless)
+    console.log('There is no display, so Tesselwick runs with hidden windows; to see them, start it in a desktop session or set DISPLAY.')
+  const options: DesktopOptions = {
+    appName: APP_NAME,
+    profileFolder: path.join(userDataFolder(), 'browser/first'),
+    interfaceFolder: path.resolve(import.meta.dirname, '../client'),
+    logger: logger.scope('desktop'),
+    run: runProgram,
+    headless,
+  }
+  let desktop: Desktop | undefined
+  let isLeaving = false
+  const leave = async (code: number) => {
+    if (isLeaving) return
+    isLeaving = true
+    await desktop?.stop()
+    process.exit(code)
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave(0))
+
+  let startedAt = -Infinity
+  const open = async () => {
+    startedAt = performance.now()
+    // The browser starts while the rest of the app loads.
+    const [started, { connect }] = await Promise.all([startDesktop(options), import('./rpc/connect.ts')])
+    desktop = started
+    setDesktop(started)
+    started.bridge.onPort(connect)
+    started.on('gone', ({ reason }) => {
+      if (isLeaving) return
+      void started.stop()
+      if (performance.now() - startedAt > RESTART_SPACING_MS) {
+        void start()
+        return
+      }
+      console.error(`${reason} It had only just started, so Tesselwick ends too.`)
+      void leave(1)
+    })
+    const window = await started.windows.open({
+      bounds: { width: 1280, height: 800 },
+      bootValues: { windowType: 'app', homeDir: homedir() },
+    })
+    window.on('closed', () => {
+      if (!started.windows.list().length) void leave(0)
+    })
+  }
+  const start = () =>
+    open().catch((error: unknown) => {
+      console.error(error instanceof DesktopError ? error.message : error)
+      return leave(1)
+    })
+  await start()
+}

@@ -1,0 +1,5 @@
+import '@tesselwick/desktop/page/trusted-types.ts'
+import './style.css'
+import { start } from './start.tsx'
+
+start()

@@ -1,0 +1,52 @@
+import { once } from 'node:events'
+import { globSync, readFileSync } from 'node:fs'
+import { chmod, writeFile } from 'node:fs/promises'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
+import { chromium, type Browser } from 'playwright-core'
+import { WebSocket, WebSocketServer } from 'ws'
+
+/** Writes a program that starts the installed browser so that a test can look into it as well as the app. */
+export async function writeOpenBrowser(folder: string): Promise<string> {
+  const file = path.join(folder, 'browser')
+  await writeFile(file, `#!/bin/sh\nexec '${locateBrowser(undefined)}' --remote-debugging-port=0 "$@"\n`)
+  await chmod(file, 0o755)
+  return file
+}
+
+/** Attaches Playwright to the browser whose profile lies somewhere below `folder`. */
+export async function attachToBrowser(folder: string, signal: AbortSignal): Promise<{ browser: Browser; detach: () => Promise<void> }> {
+  let told: string[] = []
+  while (told.length < 2) {
+    signal.throwIfAborted()
+    const [file] = globSync(path.join(folder, '**/DevToolsActivePort'))
+    told = file ? readFileSync(file, 'utf8').trim().split('\n') : []
+    if (told.length < 2) await wait(20)
+  }
+  const [port, place] = told
+
+  // Playwright knows pages only. Windows of an isolated app are a kind of their own, so they go by as pages.
+  const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  relay.on('connection', (near) => {
+    const far = new WebSocket(`ws://127.0.0.1:${port}${place}`, { perMessageDeflate: false, maxPayload: 1024 ** 3 })
+    const isOpen = once(far, 'open').then(
+      () => true,
+      () => false,
+    )
+    near.on('message', (data: Buffer) => void isOpen.then((open) => open && far.send(data.toString())))
+    far.on('message', (data: Buffer) => near.send(data.toString().replaceAll('"type":"app"', '"type":"page"')))
+    far.on('close', () => near.close()).on('error', () => near.close())
+    near.on('close', () => far.close())
+  })
+  await once(relay, 'listening')
+  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(relay.address() as AddressInfo).port}`)
+  return {
+    browser,
+    async detach() {
+      await browser.close()
+      relay.close()
+    },
+  }
+}

@@ -44,8 +44,8 @@ export type ButtonProps = ComponentProps<'button'> & VariantProps<typeof buttonV
 export function Button({ asChild, children, className, ref, size, variant, ...props }: ButtonProps) {
   const drawn = drawnAs(asChild, children)
   return useRender({
-    render: drawn.render,
-    defaultTagName: 'button',
+    // An element, not a tag name: that one would be given the type "button".
+    render: drawn.render ?? <button />,
     ref,
     props: {
       'data-size': size ?? 'default',

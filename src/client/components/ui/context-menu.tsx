@@ -1,8 +1,9 @@
 import { ContextMenu as Primitive } from '@base-ui/react/context-menu'
-import type { ComponentProps } from 'react'
+import { useRef, type ComponentProps, type PointerEvent } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import { isLinux } from '../../../shared/os-conventions.ts'
 import { createMenuPieces, finalFocusOf, menuContentClass, menuContentStyle, type OnCloseAutoFocus } from './menu-pieces.tsx'
 import { useOpeningReleaseGuard, type PanelPointerHandlers } from './opening-release-guard.ts'
 import { drawnAs, splitPlacement, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
@@ -35,11 +36,30 @@ function GuardedPanel({ className, onCloseAutoFocus, onPointerDownCapture, onPoi
       data-slot="context-menu-content"
       finalFocus={finalFocusOf(onCloseAutoFocus)}
       {...useOpeningReleaseGuard({ onPointerDownCapture, onPointerUpCapture })}
+      {...useDraggedChoice()}
       {...props}
       className={menuContentClass(className)}
       style={useAppZoomStyle(menuContentStyle(style))}
     />
   )
+}
+
+/**
+ * A right press that raises the menu, is dragged onto a row and let go there chooses it. The primitive does so on macOS alone, the
+ * one other system that raises menus on the press being Linux.
+ */
+function useDraggedChoice() {
+  const wasPressedInside = useRef(false)
+  return {
+    onPointerDown() {
+      wasPressedInside.current = true
+    },
+    onPointerUp({ button, target }: PointerEvent<HTMLDivElement>) {
+      const isDragged = button === 2 && !wasPressedInside.current
+      wasPressedInside.current = false
+      if (isDragged && isLinux() && target instanceof Element) target.closest<HTMLElement>('[role^=menuitem]')?.click()
+    },
+  }
 }
 
 export const {

@@ -1,5 +1,6 @@
 // Shows the kit by itself, without the app: `vite`, then /routes/debug/kit/index.html?zoom=1.5&theme=dark
 import '@tesselwick/desktop/page/trusted-types.ts'
+import '../../../lib/without-generated-code.ts'
 import '../../../style.css'
 import { createRoot } from 'react-dom/client'
 import { KitPage } from './kit-page.tsx'

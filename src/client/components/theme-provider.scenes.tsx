@@ -1,0 +1,27 @@
+import { useState } from 'react'
+import { PreferencesContext } from '../hooks/use-preferences.ts'
+import type { Theme } from '../lib/initial-theme.ts'
+import { ThemeProvider, useTheme } from './theme-provider.tsx'
+
+/** The main process's part is played by hand: `store` sends the record that it would send back. */
+export function Themed() {
+  const [theme, setTheme] = useState<Theme>()
+  const [asked, setAsked] = useState<Theme>()
+  Object.assign(window, { store: setTheme })
+  return (
+    <PreferencesContext value={{ preferences: theme && { theme }, setTheme: setAsked }}>
+      <ThemeProvider>
+        <Shown asked={asked} />
+      </ThemeProvider>
+    </PreferencesContext>
+  )
+}
+
+function Shown({ asked }: { asked?: Theme }) {
+  const { resolvedTheme, setTheme, theme } = useTheme()
+  return (
+    <button onClick={() => setTheme('dark')} type="button">
+      {theme} {resolvedTheme} {asked ?? 'nothing'}
+    </button>
+  )
+}

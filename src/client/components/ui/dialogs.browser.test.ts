@@ -1,0 +1,91 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
+/** What the close-tab chord does while the window is held. */
+const closeInnermost = (page: Page) => page.evaluate(() => (window as unknown as { closeInnermost(): unknown }).closeInnermost())
+const call = (page: Page, name: string, argument?: unknown) =>
+  page.evaluate(
+    (wanted) => {
+      const called = window as unknown as Record<string, (argument: unknown) => void>
+      called[wanted.name](wanted.argument)
+    },
+    { name, argument },
+  )
+
+test('one Escape closes one thing, and the focus goes back step by step', async () => {
+  const page = await openScene(import.meta.url, 'Nested')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog', { name: 'Edit the chat' })
+  await dialog.waitFor()
+  await expect.poll(() => focused(page)).toBe('More')
+  await expect.poll(() => page.getByRole('tooltip').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('tooltip').count()).toBe(0)
+  expect(await dialog.count()).toBe(1)
+
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  await expect.poll(() => focused(page)).toBe('Colour')
+
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alertdialog', { name: 'Delete it?' }).waitFor()
+  await expect.poll(() => focused(page)).toBe('Cancel')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
+  expect(await dialog.count()).toBe(1)
+  await expect.poll(() => focused(page)).toBe('Delete')
+
+  await page.keyboard.press('Escape')
+  await expect.poll(() => dialog.count()).toBe(0)
+  await expect.poll(() => focused(page)).toBe('Edit')
+})
+
+test('dialogs hold the window outermost first, and only in the tab that is up', async () => {
+  const page = await openScene(import.meta.url, 'Nested')
+  const holds = () => page.locator('output').textContent()
+  await page.getByRole('button', { name: 'Edit' }).click()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(holds).toBe('2')
+  await call(page, 'setActive', false)
+  await expect.poll(holds).toBe('0')
+  await call(page, 'setActive', true)
+  await expect.poll(holds).toBe('2')
+
+  expect(await closeInnermost(page)).toBe(true)
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  expect(await closeInnermost(page)).toBe(true)
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  expect(await holds()).toBe('0')
+})
+
+test('a deletion under way cannot be left; one that failed says so in its place and can be tried again', async () => {
+  const page = await openScene(import.meta.url, 'Deletion')
+  const dialog = page.getByRole('alertdialog')
+  await page.getByRole('button', { name: 'Delete…' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByText('Deleting…').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await closeInnermost(page)).toBe(false)
+  expect(await dialog.count()).toBe(1)
+
+  await call(page, 'fail')
+  await page.getByRole('alert').waitFor()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Deleting…').waitFor()
+  await call(page, 'finish')
+  await expect.poll(() => dialog.count()).toBe(0)
+
+  await page.getByRole('button', { name: 'Delete…' }).click()
+  await dialog.waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => dialog.count()).toBe(0)
+})

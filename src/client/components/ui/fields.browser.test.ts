@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+test('a press on a field’s words goes to the field, one on its button does not, and the ring is drawn round the whole', async () => {
+  const page = await openScene(import.meta.url, 'Search')
+  const outline = (locator: ReturnType<typeof page.locator>) => locator.evaluate((element) => getComputedStyle(element).outlineStyle)
+  const input = page.getByRole('textbox', { name: 'Search' })
+  const isFocused = () => input.evaluate((element) => element === document.activeElement)
+  await page.getByRole('button', { name: 'Clear' }).click()
+  expect(await isFocused()).toBe(false)
+  await page.getByText('Find').click()
+  expect(await isFocused()).toBe(true)
+  expect([await outline(page.getByTestId('group')), await outline(input)]).toEqual(['solid', 'none'])
+  expect((await page.getByTestId('group').boundingBox())?.height).toBe(36)
+})
+
+test('what floats takes the window’s zoom and still fits beside its trigger', async () => {
+  const size = { width: 600, height: 400 }
+  const page = await openScene(import.meta.url, 'ZoomedList', { size })
+  await page.getByRole('button', { name: 'All' }).click()
+  const panel = page.getByRole('dialog')
+  await panel.waitFor()
+  const box = await panel.boundingBox()
+  expect(box?.width).toBeCloseTo(288 * 1.5, 0)
+  expect((box?.y ?? 0) + (box?.height ?? 0)).toBeLessThanOrEqual(size.height)
+})
+
+test('a tooltip opens for the keyboard, not for a press, and takes the pointer only where it may', async () => {
+  const page = await openScene(import.meta.url, 'Hints')
+  const tooltip = page.getByRole('tooltip')
+  const button = (row: string) => page.getByTestId(row).getByRole('button')
+  await page.keyboard.press('Tab')
+  await tooltip.waitFor()
+  expect(await button('held').getAttribute('aria-describedby')).toBe(await tooltip.getAttribute('id'))
+  await page.keyboard.press('Escape')
+  await expect.poll(() => tooltip.count()).toBe(0)
+  await button('held').dispatchEvent('pointerdown')
+  await button('held').click()
+  await expect.poll(() => tooltip.count()).toBe(0)
+
+  for (const [row, events] of [
+    ['held', 'auto'],
+    ['passed', 'none'],
+  ]) {
+    await page.mouse.move(0, 0)
+    await expect.poll(() => tooltip.count()).toBe(0)
+    await button(row).hover()
+    await tooltip.waitFor()
+    expect(await tooltip.evaluate((element) => getComputedStyle(element).pointerEvents)).toBe(events)
+  }
+})

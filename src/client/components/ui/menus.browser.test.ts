@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
+
+test('a menu works from the keyboard, one Escape closes one menu, and the focus comes back', async () => {
+  const page = await openScene(import.meta.url, 'FileMenu')
+  const button = page.getByRole('button', { name: 'File' })
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('menu').waitFor()
+  expect(await button.getAttribute('data-state')).toBe('open')
+  await expect.poll(() => focused(page)).toBe('Open')
+
+  await page.keyboard.press('End')
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(() => focused(page)).toBe('House')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('menu').count()).toBe(1)
+  await expect.poll(() => focused(page)).toBe('Move to')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  await expect.poll(() => focused(page)).toBe('File')
+})
+
+test('choosing closes a menu unless the choice keeps it open; a disabled row cannot be chosen', async () => {
+  const page = await openScene(import.meta.url, 'FileMenu')
+  await page.getByRole('button', { name: 'File' }).click()
+  await page.getByRole('menuitem', { name: 'Star' }).click()
+  await page.getByRole('menuitem', { name: 'Print' }).click({ force: true })
+  expect(await page.getByRole('menu').count()).toBe(1)
+  await page.getByRole('menuitem', { name: 'Open' }).click()
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  expect(await page.locator('output').textContent()).toBe('Star Open')
+})
+
+test('the right click that raises a menu chooses nothing; a press inside it does', async () => {
+  const page = await openScene(import.meta.url, 'RowMenu', { size: { width: 500, height: 300 } })
+  await page.mouse.move(200, 290)
+  await page.mouse.down({ button: 'right' })
+  const remove = page.getByRole('menuitem', { name: 'Delete' })
+  await remove.hover({ force: true })
+  await page.mouse.up({ button: 'right' })
+  expect(await page.locator('output').textContent()).toBe('nothing')
+  expect(await page.getByRole('menu').count()).toBe(1)
+  await remove.click()
+  expect(await page.locator('output').textContent()).toBe('Delete')
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+})
+
+test('a right press held longer and let go over a row chooses that row', async () => {
+  const page = await openScene(import.meta.url, 'RowMenu')
+  await page.mouse.move(100, 100)
+  await page.mouse.down({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).hover({ force: true })
+  await page.waitForTimeout(450)
+  await page.mouse.up({ button: 'right' })
+  expect(await page.locator('output').textContent()).toBe('Delete')
+})
+
+test('a row that switches something says whether it is on', async () => {
+  const page = await openScene(import.meta.url, 'RowMenu')
+  for (const isOn of [false, true]) {
+    await page.mouse.click(100, 100, { button: 'right' })
+    const row = page.getByRole('menuitemcheckbox', { name: 'Hidden files', checked: isOn })
+    await row.click()
+    await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  }
+})
+
+test('a select shows the words of its value and is changed from the keyboard', async () => {
+  const page = await openScene(import.meta.url, 'Months')
+  const select = page.getByRole('combobox', { name: 'Month' })
+  expect(await select.textContent()).toBe('February')
+  await select.focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('listbox').waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => select.textContent()).toBe('March')
+})

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type { toast as toastObject } from './index.ts'
+
+declare const toast: typeof toastObject
+declare const shown: string[]
+declare const logged: unknown[][]
+declare function setDeveloperMode(isOn: boolean): void
+
+test('an error shows once, is recorded as it was read, and keeps its cause for developers', async () => {
+  const page = await openScene(import.meta.url, 'Toasts')
+  const toasts = page.locator('[data-sonner-toast]')
+  await page.evaluate(() => {
+    toast.error('Couldn’t show the folder', { description: 'It may have been moved.', cause: new Error('ENOENT') })
+    toast.error('Couldn’t show the folder', { description: 'It may have been moved.', cause: new Error('ENOENT') })
+  })
+  await toasts.first().waitFor()
+  expect(await toasts.count()).toBe(1)
+  expect(await toasts.textContent()).not.toContain('ENOENT')
+  expect(await page.evaluate(() => shown)).toEqual(Array(2).fill('Couldn’t show the folder. It may have been moved.'))
+  expect(await page.evaluate(() => logged[0][0])).toBe('Couldn’t show the folder')
+
+  await page.evaluate(() => {
+    setDeveloperMode(true)
+    toast.error('Still trying…', { id: 'other', cause: 'the very words' })
+    toast.error('Really?', { description: 'the very words', cause: 'the very words' })
+  })
+  await expect.poll(() => toasts.count()).toBe(3)
+  for (const title of ['Still trying…', 'Really?']) {
+    expect((await toasts.filter({ hasText: title }).textContent())?.split('the very words')).toHaveLength(2)
+  }
+  expect(await page.evaluate(() => shown.slice(2))).toEqual(['Still trying…', 'Really? the very words'])
+})
+
+test('one toast follows a piece of work through failure and another try to its end', async () => {
+  const page = await openScene(import.meta.url, 'Toasts')
+  const toasts = page.locator('[data-sonner-toast]')
+  await page.evaluate(() => {
+    let tries = 0
+    const run = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 300))
+      if (++tries === 1) throw new Error('The disk is full')
+    }
+    toast.work({ running: 'Moving', done: 'Moved', failed: 'Couldn’t move', run, onDone: () => void (document.title += ' done') })
+  })
+  await page.getByText('Moving').waitFor()
+  expect(await page.getByRole('status', { name: 'Loading' }).count()).toBe(1)
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Moving').waitFor()
+  expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0)
+  await page.getByText('Moved').waitFor()
+  expect(await toasts.count()).toBe(1)
+  expect(await page.title()).toBe('Scene done')
+})
+
+test('pressing a toast’s button closes it without dismissing it; the keyboard reaches it by F8', async () => {
+  const page = await openScene(import.meta.url, 'Toasts')
+  const show = () =>
+    page.evaluate(() => {
+      const say = (word: string) => () => void (document.title += ` ${word}`)
+      toast('Archived', { action: { label: 'Undo', onClick: say('undone') }, onDismiss: say('dismissed') })
+    })
+  await show()
+  await page.getByText('Archived').waitFor()
+  await page.keyboard.press('F8')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByText('Archived').count()).toBe(0)
+  await show()
+  await page.getByText('Archived').hover()
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await expect.poll(() => page.title()).toBe('Scene undone dismissed')
+})

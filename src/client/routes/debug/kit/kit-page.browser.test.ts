@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+const CONTROLS = /^(button|checkbox|combobox|link|menuitem|progressbar|radio|radiogroup|searchbox|switch|tab|textbox)$/
+
+test('every control of the kit has a name for a screen reader', async () => {
+  const page = await openScene(import.meta.url, 'Light')
+  const session = await page.context().newCDPSession(page)
+  const { nodes } = await session.send('Accessibility.getFullAXTree')
+  const controls = nodes.filter((node) => !node.ignored && CONTROLS.test(String(node.role?.value)))
+  expect(controls.length).toBeGreaterThan(60)
+  expect(controls.filter((node) => !node.name?.value).map((node) => `${node.role?.value} ${node.backendDOMNodeId}`)).toEqual([])
+})
+
+test('with less motion nothing waits for an animation', async () => {
+  const page = await openScene(import.meta.url, 'Light', { reducedMotion: true })
+  await page.getByRole('button', { name: 'Worked for 1 minute' }).click()
+  const text = page.getByText('Counted who has signed up')
+  await text.waitFor()
+  const moving = await page.evaluate(
+    () =>
+      document
+        .getAnimations()
+        .filter((animation) => animation instanceof CSSTransition && Number(animation.effect?.getComputedTiming().duration) > 0).length,
+  )
+  expect(moving).toBe(0)
+})

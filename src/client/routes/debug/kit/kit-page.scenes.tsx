@@ -1,0 +1,3 @@
+import { KitPage } from './kit-page.tsx'
+
+export const Light = () => <KitPage themes={['light']} />

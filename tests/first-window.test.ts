@@ -1,11 +1,77 @@
-import { writeFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { startApp } from './app/start-app.ts'
+import { startApp, type App } from './app/start-app.ts'
+
+const browserOf = (app: App) => Number(execFileSync('pgrep', ['-o', '-P', String(app.pid)], { encoding: 'utf8' }))
+const isRunning = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false // no such process
+  }
+}
 
 test('the window draws the places and goes to the one that is clicked', async () => {
   const app = await startApp()
   const window = await app.window()
   await window.getByRole('button', { name: 'Files' }).click()
   expect(await window.getByRole('main').textContent()).toBe('Your files will be here.')
-  await writeFile('/tmp/shot.png', await window.screenshot())
+})
+
+test('a window that loses its connection begins anew, but not twice within a minute', async () => {
+  const app = await startApp()
+  const window = await app.window()
+  await window.addInitScript(() => {
+    const Real = WebSocket
+    Object.assign(globalThis, {
+      WebSocket: class extends Real {
+        constructor(address: string) {
+          super(address)
+          Object.assign(globalThis, { port: this })
+        }
+      },
+    })
+  })
+  await window.reload()
+  // The page is gone for a moment while it reloads.
+  const loadedAt = () => window.evaluate(() => performance.timeOrigin).catch(() => 0)
+  const close = () => window.evaluate(() => (globalThis as unknown as { port: WebSocket }).port.close())
+  const first = await loadedAt()
+  await window.getByRole('navigation').waitFor()
+  await close()
+  await expect.poll(loadedAt).toBeGreaterThan(first)
+  await window.getByRole('navigation').waitFor()
+  const second = await loadedAt()
+  const told = window.waitForEvent('console', (message) => message.text().includes('closed again within a minute'))
+  await close()
+  await told
+  expect(await loadedAt()).toBe(second)
+})
+
+test('when the browser is killed the window comes back, and then the app ends with a sentence', async () => {
+  const app = await startApp()
+  await app.window()
+  const killed = browserOf(app)
+  process.kill(killed, 'SIGKILL')
+  while (isRunning(killed) || !(await Promise.resolve().then(() => browserOf(app)).catch(() => 0))) await wait(50)
+  await wait(1000)
+  process.kill(browserOf(app), 'SIGKILL')
+  expect(await app.ended).toBe(1)
+  expect(app.said()).toContain('so Tesselwick ends too.')
+})
+
+test('when the app is killed its browser ends', async () => {
+  const app = await startApp()
+  await app.window()
+  const browser = browserOf(app)
+  process.kill(app.pid, 'SIGKILL')
+  await app.ended
+  await expect.poll(() => isRunning(browser), { timeout: 5000 }).toBe(false)
+})
+
+test('without a browser the app says in one sentence what it needs', async () => {
+  const app = await startApp({ environment: { TESSELWICK_BROWSER: '/nowhere/browser' } })
+  expect(await app.ended).toBe(1)
+  expect(app.said().trim().split('\n').at(-1)).toBe('The chosen browser /nowhere/browser cannot be run.')
 })

@@ -32,9 +32,8 @@ export async function startApp(_arguments: string[]): Promise<void> {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave(0))
 
-  let startedAt = -Infinity
+  let restartedAt = -Infinity
   const open = async () => {
-    startedAt = performance.now()
     // The browser starts while the rest of the app loads.
     const [started, { connect }] = await Promise.all([startDesktop(options), import('./rpc/connect.ts')])
     desktop = started
@@ -43,11 +42,12 @@ export async function startApp(_arguments: string[]): Promise<void> {
     started.on('gone', ({ reason }) => {
       if (isLeaving) return
       void started.stop()
-      if (performance.now() - startedAt > RESTART_SPACING_MS) {
+      if (performance.now() - restartedAt > RESTART_SPACING_MS) {
+        restartedAt = performance.now()
         void start()
         return
       }
-      console.error(`${reason} It had only just started, so Tesselwick ends too.`)
+      console.error(`${reason} It had only just been started again, so Tesselwick ends too.`)
       void leave(1)
     })
     const window = await started.windows.open({

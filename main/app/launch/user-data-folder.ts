@@ -1,15 +1,45 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 
-export const APP_NAME = 'Tesselwick'
+export { APP_NAME }
 
-export type Surroundings = { platform: NodeJS.Platform; environment: Record<string, string | undefined>; home: string }
-const here = (): Surroundings => ({ platform: process.platform, environment: process.env, home: homedir() })
+export type Surroundings = {
+  platform: NodeJS.Platform
+  environment: Record<string, string | undefined>
+  home: string
+  isDevelopment?: boolean
+}
+const here = (): Surroundings => ({ platform: process.platform, environment: process.env, home: homedir(), isDevelopment: IS_DEVELOPMENT })
 
 /** Where the app keeps what belongs to this computer: the folder that `USER_DATA_DIR` names, else the system's usual place. */
-export function userDataFolder({ platform, environment, home }: Surroundings = here()): string {
-  if (environment.USER_DATA_DIR) return environment.USER_DATA_DIR
-  if (platform === 'darwin') return path.posix.join(home, 'Library/Application Support', APP_NAME)
-  if (platform === 'win32') return path.win32.join(environment.APPDATA || path.win32.join(home, 'AppData\\Roaming'), APP_NAME)
-  return path.posix.join(environment.XDG_CONFIG_HOME || path.posix.join(home, '.config'), APP_NAME)
+export function userDataFolder(surroundings: Surroundings = here()): string {
+  const { platform, environment, home } = surroundings
+  if (environment.USER_DATA_DIR) return path.resolve(environment.USER_DATA_DIR)
+  const name = appNameOf(surroundings)
+  if (platform === 'darwin') return path.posix.join(home, 'Library/Application Support', name)
+  if (platform === 'win32') return path.win32.join(environment.APPDATA || path.win32.join(home, 'AppData\\Roaming'), name)
+  return path.posix.join(environment.XDG_CONFIG_HOME || path.posix.join(home, '.config'), name)
+}
+
+/** The name in dialogs and menus: a development run says that it is one. */
+export function appNameOf({ environment, isDevelopment }: Surroundings = here()): string {
+  if (!isDevelopment || environment.USER_DATA_DIR) return APP_NAME
+  const suffix = environment.DEV_USER_FOLDER_SUFFIX
+  return `${APP_NAME} (Dev${suffix ? ` (${suffix})` : ''})`
+}
+
+let settled: string | undefined
+
+/** Settles the folder for the whole run. Call it before anything reads the folder, settings stores included. */
+export function configureUserDataDirectory(surroundings: Surroundings = here()): void {
+  const { environment, isDevelopment } = surroundings
+  settled = userDataFolder(surroundings)
+  if (environment.USER_DATA_DIR) console.log(`Using custom user data dir: ${environment.USER_DATA_DIR}`)
+  else if (isDevelopment && environment.DEV_USER_FOLDER_SUFFIX) console.log(`Using user folder ${appNameOf(surroundings)}`)
+}
+
+export function getUserDataDir(): string {
+  if (settled === undefined) throw new Error('The user-data folder is not settled yet')
+  return settled
 }

@@ -7,10 +7,10 @@ import { getDesktop } from '../desktop.ts'
 const WindowStateSchema = z.object({ fullScreen: z.boolean(), maximized: z.boolean() })
 
 export const utils = {
-  /** The session's display protocol on Linux, such as "x11". */
-  displayProtocol: procedure.output(z.string().optional()).handler(() => {
-    if (process.platform !== 'linux') return undefined
-    return process.env.WAYLAND_DISPLAY ? 'wayland' : process.env.DISPLAY ? 'x11' : undefined
+  /** The session's display protocol on Linux, such as "x11"; null where there is none. */
+  displayProtocol: procedure.output(z.string().nullable()).handler(() => {
+    if (process.platform !== 'linux') return null
+    return process.env.WAYLAND_DISPLAY ? 'wayland' : process.env.DISPLAY ? 'x11' : null
   }),
   live: {
     /** The asking window's state. */

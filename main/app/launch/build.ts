@@ -1,0 +1,18 @@
+// What this build is. A release sets the addresses of its maker's services; what needs one that is empty stays off.
+
+export const APP_NAME = 'Tesselwick'
+export const APP_NAME_SLUG = 'tesselwick'
+
+/** A run of the source files, as against the bundled app. */
+export const IS_DEVELOPMENT = import.meta.filename.endsWith('.ts')
+
+/** `local`: built by whoever runs it. */
+export type AppFlavor = { kind: 'release' } | { kind: 'local' } | { kind: 'preview'; name: string }
+export const APP_FLAVOR: AppFlavor = { kind: 'local' }
+
+/** The platform's servers that a person can choose among by name. */
+export const PLATFORM_API_SERVERS = { production: '', staging: '', local: 'http://localhost:4700' }
+export const DEFAULT_PLATFORM_API = PLATFORM_API_SERVERS.production
+/** The website's main address, and the one that goes with the local server. */
+export const APP_URL = ''
+export const LOCAL_WEBSITE_URL = 'http://localhost:4701'

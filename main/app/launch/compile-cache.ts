@@ -1,0 +1,23 @@
+import nodeModule from 'node:module'
+import path from 'node:path'
+import { IS_DEVELOPMENT } from './build.ts'
+import { userDataFolder } from './user-data-folder.ts'
+
+/** Well after the start, which writing would slow down. */
+const FIRST_WRITE_AFTER_MS = 5000
+
+/**
+ * Keeps compiled code for the next launch. The entry calls it before it loads anything else. It holds
+ * for this process alone: an environment variable would reach the scripts that agents run.
+ */
+export function enableCompileCache(environment: Record<string, string | undefined> = process.env, isDevelopment = IS_DEVELOPMENT): void {
+  // An AppImage lies at a new path on every launch, and the cache goes by path.
+  if (environment.APPIMAGE || isDevelopment) return
+  try {
+    nodeModule.enableCompileCache(path.join(userDataFolder(), 'Compile Cache'))
+    // What ends badly writes nothing at its exit, so the cache is also written on the way.
+    setTimeout(() => nodeModule.flushCompileCache(), FIRST_WRITE_AFTER_MS).unref()
+  } catch {
+    // Without the cache the app only starts more slowly.
+  }
+}

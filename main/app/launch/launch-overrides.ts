@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+
+/** A person writes this file by hand, to get the app to start where it otherwise would not. */
+export const LAUNCH_OVERRIDES_FILENAME = 'launch-overrides.json'
+const HARDWARE_KEY = 'disable-hardware-acceleration'
+
+export type LaunchOverrides = {
+  overrides: { disableHardwareAcceleration: boolean }
+  /** For the log. */
+  problems: string[]
+}
+
+export function readLaunchOverrides(userDataPath: string): LaunchOverrides & { filePath: string } {
+  const filePath = path.resolve(userDataPath, LAUNCH_OVERRIDES_FILENAME)
+  let contents: string
+  try {
+    contents = readFileSync(filePath, 'utf8')
+  } catch {
+    // Hardly anybody has the file.
+    return { filePath, ...answer(false) }
+  }
+  return { filePath, ...parseLaunchOverrides(contents) }
+}
+
+export function parseLaunchOverrides(contents: string): LaunchOverrides {
+  let parsed: unknown
+  try {
+    parsed = JSON.parse(contents)
+  } catch {
+    return answer(false, `${LAUNCH_OVERRIDES_FILENAME} is not valid JSON`)
+  }
+  if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed)) {
+    return answer(false, `${LAUNCH_OVERRIDES_FILENAME} is not an object`)
+  }
+  const value = (parsed as Record<string, unknown>)[HARDWARE_KEY]
+  if (value === undefined || typeof value === 'boolean') return answer(value === true)
+  return answer(false, `${HARDWARE_KEY} must be true or false`)
+}
+
+const answer = (disableHardwareAcceleration: boolean, ...problems: string[]): LaunchOverrides => ({
+  overrides: { disableHardwareAcceleration },
+  problems,
+})

@@ -1,0 +1,45 @@
+import { z } from 'zod'
+import { APP_FLAVOR, APP_URL, DEFAULT_PLATFORM_API, LOCAL_WEBSITE_URL, PLATFORM_API_SERVERS, type AppFlavor } from './build.ts'
+
+/** Which server of the app's platform this computer talks to; none means the build's own. */
+export const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
+export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
+
+type Resolving = { buildDefault: string; choice: PlatformApiServer | undefined; flavor: AppFlavor; servers?: typeof PLATFORM_API_SERVERS }
+
+/** The base address for a choice. A released build talks to the platform's own servers only. */
+export function resolvePlatformApiBaseUrl({ buildDefault, choice, flavor, servers = PLATFORM_API_SERVERS }: Resolving): string {
+  if (choice === undefined) return buildDefault
+  if (choice === 'production' || choice === 'staging') return servers[choice]
+  if (flavor.kind === 'release') return buildDefault
+  return choice === 'local' ? servers.local : trimBaseUrl(choice.custom)
+}
+
+/** Without blanks around it, and without slashes at the end, since paths are put behind it. */
+const trimBaseUrl = (address: string) => address.trim().replace(/\/+$/, '')
+
+let baseUrl = DEFAULT_PLATFORM_API
+
+/** Settles the server for the whole run; `TESSELWICK_PLATFORM_API` comes before the person's choice. */
+export function settlePlatformApi(chosen: PlatformApiServer | undefined, environment: Record<string, string | undefined> = process.env): void {
+  const custom = environment.TESSELWICK_PLATFORM_API
+  baseUrl = resolvePlatformApiBaseUrl({ buildDefault: DEFAULT_PLATFORM_API, choice: custom ? { custom } : chosen, flavor: APP_FLAVOR })
+}
+
+/** The platform API's base address, without a slash at its end; empty in a build that has no platform. */
+export const platformApiBaseUrl = (): string => baseUrl
+/** Its origin; empty where there is none. */
+export const platformApiOrigin = (): string => urlOf(baseUrl)?.origin ?? ''
+
+/** The website that goes with the platform API in use. */
+export function websiteBaseUrl(apiBaseUrl: string = baseUrl, website: string = APP_URL): string {
+  const host = urlOf(apiBaseUrl)?.hostname ?? ''
+  if (host === 'localhost' || host === '127.0.0.1') return LOCAL_WEBSITE_URL
+  const domain = urlOf(website)?.hostname.replace(/^www\./, '')
+  if (domain && (host === `api.${domain}` || host.endsWith(`.api.${domain}`))) {
+    return `https://${host.replace(/(^|\.)api\./, '$1')}`
+  }
+  return website
+}
+
+const urlOf = (address: string) => URL.parse(address) ?? undefined

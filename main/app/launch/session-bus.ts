@@ -1,0 +1,85 @@
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { logger } from '../../base/logger.ts'
+
+type Environment = Record<string, string | undefined>
+export type BusSurroundings = { environment: Environment; log: Pick<Logger, 'info' | 'warn' | 'error'>; platform?: NodeJS.Platform }
+const here = (): BusSurroundings => ({ environment: process.env, log: logger.scope('dbus') })
+
+export type PasswordStore = 'gnome-libsecret' | 'kwallet' | 'kwallet5' | 'kwallet6'
+
+/**
+ * Gives a process that was started outside the desktop's session (from a service, over SSH) the way
+ * to the session's bus, and with it to the keyring. Child processes inherit it. Linux only; answers
+ * the desktop's password store.
+ */
+export function setupDBusEnvironment(surroundings: BusSurroundings = here()): PasswordStore | undefined {
+  const { environment, log, platform = process.platform } = surroundings
+  if (platform !== 'linux') return undefined
+  try {
+    if (environment.XDG_RUNTIME_DIR && hasBusAddress(environment)) {
+      log.info('D-Bus environment already configured')
+      return detectPasswordStore(environment)
+    }
+    setupXDGRuntimeDir(environment)
+    setupDBusAddress(surroundings)
+    const store = detectPasswordStore(environment)
+    if (store) log.info(`Detected password store: ${store}`)
+    log.info(`D-Bus environment: runtime folder ${environment.XDG_RUNTIME_DIR ?? 'unknown'}, bus ${hasBusAddress(environment) ? 'set' : 'missing'}`)
+    return store
+  } catch (error) {
+    log.error('Failed to setup D-Bus environment', error)
+    return undefined
+  }
+}
+
+export function setupDBusAddress(surroundings: BusSurroundings = here()): void {
+  const { environment, log } = surroundings
+  if (hasBusAddress(environment) || !environment.XDG_RUNTIME_DIR) return
+  const socket = path.join(environment.XDG_RUNTIME_DIR, 'bus')
+  if (existsSync(socket)) {
+    environment.DBUS_SESSION_BUS_ADDRESS = `unix:path=${socket}`
+    log.info(`Set DBUS_SESSION_BUS_ADDRESS=${environment.DBUS_SESSION_BUS_ADDRESS}`)
+    return
+  }
+  log.warn(`D-Bus socket ${socket} does not exist`)
+  const address = readDBusAddressFromSessionFile(surroundings)
+  if (!address) return
+  environment.DBUS_SESSION_BUS_ADDRESS = address
+  log.info(`Set DBUS_SESSION_BUS_ADDRESS from session file: ${address}`)
+}
+
+export function readDBusAddressFromSessionFile({ environment, log }: BusSurroundings = here()): string | undefined {
+  if (!environment.XDG_RUNTIME_DIR) return undefined
+  const file = path.join(environment.XDG_RUNTIME_DIR, 'dbus-session')
+  if (!existsSync(file)) return undefined
+  try {
+    // The file is a shell's: further variables follow on lines of their own.
+    return /DBUS_SESSION_BUS_ADDRESS=['"]?([^'"\r\n]+)/.exec(readFileSync(file, 'utf8'))?.[1].trim() || undefined
+  } catch (error) {
+    log.error('Failed to read dbus-session file', error)
+    return undefined
+  }
+}
+
+/** The session's own folder, where the system made one for this user. */
+function setupXDGRuntimeDir(environment: Environment) {
+  const user = process.getuid?.()
+  const folder = `/run/user/${user}`
+  if (environment.XDG_RUNTIME_DIR || user === undefined) return
+  if (statSync(folder, { throwIfNoEntry: false })?.uid === user) environment.XDG_RUNTIME_DIR = folder
+}
+
+/** An address names a transport; a socket that is gone belongs to a session that has ended. */
+function hasBusAddress({ DBUS_SESSION_BUS_ADDRESS: address = '' }: Environment) {
+  const socket = /^unix:path=([^,;]+)/.exec(address)?.[1]
+  return socket ? existsSync(socket) : /^(unix|tcp|unixexec|launchd|autolaunch):/.test(address)
+}
+
+function detectPasswordStore({ XDG_CURRENT_DESKTOP = '', KDE_SESSION_VERSION }: Environment): PasswordStore | undefined {
+  const desktops = XDG_CURRENT_DESKTOP.toLowerCase().split(':')
+  if (desktops.includes('kde')) return KDE_SESSION_VERSION === '6' ? 'kwallet6' : KDE_SESSION_VERSION === '5' ? 'kwallet5' : 'kwallet'
+  const usesLibsecret = ['gnome', 'unity', 'cinnamon', 'x-cinnamon', 'deepin', 'pantheon', 'ukui', 'xfce', 'mate', 'budgie']
+  return desktops.some((desktop) => usesLibsecret.includes(desktop)) ? 'gnome-libsecret' : undefined
+}

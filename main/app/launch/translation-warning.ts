@@ -1,0 +1,44 @@
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { logger } from '../../base/logger.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
+
+export type WarningBox = { message: string; detail: string; buttons: string[]; defaultButton: number; dismissedAs: number }
+
+export type TranslationWarning = {
+  /** Shows a box and answers the place of the button that was chosen. */
+  show: (box: WarningBox) => Promise<number>
+  arch?: string
+  isPackaged?: boolean
+  platform?: NodeJS.Platform
+  environment?: Record<string, string | undefined>
+  run?: RunProgram
+}
+
+/** Tells the person that a build for another processor runs here, slowly. Answers whether the launch goes on. */
+export async function warnIfRunningX64BuildUnderARM64Translation(given: TranslationWarning): Promise<boolean> {
+  const { show, arch = process.arch, isPackaged = !IS_DEVELOPMENT } = given
+  if (arch !== 'x64' || !isPackaged || !(await isTranslated(given))) return true
+  try {
+    const chosen = await show({
+      message: `${APP_NAME} is running in compatibility mode`,
+      detail:
+        "This version still works, but it was not built for this computer's processor. For the best performance, install the version made for this device.",
+      buttons: ['Quit', 'Continue Anyway'],
+      defaultButton: 0,
+      dismissedAs: 0,
+    })
+    return chosen === 1
+  } catch (error) {
+    logger.warn('Failed to show ARM64 translation launch warning', error)
+    return true
+  }
+}
+
+/** Linux runs no x64 program on an ARM64 processor by itself. */
+async function isTranslated({ platform = process.platform, environment = process.env, run = runProgram }: TranslationWarning) {
+  if (platform === 'win32') return /ARMv8|ARM64/i.test(environment.PROCESSOR_IDENTIFIER ?? '')
+  if (platform !== 'darwin') return false
+  const { code, stdout } = await run('/usr/sbin/sysctl', ['-n', 'sysctl.proc_translated'], { timeoutMs: 2000 })
+  return code === 0 && stdout.trim() === '1'
+}

@@ -1,0 +1,102 @@
+import { homedir, tmpdir } from 'node:os'
+import path from 'node:path'
+import {
+  APPS_DATA_FOLDERS,
+  DISK_CONTAINERS,
+  HOME_DATA_FOLDER_NAMES,
+  personalFolders,
+  rowsFor,
+  signInFolders,
+  SYSTEM_FOLDERS,
+} from './folder-places.ts'
+import { pathKey, spelling } from './path-key.ts'
+
+export type PlaceRefusal = 'home' | 'own-data' | 'other-workspace'
+export type PlaceWarning = 'around-home' | 'personal' | 'temporary' | 'sign-ins' | 'system' | 'drive' | 'apps-data'
+/** Why a workspace cannot be in a folder, or what the person should know before it is. */
+export type FolderConcern = { kind: 'refused'; reason: PlaceRefusal } | { kind: 'warning'; reason: PlaceWarning }
+
+export type FolderFacts = {
+  home: string
+  platform: NodeJS.Platform
+  userDataDir: string
+  /** The folder the app runs from. */
+  installDir: string
+  otherWorkspaces: string[]
+  temporaryDirs: string[]
+  signInDirs: string[]
+  systemDrive?: string
+}
+
+/** Judges a folder by its path alone, for any platform. */
+export function folderConcern(folder: string, facts: FolderFacts): FolderConcern | undefined {
+  const { home, platform, userDataDir, installDir, otherWorkspaces, temporaryDirs, signInDirs, systemDrive = 'C:' } = facts
+  const { paths, key, within } = spelling(platform)
+  const isIn = (outer: string) => within(folder, outer)
+  const refused = (reason: PlaceRefusal): FolderConcern => ({ kind: 'refused', reason })
+  const warning = (reason: PlaceWarning): FolderConcern => ({ kind: 'warning', reason })
+
+  if (key(folder) === key(home)) return refused('home')
+  const own = [userDataDir, installDir, ...HOME_DATA_FOLDER_NAMES.map((name) => paths.join(home, name))]
+  if (own.some(isIn)) return refused('own-data')
+  if (otherWorkspaces.some((other) => isIn(other) || within(other, folder))) return refused('other-workspace')
+
+  if (within(home, folder)) return warning('around-home')
+  if (personalFolders(home, paths).some((personal) => key(personal) === key(folder))) return warning('personal')
+  if (temporaryDirs.some(isIn)) return warning('temporary')
+  if (signInDirs.some(isIn)) return warning('sign-ins')
+  if (rowsFor(SYSTEM_FOLDERS(systemDrive), platform).some(isIn)) return warning('system')
+  const isRoot = paths.dirname(paths.resolve(folder)) === paths.resolve(folder)
+  if (isRoot || isDiskTop(folder, platform)) return warning('drive')
+
+  const isHidden = key(paths.dirname(paths.resolve(folder))) === key(home) && paths.basename(folder).startsWith('.')
+  const isAppsData = rowsFor(APPS_DATA_FOLDERS, platform).some(({ at, except = [] }) => {
+    const synced = except.map((names) => paths.join(home, ...names))
+    return isIn(paths.join(home, ...at)) && !synced.some((place) => isIn(place) && key(place) !== key(folder))
+  })
+  return within(userDataDir, folder) || isHidden || isAppsData ? warning('apps-data') : undefined
+}
+
+/** Whether a folder can be the top of a disk that the system mounts below a folder of its own. */
+function isDiskTop(folder: string, platform: NodeJS.Platform) {
+  const { paths, key, within } = spelling(platform)
+  return rowsFor(DISK_CONTAINERS, platform).some(({ at, depth }) => {
+    const below = paths.relative(key(at), key(folder)).split(paths.sep).filter(Boolean)
+    return within(folder, at) && below.length <= depth
+  })
+}
+
+export type ConcernHere = {
+  folder: string
+  home?: string
+  otherWorkspaces: string[]
+  temporaryDirs?: string[]
+  userDataDir: string
+}
+
+/** The same for a folder of this computer: every path is compared where it really is. */
+export function folderConcernHere({ folder, home = homedir(), otherWorkspaces, temporaryDirs = systemTemporaryDirs(), userDataDir }: ConcernHere) {
+  return folderConcern(pathKey(folder), {
+    home: pathKey(home),
+    platform: process.platform,
+    userDataDir: pathKey(userDataDir),
+    installDir: pathKey(installDirOf(process.execPath, process.platform)),
+    otherWorkspaces: otherWorkspaces.map(pathKey),
+    temporaryDirs: temporaryDirs.map(pathKey),
+    signInDirs: signInFolders(home).map(pathKey),
+    systemDrive: process.env.SystemDrive || undefined,
+  })
+}
+
+const systemTemporaryDirs = () => (process.platform === 'win32' ? [tmpdir()] : [tmpdir(), '/tmp', '/var/tmp', '/var/folders'])
+
+/** The folder the app runs from: on macOS the outermost app bundle around the program. */
+export function installDirOf(executable: string, platform: NodeJS.Platform): string {
+  const { paths } = spelling(platform)
+  if (platform === 'darwin') {
+    const names = executable.split(path.posix.sep)
+    const bundle = names.findIndex((name, place) => place > 0 && name.endsWith('.app'))
+    if (bundle > 0) return names.slice(0, bundle + 1).join(path.posix.sep)
+  }
+  return paths.dirname(executable)
+}

@@ -1,0 +1,75 @@
+import path from 'node:path'
+
+// Folders that are somebody's own, by platform: names below the home folder, or whole paths.
+
+type PerPlatform<Rows> = { darwin: Rows; linux: Rows; win32: Rows }
+
+/** Any platform that is neither is taken as Linux. */
+export function rowsFor<Rows>(rows: PerPlatform<Rows>, platform: NodeJS.Platform): Rows {
+  return platform === 'darwin' || platform === 'win32' ? rows[platform] : rows.linux
+}
+
+/** In the home folder: where the app keeps its own data, chats' work folders above all. */
+export const HOME_DATA_FOLDER_NAMES = ['.tesselwick']
+
+export const SYSTEM_FOLDERS = (systemDrive: string): PerPlatform<string[]> => ({
+  darwin: ['/System', '/Library', '/Applications', '/usr', '/bin', '/sbin', '/opt', '/private/etc', '/private/var/db', '/etc'],
+  linux: ['/bin', '/boot', '/dev', '/etc', '/lib', '/lib64', '/opt', '/proc', '/sbin', '/snap', '/sys', '/usr', '/var/cache', '/var/lib', '/var/log'],
+  win32: ['Windows', 'Program Files', 'Program Files (x86)', 'ProgramData'].map((name) => `${systemDrive}\\${name}`),
+})
+
+/** Folders that hold disks, and how many levels below them a disk's top can lie. */
+export const DISK_CONTAINERS: PerPlatform<{ at: string; depth: number }[]> = {
+  darwin: [{ at: '/Volumes', depth: 1 }],
+  linux: [
+    { at: '/run/media', depth: 2 },
+    { at: '/media', depth: 2 },
+    { at: '/mnt', depth: 1 },
+  ],
+  win32: [],
+}
+
+/** In the home folder: where apps keep their data, but for folders in it that a service syncs for the person. */
+export const APPS_DATA_FOLDERS: PerPlatform<{ at: string[]; except?: string[][] }[]> = {
+  darwin: [
+    {
+      at: ['Library'],
+      except: [
+        ['Library', 'CloudStorage'],
+        ['Library', 'Mobile Documents', 'com~apple~CloudDocs'],
+      ],
+    },
+  ],
+  linux: [{ at: ['snap'] }, { at: ['.config'] }, { at: ['.local'] }, { at: ['.cache'] }],
+  win32: [{ at: ['AppData'] }],
+}
+
+/** The folders a system makes for a person's own things: fine to work in, but not to fill with an app's. */
+const PERSONAL_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures', 'Public', 'Videos']
+export const personalFolders = (home: string, paths: path.PlatformPath = path) => PERSONAL_FOLDERS.map((name) => paths.join(home, name))
+
+const SIGN_INS = ['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.password-store', '.config/gcloud', '.config/gh']
+const SYSTEM_SIGN_INS: PerPlatform<string[]> = {
+  darwin: ['Library/Keychains', 'Library/Cookies'],
+  linux: ['.local/share/keyrings', '.local/share/kwalletd'],
+  win32: ['AppData/Roaming/Microsoft/Credentials', 'AppData/Roaming/Microsoft/Protect', 'AppData/Local/Microsoft/Credentials'],
+}
+/** What is placed here runs when the person logs in. */
+const STARTUP: PerPlatform<string[]> = {
+  darwin: ['Library/LaunchAgents'],
+  linux: ['.config/autostart', '.config/systemd/user'],
+  win32: ['AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup'],
+}
+/** Folders of sign-ins and passwords, and the system's startup places. */
+export function signInFolders(home: string, platform: NodeJS.Platform = process.platform): string[] {
+  return [...SIGN_INS, ...rowsFor(SYSTEM_SIGN_INS, platform), ...rowsFor(STARTUP, platform)].map((place) => path.join(home, place))
+}
+
+const LIBRARIES: PerPlatform<string[]> = {
+  darwin: ['Pictures/Photos Library.photoslibrary', 'Music/Music', 'Music/iTunes', 'Movies/TV'],
+  linux: [],
+  win32: [],
+}
+/** The photo and media libraries, which belong to the apps that keep them. */
+export const libraryFolders = (home: string, platform: NodeJS.Platform = process.platform) =>
+  rowsFor(LIBRARIES, platform).map((place) => path.join(home, place))

@@ -1,0 +1,121 @@
+import { mkdirSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
+import { readWorkspaceIdentity } from '../identity.ts'
+import {
+  DEFAULT_WORKSPACE_ID,
+  defaultWorkspacePath,
+  idForPath,
+  readRegistry,
+  updateRegistry,
+  withEntry,
+  type Registry,
+  type RegistryEntry,
+} from '../registry/registry.ts'
+
+/** The workspace a process runs, under its local id. */
+export type ResolvedWorkspace = {
+  id: string
+  isDefault: boolean
+  path: string
+  /** `TESSELWICK_WORKSPACE` chose it. */
+  pinned: boolean
+}
+
+type Chosen = { entry: RegistryEntry; pinned: boolean }
+
+/**
+ * Decides which workspace this launch opens and notes it in the registry. It never throws: what
+ * cannot be honoured is a problem for the log, and has a safe answer.
+ */
+export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?: number; pin?: string; userDataDir: string }): {
+  problems: string[]
+  workspace: ResolvedWorkspace
+} {
+  const problems: string[] = []
+  try {
+    let workspace: ResolvedWorkspace | undefined
+    updateRegistry({
+      userDataDir,
+      change(current) {
+        const { entry, pinned } = chooseWorkspace({ current, fallback: fallbackIn(current, userDataDir), pin, problems, userDataDir })
+        workspace = resolvedFrom(entry, pinned)
+        // Where it cannot be made, the launch says so: another workspace in its place would be a surprise.
+        if (pinned && !makeFolder(entry.path)) return current
+        const opened = withEntry(current, { ...entry, lastOpenedAt: now })
+        return pinned ? opened : { ...opened, active: entry.id }
+      },
+    })
+    return { problems, workspace: workspace! }
+  } catch (error) {
+    problems.push(`Could not settle the workspace (${error instanceof Error ? error.message : error}); opening the default workspace`)
+    return { problems, workspace: resolvedFrom(fallbackIn(readRegistry(userDataDir), userDataDir), false) }
+  }
+}
+
+/** The rule: the pinned workspace, else the active one, else the default. */
+export function chooseWorkspace(given: {
+  current: Registry
+  fallback: RegistryEntry
+  pin?: string
+  problems: string[]
+  userDataDir: string
+}): Chosen {
+  const { current, fallback, pin, problems, userDataDir } = given
+  const byId = (id: string) => current.workspaces.find((entry) => entry.id === id)
+  if (pin && path.isAbsolute(pin)) return { entry: entryForFolder(current, path.resolve(pin)), pinned: true }
+  if (pin) {
+    const entry = byId(pin)
+    if (entry && isFolder(entry.path)) return { entry, pinned: true }
+    problems.push(`TESSELWICK_WORKSPACE names "${pin}", which is not a registered workspace with a folder; opening the default workspace`)
+    return { entry: fallback, pinned: false }
+  }
+  const { active } = current
+  if (!active || active === DEFAULT_WORKSPACE_ID) return { entry: fallback, pinned: false }
+  const entry = byId(active)
+  // A folder that the person chose is never replaced: another workspace would look as if their chats were lost.
+  if (entry && (isFolder(entry.path) || !isWithin(entry.path, userDataDir))) return { entry, pinned: false }
+  problems.push(`The active workspace "${active}" has no folder any more; opening the default workspace`)
+  return { entry: fallback, pinned: false }
+}
+
+/**
+ * The entry for a folder: its own; else that of the same workspace, moved by hand, which keeps its
+ * local id and with it its keys; else a new one.
+ */
+export function entryForFolder(registry: Registry, folder: string): RegistryEntry {
+  const own = registry.workspaces.find((entry) => isSamePlace(entry.path, folder))
+  if (own) return own
+  const { id } = readWorkspaceIdentity(folder)
+  const moved = id && registry.workspaces.find((entry) => entry.workspaceId === id && readWorkspaceIdentity(entry.path).id !== id)
+  return moved ? { ...moved, path: folder } : { id: idForPath(registry, folder), path: folder }
+}
+
+export const isFolder = (place: string) => {
+  try {
+    return statSync(place).isDirectory()
+  } catch {
+    // Not there, or not to be reached.
+    return false
+  }
+}
+
+function makeFolder(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true })
+    return true
+  } catch {
+    // A file in its place, a disk that is not there: whoever opens the folder finds out and says it.
+    return false
+  }
+}
+
+const fallbackIn = (registry: Registry, userDataDir: string): RegistryEntry =>
+  registry.workspaces.find(({ id }) => id === DEFAULT_WORKSPACE_ID) ?? { id: DEFAULT_WORKSPACE_ID, path: defaultWorkspacePath(userDataDir) }
+
+const resolvedFrom = ({ id, path: folder }: RegistryEntry, pinned: boolean): ResolvedWorkspace => ({
+  id,
+  isDefault: id === DEFAULT_WORKSPACE_ID,
+  path: folder,
+  pinned,
+})

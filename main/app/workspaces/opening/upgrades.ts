@@ -1,0 +1,19 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { OpenedWorkspace } from '../run.ts'
+import type { ResolvedWorkspace } from './choice.ts'
+
+/**
+ * What opening a workspace needs from the upgrades of workspaces that earlier builds wrote. A launch
+ * without them opens workspaces of this build's format. Steps that answer a list of lines never throw:
+ * the lines are for the log.
+ */
+export type WorkspaceUpgrades = {
+  migrateMachineSettings(given: { userDataDir: string }): string[]
+  migrateWorkspaceSettings(given: { packaged: boolean; userDataDir: string; workspace: ResolvedWorkspace }): string[]
+  /** Brings this computer's part of the workspace into its machine folder; in place of `settleFolders`. */
+  settleMachineFolders(given: { log: Logger; userDataDir: string; workspace: ResolvedWorkspace; home?: string }): OpenedWorkspace
+  /** Takes what lies beside the data folder along to the workspace's new folder. */
+  moveTheRest(given: { done: string[]; from: string; to: string }): void
+  /** Rewrites the paths that the app stored into folders that moved. */
+  rewriteStoredPaths(given: { machineDir: string; moves: { from: string; to: string }[]; rootDir: string }): string[]
+}

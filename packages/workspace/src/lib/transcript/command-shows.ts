@@ -1,0 +1,55 @@
+import { commandsIn } from './command-line.ts'
+
+/** A browser page that a command drives. */
+export type ShownPage = { kind: 'page'; changesPage: boolean; url?: string }
+/** What a command says of the task that it starts. */
+export type TaskCall = { name?: string }
+
+/** The subcommands of `agent-browser` that move a page or change what is on it; the others only look. */
+const CHANGES_THE_PAGE = new Set(
+  `back check click dblclick drag eval fill forward goto keyboard navigate open press reload select tap type uncheck upload`.split(' '),
+)
+/** Finds an element and then does what a later word says. */
+const FINDS_FIRST = 'find'
+
+/** What may stand before a program's name: assignments, keywords, and programs that run another. */
+const BEFORE_A_PROGRAM = /^(?:\w+=.*|[{!]|if|then|elif|else|do|while|until|time|command|exec|env|nohup|timeout|xargs|-.*|\d[\d.]*[smhd]?)$/s
+const WEB_ADDRESS = /https?:\/\/[^\s'"<>`\\]+/i
+
+/** What a shell command has to show: the page that it drives, or nothing. */
+export function commandShows(command: string): ShownPage | undefined {
+  const commands = commandsIn(command)
+  if (commands.some(startsATask)) return undefined
+  const driving = commands.flatMap((words) => wordsAfter(words, 'agent-browser') ?? [])
+  if (!driving.length && !commands.some((words) => wordsAfter(words, 'agent-browser'))) return undefined
+  const url = addressIn(driving) ?? addressIn(commands.flat())
+  const changesPage = commands.some((words) => changes(wordsAfter(words, 'agent-browser') ?? []))
+  return { kind: 'page', changesPage, ...(url === undefined ? {} : { url }) }
+}
+
+/** What a command says about the task that it starts, or nothing when it starts none. */
+export function taskCallOf(command: string): TaskCall | undefined {
+  const words = commandsIn(command).find(startsATask)
+  if (!words) return undefined
+  const at = words.findIndex((word) => word === '--name' || word.startsWith('--name='))
+  const name = at < 0 ? undefined : words[at] === '--name' ? words[at + 1] : words[at].slice('--name='.length)
+  return name?.trim() ? { name: name.trim() } : {}
+}
+
+function startsATask(words: string[]): boolean {
+  const [task, does] = wordsAfter(words, 'tesselwick') ?? []
+  return task === 'task' && does === 'new'
+}
+
+function wordsAfter(words: string[], program: string): string[] | undefined {
+  const at = words.findIndex((word) => !BEFORE_A_PROGRAM.test(word))
+  return at >= 0 && words[at] === program ? words.slice(at + 1) : undefined
+}
+
+const addressIn = (words: string[]) => words.map((word) => WEB_ADDRESS.exec(word)?.[0]).find((address) => address !== undefined)
+
+function changes(words: string[]): boolean {
+  // A word after a flag may be the flag's value, and then the subcommand comes after it.
+  const at = words.findIndex((word, index) => !word.startsWith('-') && (CHANGES_THE_PAGE.has(word) || !words[index - 1]?.startsWith('-')))
+  return CHANGES_THE_PAGE.has(words[at]) || (words[at] === FINDS_FIRST && words.slice(at).some((word) => CHANGES_THE_PAGE.has(word)))
+}

@@ -1,0 +1,74 @@
+import type { MessageMetadata } from '../session-message/message.ts'
+import type { TranscriptMessage } from './transcript-message.ts'
+
+/** How a failed reply shows: as a card, not at all, as a row without anything in it, or as the retry that is under way. */
+export type ErrorDraws = 'card' | 'none' | 'nothing' | 'online-retry'
+export type ErrorOutcome = { cause: string; draws: ErrorDraws }
+
+/** What ended a reply that did not end by itself. */
+const ABORT_CAUSES: Readonly<Record<string, string>> = {
+  agent: 'Stopped by the chat',
+  app: 'Stopped by the app',
+  message: 'Stopped for a newer message',
+  person: 'Stopped by you',
+  timeout: 'Timed out',
+  unknown: 'Stopped',
+}
+
+/** What became of a failed reply, given what came after it; nothing for a message that did not fail. */
+export function errorOutcomeOf(
+  message: TranscriptMessage,
+  {
+    isLive,
+    lastMessageId,
+    next,
+  }: {
+    isLive: boolean
+    /** The newest message of the whole session. */
+    lastMessageId: string | undefined
+    /** The message after this one in its turn. */
+    next?: TranscriptMessage
+  },
+): ErrorOutcome | undefined {
+  const { error, refusedMedia } = message.metadata
+  if (message.role !== 'assistant' || !error) return undefined
+  const { classification, kind } = error
+  const isNewest = message.id === lastMessageId
+  const endedTurn = next?.role !== 'assistant'
+  const name = (classification ?? kind).replaceAll('-', ' ')
+
+  if (kind === 'aborted') {
+    const reason = error.reason ?? 'unknown'
+    const cause = Object.hasOwn(ABORT_CAUSES, reason) ? ABORT_CAUSES[reason] : ABORT_CAUSES.unknown
+    return { cause, draws: reason === 'timeout' && endedTurn && !isLive ? 'card' : 'none' }
+  }
+  const passes = classification === 'rate-limit' || classification === 'transient' || Boolean(refusedMedia?.length)
+  if (passes && !isNewest && !endedTurn) {
+    const isRetrying = next.id === lastMessageId && !next.metadata.error && !next.parts.length
+    return { cause: `Retried: ${name}`, draws: isRetrying ? 'online-retry' : 'none' }
+  }
+  const nextError = endedTurn ? undefined : next.metadata.error
+  if (classification && nextError?.kind === kind && nextError.classification === classification) {
+    return { cause: `Repeated: ${name}`, draws: 'none' }
+  }
+  if (isConcurrencyRefusal(message.metadata)) return { cause: 'Waited for capacity', draws: isNewest ? 'card' : 'nothing' }
+  return { cause: `Error: ${name}`, draws: 'card' }
+}
+
+/** Whether the platform turned a request away because too many of the person's own were running. */
+export function isConcurrencyRefusal({ error }: Pick<MessageMetadata, 'error'>): boolean {
+  if (error?.kind !== 'api-call' || !error.responseBody) return false
+  try {
+    const body: unknown = JSON.parse(error.responseBody)
+    const refusal = fieldOf(body, 'error')
+    return fieldOf(refusal, 'code') === 'concurrency-limit'
+  } catch {
+    // A body that is no JSON is another provider's, or a proxy's page.
+    return false
+  }
+}
+
+const fieldOf = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) && name in value
+    ? (value as Record<string, unknown>)[name]
+    : undefined

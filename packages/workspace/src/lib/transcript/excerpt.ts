@@ -1,0 +1,54 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
+import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
+import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import { nameOf } from './written-file.ts'
+
+/** How long the line is that a reply is read by in lists. */
+export const EXCERPT_LENGTH = 90
+
+/** The one line that a reply is read by: its first words outside every fence, else what its fences hand over. */
+export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {
+  const cut = (line: string) => startOfText(line, maxLength)
+  const files: string[] = []
+  const message: string[] = []
+  let fence: { info: string; length: number } | undefined
+  let firstFenced = ''
+
+  for (const written of lines(text)) {
+    const line = written.trim()
+    const ticks = backticks(line)
+    if (!fence) {
+      if (ticks >= 3) fence = { info: line.slice(ticks).trim(), length: ticks }
+      else if (line) return cut(stripMarkdown(line).trim())
+    } else if (ticks >= fence.length && ticks === line.length) fence = undefined
+    else {
+      if (fence.info === 'message') message.push(written)
+      if (fence.info === 'files' && line) files.push(line)
+      firstFenced ||= line
+    }
+  }
+
+  const names = parseFilesBlock(files.join('\n')).map(nameOf)
+  if (names.length === 1) return cut(`Wrote ${names[0]}`)
+  if (names.length) return cut(`Wrote ${names.length} files: ${names.join(', ')}`)
+  const { body } = parseMessage(message.join('\n'))
+  const said = body.split('\n').find((line) => line.trim())
+  return cut(said ? stripMarkdown(said).trim() : firstFenced)
+}
+
+/** The lines of a text, one at a time: most excerpts need only the first. */
+function* lines(text: string): Generator<string> {
+  for (let start = 0; start <= text.length;) {
+    const found = text.indexOf('\n', start)
+    const end = found < 0 ? text.length : found
+    yield text.slice(start, end)
+    start = end + 1
+  }
+}
+
+function backticks(line: string): number {
+  let count = 0
+  while (line[count] === '`') count++
+  return count
+}

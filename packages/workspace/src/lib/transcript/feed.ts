@@ -1,0 +1,205 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import type { MessageId, PartId } from '../ids/store-id.ts'
+import type { SessionMessage } from '../session-message/message.ts'
+import { transcriptMessage, type TranscriptMessage, type TranscriptPart, type WrittenOn } from './transcript-message.ts'
+import { opensTurn } from './turns/opener.ts'
+
+// How a session's transcript stays current in every window that shows it. The main process keeps, for
+// each reader, what it sent, and sends only what differs; the window merges that into what it holds.
+
+/** How many turns a reader gets at first, and with every page of older ones. */
+export const TURNS_PER_PAGE = 12
+
+/** The messages that a reader holds, in the order of their ids. */
+export type TranscriptPage = { hasOlder: boolean; messages: TranscriptMessage[] }
+
+export type TranscriptPatch =
+  /** Takes the place of the part with the same id and type, or goes to the end. */
+  | { kind: 'part'; messageId: MessageId; part: TranscriptPart }
+  /** More words of a text part. It has no offset, so it must be applied exactly once. */
+  | { kind: 'append'; messageId: MessageId; partId: PartId; text: string }
+
+export type TranscriptReset = TranscriptPage & { kind: 'reset' }
+export type TranscriptChange = { kind: 'change'; patches: TranscriptPatch[]; removed: MessageId[]; upserted: TranscriptMessage[] }
+export type TranscriptFeedEvent = TranscriptReset | TranscriptChange
+
+export type WrittenOnByMessage = ReadonlyMap<string, WrittenOn>
+const NOBODY_KNOWN: WrittenOnByMessage = new Map()
+
+/** The last turns of a session, or those before a message. It walks from the end, so a long session costs nothing more. */
+export function lastTurnsOf(
+  messages: readonly SessionMessage[],
+  { before, turns = TURNS_PER_PAGE, writtenOn = NOBODY_KNOWN }: { before?: MessageId; turns?: number; writtenOn?: WrittenOnByMessage } = {},
+): TranscriptPage {
+  const found = before === undefined ? -1 : messages.findIndex(({ id }) => id === before)
+  const end = found < 0 ? messages.length : found
+  let start = end
+  for (let opened = 0; start > 0 && opened < turns;) if (opensTurn(messages[--start])) opened++
+  return {
+    hasOlder: start > 0,
+    messages: messages.slice(start, end).flatMap((message) => transcriptMessage(message, writtenOn.get(message.id)) ?? []),
+  }
+}
+
+/** One reader's side in the main process: what that reader was sent. */
+export class TranscriptProjection {
+  readonly #sent = new Map<string, TranscriptMessage>()
+  #start = ''
+  #hasOlder = false
+
+  reset(messages: readonly SessionMessage[], writtenOn?: WrittenOnByMessage): TranscriptReset {
+    const page = lastTurnsOf(messages, { writtenOn })
+    this.#sent.clear()
+    for (const message of page.messages) this.#sent.set(message.id, message)
+    this.#start = page.messages[0]?.id ?? ''
+    this.#hasOlder = page.hasOlder
+    return { kind: 'reset', ...page }
+  }
+
+  /** What moved, given the changed messages as they now are; nothing when no reader would see it. */
+  update({
+    changed,
+    removed,
+    writtenOn = NOBODY_KNOWN,
+  }: {
+    changed: readonly SessionMessage[]
+    removed: readonly MessageId[]
+    writtenOn?: WrittenOnByMessage
+  }): TranscriptChange | undefined {
+    const patches: TranscriptPatch[] = []
+    const upserted: TranscriptMessage[] = []
+    for (const stored of changed) {
+      const message = transcriptMessage(stored, writtenOn.get(stored.id))
+      if (!message) continue
+      const moved = whatMoved(this.#sent.get(message.id), message)
+      if (moved === 'whole') upserted.push(message)
+      else patches.push(...moved)
+      // Above its page the reader may hold another version than the one sent, from a page of older turns.
+      // Such messages always go whole.
+      if (message.id >= this.#start) this.#sent.set(message.id, message)
+    }
+    for (const id of removed) this.#sent.delete(id)
+    if (removed.some((id) => id === this.#start)) this.#start = earliest(this.#sent.keys())
+    return patches.length || removed.length || upserted.length ? { kind: 'change', patches, removed: [...removed], upserted } : undefined
+  }
+
+  /** Everything that the reader was given is gone while older turns are left: it needs a `reset`, having nothing to ask from. */
+  get isEmptied(): boolean {
+    return this.#hasOlder && this.#sent.size === 0
+  }
+}
+
+function earliest(ids: Iterable<string>): string {
+  let first = ''
+  for (const id of ids) if (!first || id < first) first = id
+  return first
+}
+
+/** The patches that make the next version of the previous one, or `whole` when only the message itself does. */
+export function whatMoved(previous: TranscriptMessage | undefined, next: TranscriptMessage): TranscriptPatch[] | 'whole' {
+  if (!previous || previous.parts.length > next.parts.length) return 'whole'
+  if (!deepEqual(previous.metadata, next.metadata) || !deepEqual(previous.writtenOn, next.writtenOn)) return 'whole'
+  const patches: TranscriptPatch[] = []
+  for (const [at, part] of next.parts.entries()) {
+    const before = previous.parts[at]
+    if (before === part) continue
+    if (before && (before.metadata.id !== part.metadata.id || before.type !== part.type)) return 'whole'
+    if (before?.type === 'text' && part.type === 'text' && before.state === part.state && part.text.startsWith(before.text)) {
+      const text = part.text.slice(before.text.length)
+      if (text) patches.push({ kind: 'append', messageId: next.id, partId: part.metadata.id, text })
+    } else if (!before || !deepEqual(before, part)) patches.push({ kind: 'part', messageId: next.id, part })
+  }
+  return patches
+}
+
+/** What a window holds after an event. Whatever the event leaves alone stays the same object. */
+export function applyFeedEvent(held: TranscriptPage | undefined, event: TranscriptFeedEvent): TranscriptPage {
+  return event.kind === 'reset' ? applyReset(held, event) : applyChange(held ?? { hasOlder: false, messages: [] }, event)
+}
+
+function applyReset(held: TranscriptPage | undefined, { hasOlder, messages }: TranscriptReset): TranscriptPage {
+  const known = new Map(held?.messages.map((message) => [message.id, message]))
+  return {
+    hasOlder,
+    messages: messages.map((message) => {
+      const before = known.get(message.id)
+      return before && deepEqual(before, message) ? before : message
+    }),
+  }
+}
+
+function applyChange(held: TranscriptPage, { patches, removed, upserted }: TranscriptChange): TranscriptPage {
+  const messages = held.messages.slice()
+  const gone = new Set<string>(removed.filter((id) => indexOf(held.messages, id) >= 0))
+  const whole = new Map(upserted.map((message) => [message.id, message]))
+
+  for (const [id, own] of Map.groupBy(patches, ({ messageId }) => messageId)) {
+    const at = indexOf(messages, id)
+    if (at >= 0 && !whole.has(id)) messages[at] = patched(messages[at], own)
+  }
+  const added: TranscriptMessage[] = []
+  for (const message of whole.values()) {
+    const at = gone.has(message.id) ? -1 : indexOf(messages, message.id)
+    if (at >= 0) messages[at] = message
+    // With older turns above, an earlier message comes with their page; without any, nothing else would bring it.
+    else if (!held.hasOlder || !held.messages.length || message.id > held.messages[0].id) added.push(message)
+  }
+  const kept = gone.size ? messages.filter(({ id }) => !gone.has(id)) : messages
+  return { hasOlder: held.hasOlder, messages: added.length ? merged(kept, added) : kept }
+}
+
+/** Both lists in the order of their ids. */
+function merged(messages: TranscriptMessage[], added: TranscriptMessage[]): TranscriptMessage[] {
+  const isInOrder = added.every(({ id }, at) => id > (added[at - 1] ?? messages.at(-1) ?? { id: '' }).id)
+  const all = [...messages, ...added]
+  return isInOrder ? all : all.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+}
+
+/** Where a message stands, or -1. */
+function indexOf(messages: readonly TranscriptMessage[], id: string): number {
+  let low = 0
+  let high = messages.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (messages[middle].id < id) low = middle + 1
+    else high = middle
+  }
+  return messages[low]?.id === id ? low : -1
+}
+
+/** A message with patches applied in their order. */
+export function patched(message: TranscriptMessage, patches: readonly TranscriptPatch[]): TranscriptMessage {
+  const parts = message.parts.slice()
+  for (const patch of patches) {
+    const wanted = patch.kind === 'part' ? patch.part.metadata.id : patch.partId
+    const type = patch.kind === 'part' ? patch.part.type : 'text'
+    // What moves stands nearly always at the end.
+    const at = parts.findLastIndex((part) => part.metadata.id === wanted && part.type === type)
+    if (patch.kind === 'part') parts[at < 0 ? parts.length : at] = patch.part
+    else {
+      const part = parts[at]
+      if (part?.type === 'text') parts[at] = { ...part, text: part.text + patch.text }
+    }
+  }
+  return { ...message, parts }
+}
+
+/**
+ * Whether a page of turns before a message may have been read too early to know of an event that came
+ * while it was on its way. The window lets such a page go and asks again: it did not hold those turns, so
+ * it could not take the event in.
+ */
+export function missesEvent(before: MessageId, event: TranscriptFeedEvent): boolean {
+  if (event.kind === 'reset') return true
+  const ids = [...event.removed, ...event.upserted.map(({ id }) => id), ...event.patches.map(({ messageId }) => messageId)]
+  return ids.some((id) => id < before)
+}
+
+/** The page with older turns above it, or as it is when it no longer begins with the message that they were asked before. */
+export function applyOlder(held: TranscriptPage | undefined, older: TranscriptPage, before: MessageId): TranscriptPage | undefined {
+  if (!held || held.messages[0]?.id !== before) return held
+  const above = older.messages.filter(({ id }) => id < before)
+  // The message is gone from the session, and what came are its last turns. The news of that is on its way.
+  if (!above.length && older.messages.length) return held
+  return { hasOlder: older.hasOlder, messages: [...above, ...held.messages] }
+}

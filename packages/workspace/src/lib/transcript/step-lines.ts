@@ -1,0 +1,94 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import type { StepPart } from './step-part.ts'
+import { toolLook } from './tools.ts'
+import { isTurnFolded } from './turns/fold.ts'
+import type { ActivityRow, Turn, TurnRow } from './turns/turn.ts'
+
+const LABEL_WORDS = 8
+const LABEL_READ_CHARS = 400
+
+/** The line that a step is read by. */
+export function stepLine({ couldnt, explanation, status, tool }: StepPart): string {
+  if (tool === 'reasoning') return 'Thought'
+  if (couldnt ?? explanation) return couldnt ?? explanation ?? ''
+  const { label, workingLabel } = toolLook(tool)
+  return status === 'running' || status === 'writing' ? workingLabel : label
+}
+
+/** An activity as an opened Worked row lists it. */
+export function foldedActivityLines({ steps, title }: Pick<ActivityRow, 'steps' | 'title'>): {
+  calls: { label: string; step: StepPart }[]
+  heading?: string
+} {
+  if (title && steps.length === 1) return { calls: [{ label: title, step: steps[0] }] }
+  return { calls: steps.map((step) => ({ label: stepLine(step), step })), ...(title ? { heading: title } : {}) }
+}
+
+/** What a row says where a list of notes is headed by it. */
+export function rowLabelOf(row: TurnRow): string {
+  switch (row.kind) {
+    case 'activity':
+      return row.title ?? row.steps.at(-1)?.explanation ?? 'Work'
+    case 'ask':
+      return 'Question'
+    case 'error':
+      return 'Error'
+    case 'note':
+      return noteName(row.part.type)
+    case 'task':
+      return 'Task'
+    case 'text':
+      return firstWords(row.part.text)
+  }
+}
+
+/** "data-folderChanges" as "Folder changes". */
+function noteName(type: string): string {
+  const words = type.slice('data-'.length).replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+function firstWords(text: string): string {
+  const words = stripMarkdown(startOfText(text, LABEL_READ_CHARS)).trim().split(/\s+/)
+  return words.slice(0, LABEL_WORDS).join(' ') + (words.length > LABEL_WORDS ? '…' : '')
+}
+
+export type RowPlace = { row: string; rowKind: TurnRow['kind']; rowLabel: string }
+
+/** Where each stored part stands, by its id, for the rows that stand for parts. */
+export function rowsByPart(rows: readonly TurnRow[]): Map<string, RowPlace> {
+  return new Map(
+    rows.flatMap((row) => {
+      const place = { row: row.id, rowKind: row.kind, rowLabel: rowLabelOf(row) }
+      return partsOf(row).map((part): [string, RowPlace] => [part, place])
+    }),
+  )
+}
+
+function partsOf(row: TurnRow): string[] {
+  if (row.kind === 'activity') return row.steps.map(({ metadata }) => metadata.id)
+  if (row.kind === 'task') return [row.step]
+  return row.kind === 'error' ? [] : [row.id]
+}
+
+/** A turn's words by whether its Worked row hides them, once no summary is waited for. */
+export function turnWords(turn: Turn): { shown: string[]; folded: string[] } {
+  const isFolded = isTurnFolded(turn, Infinity)
+  const shown = [turn.opener?.text?.text ?? '', turn.opener?.fromChat?.text ?? '', (isFolded && turn.summary) || '']
+  const folded: string[] = []
+  for (const row of turn.rows) {
+    const isInFold = isFolded && turn.foldedRowIds.has(row.id)
+    const list = isInFold ? folded : shown
+    if (row.kind === 'text') list.push(stripMarkdown(row.part.text))
+    else if (row.kind === 'activity') list.push(activityWords(row, isInFold))
+  }
+  return { shown, folded }
+}
+
+/** An activity says its steps once its fold is opened, and its name while it stands in the turn. */
+function activityWords(row: ActivityRow, isInFold: boolean): string {
+  if (!isInFold) return rowLabelOf(row)
+  const { calls, heading } = foldedActivityLines(row)
+  return [heading, ...calls.map(({ label }) => label)].filter((line) => line).join('\n')
+}

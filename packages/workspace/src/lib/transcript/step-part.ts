@@ -1,0 +1,270 @@
+import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
+import { z } from 'zod'
+import { HandOffSchema } from '../agent-tools/tools/bash.ts'
+import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
+import type { MessageId, SessionId } from '../ids/store-id.ts'
+import type { PartMetadata, ReasoningPart, ToolPart } from '../session-message/part.ts'
+import { isStillArriving, isToolPart } from '../session-message/predicates.ts'
+import { commandShows, taskCallOf, type ShownPage, type TaskCall } from './command-shows.ts'
+import { toolLook } from './tools.ts'
+import { nameOf, writtenFileShows } from './written-file.ts'
+
+/** How much of a thought its step carries, and how much of a file's words a card shows. */
+export const THOUGHT_CHARS = 600
+export const FILE_WORDS_CHARS = 2000
+const FILE_TAIL_CHARS = 1500
+/** Up to this length, the source of a page is announced as it arrives; see `announcedSource`. */
+const SMOOTH_SOURCE_CHARS = 8000
+
+export type StepStatus = 'writing' | 'queued' | 'running' | 'failed' | 'done'
+
+export type ShownFile = {
+  kind: 'file'
+  path: string
+  isNew?: boolean
+  modifiedAt?: number
+  words?: string
+  /** A page as far as it is written, while the call goes on. */
+  source?: string
+  /** How many lines of code, data, a drawing or a table are written, while the call goes on. */
+  lines?: number
+}
+export type ShownImage = { kind: 'image'; path?: string; blob?: string; mimeType?: string; modifiedAt?: number }
+export type GeneratedImage = { kind: 'generated'; path?: string; modifiedAt?: number }
+export type StepShows = ShownFile | ShownImage | GeneratedImage | ShownPage
+
+/** What a reader of the conversation gets in place of a call or a thought. Whatever has nothing to say is absent. */
+export type StepPart = {
+  type: 'step'
+  /** The call's part type, or `reasoning`. */
+  tool: string
+  /** The stored part's own, so that both go by one id. */
+  metadata: PartMetadata
+  status: StepStatus
+  explanation?: string
+  /** The piece of work that the agent counts the call to. */
+  activity?: string
+  /** The person's settings or answer refused it; `inSettings`: the Settings page can lift that. */
+  blocked?: { why: string; inSettings?: true }
+  couldnt?: string
+  /** The background process that it left running. */
+  processId?: string
+  /** It asked the person something on a card. */
+  putsUpCard?: true
+  sentTasks?: { messageId: MessageId; sessionId: SessionId }[]
+  startedTasks?: SessionId[]
+  startsTask?: TaskCall
+  shows?: StepShows
+  sites?: string[]
+}
+
+const text = z.string().optional()
+const number = z.number().optional()
+
+/** What steps read of a call's input. */
+export const StepInputSchema = z.object({
+  activity: text,
+  explanation: text,
+  filePath: text,
+  content: text,
+  command: text,
+  url: text,
+  kind: text,
+  target: text,
+})
+export type StepInput = z.infer<typeof StepInputSchema>
+
+/** What steps read of a call's output. */
+export const StepOutputSchema = z.object({
+  state: text,
+  processId: text,
+  handOffs: z.array(HandOffSchema).optional(),
+  asks: z.array(z.unknown()).optional(),
+  filePath: text,
+  isNewFile: z.boolean().optional(),
+  modifiedAt: number,
+  blob: text,
+  mimeType: text,
+  images: z.array(z.object({ filePath: text, modifiedAt: number })).optional(),
+  // Other tools answer results of another shape under the same name.
+  results: z
+    .object({ sources: z.array(z.object({ url: z.string() })) })
+    .optional()
+    .catch(undefined),
+  url: text,
+  why: text,
+  inSettings: z.boolean().optional(),
+})
+export type StepOutput = z.infer<typeof StepOutputSchema>
+
+/** A call as a step. `siblings` are the parts of its message. */
+export function toolStep(call: ToolPart, siblings: readonly { type: string }[]): StepPart {
+  const input = StepInputSchema.safeParse(call.input).data ?? {}
+  const output = outputOf(call)
+  const status = stepStatus(call, siblings, output)
+  const handOffs = output.handOffs ?? []
+  const startedTasks = handOffs.flatMap((handOff) => (handOff.kind === 'created' ? [handOff.sessionId] : []))
+  const sentTasks = handOffs.flatMap((handOff) =>
+    handOff.kind === 'sent' && handOff.messageId ? [{ messageId: handOff.messageId, sessionId: handOff.sessionId }] : [],
+  )
+  const sites = stepSites(call.type, input, output, status)
+  return present({
+    type: 'step' as const,
+    tool: call.type,
+    metadata: call.metadata,
+    status,
+    explanation: input.explanation?.trim() || undefined,
+    activity: isStillArriving(call, 'activity') ? undefined : input.activity?.trim() || undefined,
+    blocked: blockedOf(call.type, output),
+    couldnt: couldntOf(call),
+    processId: output.processId || undefined,
+    putsUpCard: putsUpCard(call.type, output) || undefined,
+    sentTasks: sentTasks.length ? sentTasks : undefined,
+    startedTasks: startedTasks.length ? startedTasks : undefined,
+    startsTask: call.type === 'tool-bash' && input.command ? taskCallOf(input.command) : undefined,
+    shows: stepShows(call.type, input, output, status),
+    sites: sites.length ? sites : undefined,
+  })
+}
+
+/** A thought as a step, or nothing when it has no words. */
+export function thoughtStep({ metadata, state, text: words }: ReasoningPart): StepPart | undefined {
+  if (!/\S/.test(words)) return undefined
+  return {
+    type: 'step',
+    tool: 'reasoning',
+    metadata,
+    status: state === 'streaming' ? 'running' : 'done',
+    explanation: startOfText(words, THOUGHT_CHARS),
+  }
+}
+
+export function stepStatus(call: ToolPart, siblings: readonly { type: string }[], output: StepOutput): StepStatus {
+  if (call.state === 'input-streaming') return 'writing'
+  if (call.state === 'input-available') return call.metadata.startedAt || isNextInLine(call, siblings) ? 'running' : 'queued'
+  if (call.state === 'output-error') return 'failed'
+  if (call.preliminary) return 'running'
+  return didNotWork(call, output) ? 'failed' : 'done'
+}
+
+/** Whether a call may still change: it is being written, waits, runs, or answers more. */
+export function isUnderWay(part: { type: string }): boolean {
+  return isToolPart(part) && part.state !== 'output-error' && (part.state !== 'output-available' || part.preliminary === true)
+}
+
+/** The first call of a message that is not over runs next, so it never reads as waiting. */
+const isNextInLine = (call: ToolPart, siblings: readonly { type: string }[]) => siblings.find(isUnderWay) === call
+
+function didNotWork(call: ToolPart, { state }: StepOutput): boolean {
+  if (state === 'failure' || state === 'not-found') return true
+  if (call.type === 'tool-ask_permission') return state === 'refused'
+  if (call.type !== 'tool-connect_app') return false
+  const results = connectAppResults(call.output)
+  return results.length > 0 && results.every((result) => result.state === 'failure')
+}
+
+/** What a step has to show, as far as its call has come. */
+export function stepShows(tool: string, input: StepInput, output: StepOutput, status: StepStatus): StepShows | undefined {
+  const kind = toolLook(tool).shows
+  if (kind === 'file') return fileShown(input, output, status)
+  if (kind === 'page') return input.command ? commandShows(input.command) : undefined
+  if (kind === 'generated') {
+    const image = output.images?.[0]
+    return present({ kind, path: image?.filePath, modifiedAt: image?.modifiedAt })
+  }
+  if (kind !== 'image' || output.state !== 'image') return undefined
+  return present({ kind, blob: output.blob, mimeType: output.mimeType, modifiedAt: output.modifiedAt, path: output.filePath })
+}
+
+function fileShown(input: StepInput, output: StepOutput, status: StepStatus): ShownFile | undefined {
+  const path = input.filePath ?? output.filePath
+  if (!path) return undefined
+  const shown = writtenFileShows(path)
+  const isPage = shown === 'page'
+  const content = isPage && status === 'writing' ? announcedSource(input.content) : input.content
+  const showsLines = status !== 'done' && content !== undefined && !isPage && shown !== 'words'
+  return present({
+    kind: 'file' as const,
+    path,
+    isNew: output.isNewFile,
+    modifiedAt: output.modifiedAt,
+    words: wordsOnACard(content, status),
+    source: isPage && status !== 'done' ? content : undefined,
+    lines: showsLines ? linesOf(content) : undefined,
+  })
+}
+
+/**
+ * How much of a growing page readers are sent. A page's source travels whole each time, so beyond its
+ * first thousands of characters it moves on by a sixteenth at a time: what is sent in all then grows with
+ * the page, and not with its square. The whole source follows as soon as the call is written.
+ */
+function announcedSource(content: string | undefined): string | undefined {
+  if (!content || content.length <= SMOOTH_SOURCE_CHARS) return content
+  let length = SMOOTH_SOURCE_CHARS
+  for (let next = length; next <= content.length; next = Math.ceil((next * 17) / 16)) length = next
+  return startOfText(content, length)
+}
+
+function linesOf(content: string): number {
+  let lines = content === '' || content.endsWith('\n') ? 0 : 1
+  for (let at = content.indexOf('\n'); at >= 0; at = content.indexOf('\n', at + 1)) lines++
+  return lines
+}
+
+/** The words of a file on its card: the end of what is being written, from a line's start; else the file's beginning. */
+export function wordsOnACard(content: string | undefined, status: StepStatus): string | undefined {
+  if (content === undefined) return undefined
+  if (status !== 'writing') return startOfText(content, FILE_WORDS_CHARS)
+  if (content.length <= FILE_WORDS_CHARS) return content
+  const tail = endOfText(content, FILE_TAIL_CHARS)
+  return tail.slice(tail.indexOf('\n') + 1)
+}
+
+/** The sites of the pages that a call found or read, each once. */
+export function stepSites(tool: string, input: StepInput, output: StepOutput, status: StepStatus): string[] {
+  if (status === 'failed') return []
+  const addresses =
+    tool === 'tool-web_search'
+      ? (output.results?.sources ?? []).map(({ url }) => url)
+      : tool === 'tool-web_fetch'
+        ? [input.url ?? output.url ?? '']
+        : []
+  return [...new Set(addresses.flatMap((address) => siteOf(address) ?? []))]
+}
+
+/** The site of a web address, as people call it, or nothing for any other address. */
+export function siteOf(address: string): string | undefined {
+  const url = URL.parse(address)
+  if (!url || !['http:', 'https:'].includes(url.protocol)) return undefined
+  return url.hostname.replace(/^www\./, '') || undefined
+}
+
+/** One sentence on what a finished call was kept from, or nothing. */
+export function couldntOf(call: ToolPart): string | undefined {
+  if (call.state !== 'output-available') return undefined
+  const output = outputOf(call)
+  if (call.type === 'tool-read_file' && output.state === 'does-not-exist') return `Couldn't find ${nameOf(output.filePath ?? 'the file')}`
+  if (!blockedOf(call.type, output)) return undefined
+  const { kind, target = '' } = StepInputSchema.safeParse(call.input).data ?? {}
+  return kind === 'app' ? `Couldn't use ${target}` : `Couldn't open ${nameOf(target)}`
+}
+
+function blockedOf(tool: string, { inSettings, state, why }: StepOutput): StepPart['blocked'] {
+  if (tool !== 'tool-ask_permission' || state !== 'refused' || !why) return undefined
+  return inSettings ? { why, inSettings } : { why }
+}
+
+const putsUpCard = (tool: string, { asks, state }: StepOutput) =>
+  (tool === 'tool-ask_permission' && state === 'asked') || (tool === 'tool-bash' && Boolean(asks?.length))
+
+const outputOf = (call: ToolPart): StepOutput =>
+  call.state === 'output-available' ? (StepOutputSchema.safeParse(call.output).data ?? {}) : {}
+
+type Present<Fields> = { [Key in keyof Fields as undefined extends Fields[Key] ? never : Key]: Fields[Key] } & {
+  [Key in keyof Fields as undefined extends Fields[Key] ? Key : never]?: Exclude<Fields[Key], undefined>
+}
+/** The fields that have a value. */
+function present<Fields extends object>(fields: Fields): Present<Fields> {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Present<Fields>
+}

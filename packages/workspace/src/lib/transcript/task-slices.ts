@@ -1,0 +1,73 @@
+import type { MessageId } from '../ids/store-id.ts'
+import type { SessionMessage } from '../session-message/message.ts'
+import { describeMessageError, lastAssistantTextIn } from '../session-message/readings.ts'
+import { excerptOf } from './excerpt.ts'
+import { latestStepIn } from './latest-step.ts'
+
+/** One stretch of a task's log: from a message that the chat sent it to the next. Each task card stands for one. */
+export type TaskSlice = {
+  /** The id of its first message. */
+  from: MessageId
+  startedAt: Date
+  endedAt: Date
+  failed?: true
+  /** The chat sent more before the task had finished its reply. */
+  handedOn?: true
+  /** The line that it ended on. */
+  line?: string
+}
+
+/** The stretches of a task's own messages, oldest first. Only the last can still be at work. */
+export function taskSlices(messages: readonly SessionMessage[]): TaskSlice[] {
+  const runs: SessionMessage[][] = []
+  for (const message of messages) {
+    if (!runs.length || isFromChat(message)) runs.push([message])
+    else runs.at(-1)?.push(message)
+  }
+  return runs.map((run, at) => sliceOf(run, runs[at + 1]?.[0].metadata.createdAt.getTime()))
+}
+
+const isFromChat = ({ parts, role }: SessionMessage) => role === 'user' && parts.some(({ type }) => type === 'data-fromChat')
+
+/** `cut` is when the next stretch began; what the task did later no longer counts for this one. */
+function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
+  const trimmed = run.map((message) => ({
+    ...message,
+    parts: message.parts.filter(({ metadata }) => metadata.createdAt.getTime() <= cut),
+  }))
+  const hasNext = cut !== Infinity
+  const finishedAt = run.findLast(({ role }) => role === 'assistant')?.metadata.finishedAt
+  const endedInIt = !hasNext || (finishedAt !== undefined && finishedAt.getTime() <= cut)
+  const { failed, line } = endingOf(trimmed, endedInIt)
+  const written = trimmed.reduce((latest, message) => Math.max(latest, lastWrittenAt(message)), 0)
+  return {
+    from: run[0].id,
+    startedAt: run[0].metadata.createdAt,
+    endedAt: new Date(Math.min(cut, written)),
+    ...(failed ? { failed } : {}),
+    ...(hasNext && !endedInIt ? { handedOn: true } : {}),
+    ...(line === undefined ? {} : { line }),
+  }
+}
+
+/** How a stretch ended. An error counts only when the stretch itself came to it. */
+export function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed: boolean; line?: string } {
+  const last = run.findLast(({ role }) => role === 'assistant')
+  const error = last?.metadata.error
+  if (error && error.kind !== 'aborted' && endedInIt) return { failed: true, line: describeMessageError(error).summary }
+  const summary = last?.parts.find((part) => part.type === 'data-workSummary')
+  if (summary) return { failed: false, line: summary.data.words }
+  const said = lastAssistantTextIn(run)
+  const line = said ? excerptOf(said) : latestStepIn(run)
+  return line ? { failed: false, line } : { failed: false }
+}
+
+/** When a message's work was last written, in milliseconds. Its summary is written once the work is over. */
+export function lastWrittenAt({ metadata, parts }: SessionMessage): number {
+  let latest = Math.max(metadata.createdAt.getTime(), metadata.finishedAt?.getTime() ?? 0)
+  for (const part of parts) {
+    if (part.type === 'data-workSummary') continue
+    latest = Math.max(latest, part.metadata.createdAt.getTime(), part.metadata.endedAt?.getTime() ?? 0)
+  }
+  return latest
+}

@@ -1,0 +1,40 @@
+import type { ToolName } from '../agent-tools/tools/tool-schemas.ts'
+
+/** What a finished or running call is counted as: "ran 3 commands", "edited 2 files". */
+export type WorkKind = 'bash' | 'edit_file' | 'generate_image' | 'load_skill' | 'read_file' | 'web_fetch' | 'web_search'
+
+export type ToolLook = {
+  /** Says what a call did that the agent gave no explanation for. */
+  label: string
+  /** The same while the call is going on. */
+  workingLabel: string
+  /** Missing for calls that are no work of their own, such as questions. */
+  work?: WorkKind
+  /** What a step of the tool can show on a card; `stepShows` reads it from the call. */
+  shows?: 'file' | 'image' | 'generated' | 'page'
+}
+
+/** How every tool's calls are read out, wherever a chat is drawn, counted or written down. */
+const TOOL_LOOKS: Record<ToolName, ToolLook> = {
+  ask_permission: { label: 'Asked for permission', workingLabel: 'Asking for permission' },
+  bash: { label: 'Ran a command', workingLabel: 'Running a command', work: 'bash', shows: 'page' },
+  choose: { label: 'Asked a question', workingLabel: 'Writing a question' },
+  connect_app: { label: 'Asked to connect an app', workingLabel: 'Asking to connect an app' },
+  edit_file: { label: 'Edited a file', workingLabel: 'Editing a file', work: 'edit_file' },
+  generate_image: { label: 'Made an image', workingLabel: 'Making an image', work: 'generate_image', shows: 'generated' },
+  load_skill: { label: 'Loaded a skill', workingLabel: 'Loading a skill', work: 'load_skill' },
+  offer_feedback: { label: 'Offered to send feedback', workingLabel: 'Writing feedback' },
+  read_file: { label: 'Read a file', workingLabel: 'Reading a file', work: 'read_file', shows: 'image' },
+  unavailable: { label: 'Called a tool that is not there', workingLabel: 'Calling a tool' },
+  web_fetch: { label: 'Opened a page', workingLabel: 'Opening a page', work: 'web_fetch' },
+  web_search: { label: 'Searched the web', workingLabel: 'Searching the web', work: 'web_search' },
+  write_file: { label: 'Wrote a file', workingLabel: 'Writing a file', work: 'edit_file', shows: 'file' },
+}
+
+/** A tool's look by its name or its parts' type. A tool of another build is called by its name. */
+export function toolLook(tool: string): ToolLook {
+  const name = tool.startsWith('tool-') ? tool.slice('tool-'.length) : tool
+  if (Object.hasOwn(TOOL_LOOKS, name)) return TOOL_LOOKS[name as ToolName]
+  const words = name.replaceAll('_', ' ')
+  return { label: words, workingLabel: words }
+}

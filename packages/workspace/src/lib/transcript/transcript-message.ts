@@ -1,0 +1,96 @@
+import type { DeviceId } from '../ids/device-id.ts'
+import { OfferFeedbackOutputSchema } from '../agent-tools/tools/offer-feedback.ts'
+import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
+import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
+import type { SessionMessage } from '../session-message/message.ts'
+import type { DataPart, SessionMessagePart, SourceDocumentPart, SourceUrlPart, TextPart, ToolPart } from '../session-message/part.ts'
+import { dataPartVisibility, isDataPart, isToolPart } from '../session-message/predicates.ts'
+import { isUnderWay, thoughtStep, toolStep, type StepPart } from './step-part.ts'
+
+/** The computer that a message was written on; `here` for this one. */
+export type WrittenOn = { device: DeviceId; here: boolean; name: string }
+
+export type TranscriptPart = DataPart | SourceDocumentPart | SourceUrlPart | StepPart | TextPart | ToolPart
+
+/** A message as a reader of the conversation gets it: words, cards and notes whole, all other work as steps. */
+export type TranscriptMessage = Omit<SessionMessage, 'parts' | 'role'> & {
+  role: 'user' | 'assistant'
+  parts: TranscriptPart[]
+  /** On the person's messages, where it is known. */
+  writtenOn?: WrittenOn
+}
+
+/**
+ * Notes that nobody is shown and that readings need all the same: what turns are cut, counted and drawn
+ * by. Every other hidden note stays in the main process. `dataPartVisibility` names those that are shown.
+ */
+const READ_THOUGH_HIDDEN: ReadonlySet<string> = new Set<`data-${DataPartName}`>([
+  'data-attachments',
+  'data-fileVersions',
+  'data-pageTakeover',
+  'data-project',
+  'data-questionAnswer',
+  'data-ratingCard',
+  'data-signedIn',
+  'data-stepFacts',
+  'data-viewContext',
+  'data-workspaceInstructions',
+  'data-workSummary',
+])
+
+/** Nothing for a message that the conversation does not hold. */
+export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn): TranscriptMessage | undefined {
+  const { id, metadata, parts, role } = message
+  if (role !== 'user' && role !== 'assistant') return undefined
+  // Only the calls that are not over decide which one runs next.
+  const underWay = parts.filter(isUnderWay)
+  return {
+    id,
+    role,
+    metadata,
+    parts: parts.flatMap((part) => transcriptParts(part, underWay)),
+    ...(role === 'user' && writtenOn ? { writtenOn } : {}),
+  }
+}
+
+/** What one stored part becomes; `siblings` are the parts of its message. */
+export function transcriptParts(part: SessionMessagePart, siblings: readonly { type: string }[]): TranscriptPart[] {
+  if (isToolPart(part)) return callParts(part, siblings)
+  if (isDataPart(part)) return READ_THOUGH_HIDDEN.has(part.type) || dataPartVisibility(part) === 'always' ? [part] : []
+  switch (part.type) {
+    case 'reasoning': {
+      const step = thoughtStep(part)
+      return step ? [step] : []
+    }
+    case 'file':
+    case 'step-start':
+      return []
+    default:
+      return [part]
+  }
+}
+
+/** Finished calls never change, and a reply holds hundreds of them: each is read once. */
+const readCalls = new WeakMap<ToolPart, TranscriptPart[]>()
+
+function callParts(call: ToolPart, siblings: readonly { type: string }[]): TranscriptPart[] {
+  const known = readCalls.get(call)
+  if (known) return known
+  const parts = [answeredByAPerson(call) ? call : toolStep(call, siblings)]
+  if (!isUnderWay(call)) readCalls.set(call, parts)
+  return parts
+}
+
+/** Whether a call is a card that the person answers: such a call reaches readers whole. */
+export function answeredByAPerson(call: ToolPart): boolean {
+  switch (call.type) {
+    case 'tool-choose':
+      return call.state !== 'input-streaming' && call.state !== 'output-error'
+    case 'tool-connect_app':
+      return call.state === 'output-available' && connectAppResults(call.output).some(({ state }) => state !== 'failure')
+    case 'tool-offer_feedback':
+      return call.state === 'output-available' && OfferFeedbackOutputSchema.safeParse(call.output).data?.offered === true
+    default:
+      return false
+  }
+}

@@ -1,0 +1,43 @@
+import { ChooseOutputSchema } from '../../agent-tools/tools/choose.ts'
+import { askedOnCard } from '../../agent-tools/tools/connect-app.ts'
+import { OfferFeedbackOutputSchema } from '../../agent-tools/tools/offer-feedback.ts'
+import type { ToolPart } from '../../session-message/part.ts'
+import type { TranscriptPart } from '../transcript-message.ts'
+
+/**
+ * Whether the person still owes a card an answer. `later` is what the turn recorded after it, and
+ * `writtenPast` whether the person has begun another turn since.
+ */
+export function stillAsks(part: ToolPart, later: readonly TranscriptPart[], writtenPast: boolean): boolean {
+  const isAnswerable = part.state === 'output-available'
+  if (part.type === 'tool-choose') {
+    if (writtenPast) return false
+    const output = isAnswerable ? ChooseOutputSchema.safeParse(part.output).data : undefined
+    return !output?.answer && !output?.inReply
+  }
+  if (part.type !== 'tool-connect_app') return false
+  if (!isAnswerable) return true
+  const asked = askedOnCard(part.output)
+  if (!asked.length) return false
+  const settled = new Set(later.flatMap(settledApps))
+  return asked.some(({ slug }) => !settled.has(slug))
+}
+
+const SETTLES: ReadonlySet<string> = new Set(['connected', 'declined', 'failed', 'removed'])
+
+/** The apps that news settles a sign-in for, whichever way it went. */
+function settledApps(part: TranscriptPart): string[] {
+  if (part.type !== 'data-appEvent') return []
+  const { events, signIns = [] } = part.data
+  return [
+    ...events.flatMap(({ event, slug }) => (SETTLES.has(event) ? [slug] : [])),
+    ...signIns.flatMap(({ slug, standing }) => (standing === 'waiting' ? [] : [slug])),
+  ]
+}
+
+/** Whether an offer to send feedback waits: it stays in sight until the person takes it, puts it away or writes on. */
+export function isOpenOffer(part: ToolPart, writtenPast: boolean): boolean {
+  if (part.type !== 'tool-offer_feedback' || writtenPast) return false
+  const output = OfferFeedbackOutputSchema.safeParse(part.output).data
+  return output?.offered === true && output.outcome === undefined
+}

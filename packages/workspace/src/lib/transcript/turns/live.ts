@@ -1,0 +1,48 @@
+import type { TranscriptMessage } from '../transcript-message.ts'
+import type { TurnLive, TurnRow } from './turn.ts'
+
+/** What a turn under way is doing, or nothing while a task card stands last and says so itself. */
+export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessage[], first: TranscriptMessage): TurnLive | undefined {
+  const row = rows.findLast(({ kind }) => kind !== 'note')
+  if (row?.kind === 'task') return undefined
+  if (row?.kind === 'text' && row.part.state === 'streaming') return { kind: 'writing' }
+  const words = thoughtOf(body)
+  const thought = words === undefined ? {} : { thought: words }
+  if (row?.kind === 'activity') return { kind: 'activity', activityId: row.id, ...thought }
+  return { kind: 'thinking', since: lastEventAt(body) ?? first.metadata.createdAt, ...thought }
+}
+
+/** The words of the thought that is going on. Only the newest message can hold it. */
+function thoughtOf(body: readonly TranscriptMessage[]): string | undefined {
+  const part = body.at(-1)?.parts.findLast(({ type }) => type === 'step')
+  return part?.type === 'step' && part.tool === 'reasoning' && part.status === 'running' ? part.explanation : undefined
+}
+
+/** When the last thing in the messages began or ended. Thoughts do not count. */
+export function lastEventAt(messages: readonly TranscriptMessage[]): Date | undefined {
+  let last: Date | undefined
+  const see = (time: Date | undefined) => {
+    if (time && !(last && last >= time)) last = time
+  }
+  for (const { metadata, parts, role } of messages) {
+    see(metadata.createdAt)
+    if (role === 'assistant') see(metadata.finishedAt)
+    for (const part of parts) if (part.type !== 'step' || part.tool !== 'reasoning') see(part.metadata.endedAt)
+  }
+  return last
+}
+
+/** How long the agent worked, up to its last call. The time in which it waited for the person or for news does not count. */
+export function workedMsOf(first: TranscriptMessage, body: readonly TranscriptMessage[]): number {
+  let worked = 0
+  let from = first.metadata.createdAt.getTime()
+  let until = from
+  for (const { metadata, parts, role } of body) {
+    if (role === 'user' && !metadata.joinedMidTurn) {
+      worked += until - from
+      from = until = metadata.createdAt.getTime()
+    }
+    for (const part of parts) if (part.type === 'step' && part.metadata.endedAt) until = Math.max(until, part.metadata.endedAt.getTime())
+  }
+  return worked + until - from
+}

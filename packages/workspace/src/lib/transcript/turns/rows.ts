@@ -1,0 +1,153 @@
+import type { StepFacts } from '../../session-message/data-parts/turn-notes.ts'
+import type { TextPart, ToolPart } from '../../session-message/part.ts'
+import { isDataPart, isToolPart } from '../../session-message/predicates.ts'
+import { errorOutcomeOf } from '../error-outcome.ts'
+import type { StepPart } from '../step-part.ts'
+import type { TranscriptMessage, TranscriptPart } from '../transcript-message.ts'
+import { isOpenOffer, stillAsks } from './asks.ts'
+import { drawsNote } from './opener.ts'
+import type { ActivityRow, TaskRow, TurnRow } from './turn.ts'
+
+/**
+ * Lays a turn out in rows. Calls of one name make up one activity, until words, a card, a task or a note
+ * stands between them; a call that the agent gave no name goes with the calls before it. A thought goes
+ * with the calls around it: one that only led to words has no row, it shows while it goes on.
+ */
+export function rowsOf(
+  body: readonly TranscriptMessage[],
+  { isLive, lastMessageId, writtenPast }: { isLive: boolean; lastMessageId?: string; writtenPast: boolean },
+): TurnRow[] {
+  const rows: TurnRow[] = []
+  const facts = factsOf(body)
+  const news = newsOf(body)
+  let activity: ActivityRow | undefined
+  let thoughts: StepPart[] = []
+  let lastSaid = ''
+
+  const add = (row: TurnRow) => {
+    rows.push(row)
+    activity = undefined
+    thoughts = []
+  }
+  const addCall = (step: StepPart) => {
+    const tasks = tasksOf(step)
+    if (tasks.length) return tasks.forEach(add)
+    if (!activity || (step.activity !== undefined && step.activity !== activity.title)) {
+      const before = activity ? [] : thoughts
+      const row = newActivity(before[0] ?? step, step.activity)
+      for (const thought of before) addStep(row, thought)
+      add(row)
+      activity = row
+    }
+    addStep(activity, step, facts.get(step.metadata.id))
+  }
+
+  for (const [at, message] of body.entries()) {
+    for (const part of message.parts) {
+      if (part.type === 'step') {
+        if (part.tool !== 'reasoning') addCall(part)
+        else if (activity) addStep(activity, part)
+        else thoughts.push(part)
+      } else if (part.type === 'text') {
+        const words = withoutRepeat(part, lastSaid)
+        if (words && /\S/.test(words.text)) add({ kind: 'text', id: part.metadata.id, part: words })
+        lastSaid = part.text.trim() || lastSaid
+      } else if (isToolPart(part)) {
+        const later = part.type === 'tool-connect_app' ? news.after(part) : []
+        const isOpen = stillAsks(part, later, writtenPast) || isOpenOffer(part, writtenPast)
+        add({ kind: 'ask', id: part.metadata.id, part, isOpen })
+      } else if (isDataPart(part) && drawsNote(part)) add({ kind: 'note', id: part.metadata.id, part })
+    }
+    const outcome = errorOutcomeOf(message, { isLive, lastMessageId, next: body[at + 1] })
+    if (outcome && outcome.draws !== 'none') add({ kind: 'error', id: message.id, ...outcome })
+  }
+  return rows
+}
+
+const newActivity = (first: StepPart, title: string | undefined): ActivityRow => ({
+  kind: 'activity',
+  id: first.metadata.id,
+  ...(title === undefined ? {} : { title }),
+  steps: [],
+  apps: [],
+  sites: [],
+  counts: [],
+})
+
+/** Adds a step to a row that is being laid out, with what the system saw its call do. */
+export function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): void {
+  row.steps.push(facts ? { ...step, facts } : step)
+  const { endedAt } = step.metadata
+  if (endedAt && !(row.endedAt && row.endedAt >= endedAt)) row.endedAt = endedAt
+  if (step.sites) addOnce(row.sites, step.sites)
+  if (!facts) return
+  addOnce(
+    row.apps,
+    facts.apps.map(({ app }) => app),
+  )
+  addOnce(row.sites, facts.hosts)
+  for (const { count, label } of facts.counts) {
+    const known = row.counts.find((each) => each.label === label)
+    if (known) known.count += count
+    else row.counts.unshift({ count, label })
+  }
+}
+
+function addOnce(list: string[], values: readonly string[]): void {
+  if (!values.length) return
+  const known = new Set(list)
+  for (const value of values) {
+    if (!known.has(value)) list.push(value)
+    known.add(value)
+  }
+}
+
+/** The tasks that a call handed work to; while it is still at it, the one that it is starting. */
+function tasksOf({ metadata, sentTasks = [], startedTasks = [], startsTask, status }: StepPart): TaskRow[] {
+  const { id, createdAt } = metadata
+  const row = (index: number, more: Partial<TaskRow>): TaskRow => ({
+    kind: 'task',
+    // The card stays the same one while its task comes into being.
+    id: `task:${id}:${index}`,
+    step: id,
+    startedAt: createdAt,
+    ...more,
+  })
+  const named = startsTask?.name === undefined ? {} : { name: startsTask.name }
+  const started = startedTasks.map((sessionId, index) => row(index, { sessionId, ...(index === 0 ? named : {}) }))
+  const sent = sentTasks.map(({ messageId, sessionId }, index) => row(started.length + index, { from: messageId, sessionId }))
+  if (started.length || sent.length) return [...started, ...sent]
+  return startsTask && (status === 'running' || status === 'queued') ? [row(0, named)] : []
+}
+
+/**
+ * A text without what the turn said right before it, or nothing when it says nothing new. Models begin a
+ * reply again after a call; while the words still only repeat, they are held back.
+ */
+export function withoutRepeat(part: TextPart, lastSaid: string): TextPart | undefined {
+  if (!lastSaid) return part
+  const words = part.text.trim()
+  if (part.state === 'streaming' && lastSaid.startsWith(words)) return undefined
+  if (!words.startsWith(lastSaid)) return part
+  const text = words.slice(lastSaid.length).trim()
+  return text ? { ...part, text } : undefined
+}
+
+/** What the system saw each call do, by the call's id. */
+function factsOf(body: readonly TranscriptMessage[]): Map<string, StepFacts> {
+  const facts = new Map<string, StepFacts>()
+  for (const { parts } of body) for (const part of parts) if (part.type === 'data-stepFacts') facts.set(part.data.step, part.data)
+  return facts
+}
+
+/** The turn's news about apps, by where it stands among the sign-in cards. */
+function newsOf(body: readonly TranscriptMessage[]): { after(card: ToolPart): TranscriptPart[] } {
+  const news: TranscriptPart[] = []
+  const before = new Map<ToolPart, number>()
+  for (const { parts } of body)
+    for (const part of parts) {
+      if (part.type === 'data-appEvent') news.push(part)
+      else if (part.type === 'tool-connect_app') before.set(part, news.length)
+    }
+  return { after: (card) => news.slice(before.get(card)) }
+}

@@ -1,0 +1,121 @@
+import type { SessionId } from '../../ids/store-id.ts'
+import type { TranscriptMessage } from '../transcript-message.ts'
+import { foldedRows, markDeadEnd } from './fold.ts'
+import { lastEventAt, liveOf, workedMsOf } from './live.ts'
+import { openerOf, opensTurn } from './opener.ts'
+import { rowsOf } from './rows.ts'
+import { isStillGoing, turnSlices } from './slices.ts'
+import type { ActivityRow, Turn, TurnPhase } from './turn.ts'
+
+type Build = {
+  cutAcross: boolean
+  endsSession: boolean
+  holdsLast: boolean
+  isLive: boolean
+  slice: readonly TranscriptMessage[]
+  turn: Turn
+}
+/** The last build of every turn by the id of its first message. Each transcript that is drawn keeps one of its own. */
+export type TurnCache = Map<string, Build>
+
+/**
+ * The turns of a session's messages, oldest first. With a cache, a turn whose messages are the same
+ * objects as before is the same object too, so that a streamed word builds one turn again.
+ */
+export function turnsOf(
+  messages: readonly TranscriptMessage[],
+  { isRunning, sessionId }: { isRunning: boolean; sessionId?: SessionId },
+  cache?: TurnCache,
+): Turn[] {
+  const slices = turnSlices(messages)
+  const lastMessage = messages.at(-1)
+  const lastOpened = slices.findLastIndex(([first]) => opensTurn(first))
+  return slices.map((slice, at) => {
+    const [first] = slices[at + 1] ?? []
+    const cutAcross = first?.role === 'user' && first.metadata.joinedMidTurn === true
+    const isLast = at === slices.length - 1
+    const isLive = isRunning && (isLast || (at === slices.length - 2 && !cutAcross && slice.some(isStillGoing)))
+    const given = { cutAcross, endsSession: isLast, holdsLast: at >= lastOpened, isLive, slice }
+    const kept = cache?.get(slice[0].id)
+    if (kept && stands(kept, given)) return kept.turn
+    const turn = buildTurn(slice[0], slice, { cutAcross, isLive, lastMessage, sessionId, writtenPast: !given.holdsLast })
+    cache?.set(slice[0].id, { ...given, turn })
+    return turn
+  })
+}
+
+/** Whether a kept build still says the same. Apart from its messages, only a failure and an open card look at the session around. */
+function stands(kept: Build, given: Omit<Build, 'turn'>): boolean {
+  return (
+    kept.isLive === given.isLive &&
+    kept.cutAcross === given.cutAcross &&
+    kept.slice.length === given.slice.length &&
+    given.slice.every((message, at) => message === kept.slice[at]) &&
+    (kept.endsSession === given.endsSession || !given.slice.some(({ metadata }) => metadata.error)) &&
+    (kept.holdsLast === given.holdsLast || !kept.turn.rows.some(({ kind }) => kind === 'ask'))
+  )
+}
+
+export type TurnContext = {
+  /** The next turn's first message arrived while this one was under way. */
+  cutAcross: boolean
+  isLive: boolean
+  /** The session's newest message. */
+  lastMessage?: TranscriptMessage
+  sessionId?: SessionId
+  /** The person has begun another turn since. */
+  writtenPast: boolean
+}
+
+export function buildTurn(
+  first: TranscriptMessage,
+  slice: readonly TranscriptMessage[],
+  { cutAcross, isLive, lastMessage, sessionId, writtenPast }: TurnContext,
+): Turn {
+  const opener = opensTurn(first) ? openerOf(first) : undefined
+  const body = opener ? slice.slice(1) : slice
+  const rows = rowsOf(body, { isLive, lastMessageId: lastMessage?.id, writtenPast })
+  const replies = body.filter(({ role }) => role === 'assistant')
+  const phase: TurnPhase = isLive ? 'working' : !cutAcross && wasInterrupted(replies) ? 'interrupted' : 'done'
+  if (phase === 'done' && !cutAcross) markDeadEnd(rows)
+  const endedAt = isLive ? undefined : lastEventAt(body)
+  const live = isLive ? liveOf(rows, body, first) : undefined
+  const activities = rows.filter((row): row is ActivityRow => row.kind === 'activity')
+  return {
+    id: first.id,
+    startedAt: first.metadata.createdAt,
+    phase,
+    rows,
+    replies,
+    apps: once(activities, 'apps'),
+    sites: once(activities, 'sites'),
+    inherited: sessionId !== undefined && first.metadata.sessionId !== sessionId,
+    workedMs: workedMsOf(first, body),
+    ...foldedRows(rows, { cutAcross, phase }),
+    ...notesOf(body),
+    ...(endedAt && { endedAt }),
+    ...(opener && { opener }),
+    ...(live && { live }),
+  }
+}
+
+/** Whether the last reply was stopped, or never finished although nobody is writing it. */
+function wasInterrupted(replies: readonly TranscriptMessage[]): boolean {
+  const last = replies.at(-1)
+  return last !== undefined && (last.metadata.error?.kind === 'aborted' || isStillGoing(last))
+}
+
+const once = (rows: readonly ActivityRow[], field: 'apps' | 'sites') => [...new Set(rows.flatMap((row) => row[field]))]
+
+/** What stands in the messages about the turn as a whole. */
+function notesOf(body: readonly TranscriptMessage[]): Pick<Turn, 'branchedFrom' | 'ratingCard' | 'sources' | 'summary'> {
+  const notes: Pick<Turn, 'branchedFrom' | 'ratingCard' | 'sources' | 'summary'> = { sources: [] }
+  for (const { parts } of body)
+    for (const part of parts) {
+      if (part.type === 'source-document' || part.type === 'source-url') notes.sources.push(part)
+      else if (part.type === 'data-ratingCard') notes.ratingCard ??= part
+      else if (part.type === 'data-branchedFrom') notes.branchedFrom ??= part
+      else if (part.type === 'data-workSummary') notes.summary = part.data.words
+    }
+  return notes
+}

@@ -1,0 +1,28 @@
+import { MARKDOWN_EXTENSIONS } from '@tesselwick/shared/file-extensions.ts'
+
+/** What a written file is to a reader: a web page, a drawing or table, or prose. Code and data are none of these. */
+export type WrittenFileClass = 'page' | 'picture' | 'words'
+
+const CLASS_BY_EXTENSION = new Map<string, WrittenFileClass>([
+  ...['html', 'htm', 'xhtml'].map((extension) => [extension, 'page'] as const),
+  ...['svg', 'csv', 'tsv', 'excalidraw', 'drawio', 'mmd', 'mermaid'].map((extension) => [extension, 'picture'] as const),
+  ...[...MARKDOWN_EXTENSIONS, 'txt', 'text', 'rst', 'adoc', 'org'].map((extension) => [extension, 'words'] as const),
+])
+
+/** What a file shows once it is written, by its name. */
+export function writtenFileShows(path: string): WrittenFileClass | undefined {
+  const name = nameOf(path)
+  const dot = name.lastIndexOf('.')
+  return dot < 0 ? undefined : CLASS_BY_EXTENSION.get(name.slice(dot + 1).toLowerCase())
+}
+
+/** A file's or folder's own name, in the spelling of any system. */
+export function nameOf(path: string): string {
+  let end = path.length
+  while (end > 1 && isSeparator(path[end - 1])) end--
+  let start = end
+  while (start > 0 && !isSeparator(path[start - 1])) start--
+  return path.slice(start, end) || path
+}
+
+const isSeparator = (character: string) => character === '/' || character === '\\'

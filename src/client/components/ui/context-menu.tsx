@@ -1,5 +1,5 @@
 import { ContextMenu as Primitive } from '@base-ui/react/context-menu'
-import { useRef, type ComponentProps, type PointerEvent } from 'react'
+import { createContext, useContext, useRef, type ComponentProps, type PointerEvent } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
@@ -9,7 +9,14 @@ import { useOpeningReleaseGuard, type PanelPointerHandlers } from './opening-rel
 import { drawnAs, splitPlacement, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
 /** The menu of a right click, opened at the pointer. */
-export const ContextMenu = (props: ComponentProps<typeof Primitive.Root>) => <Primitive.Root {...props} />
+export const ContextMenu = ({ modal = true, ...props }: ComponentProps<typeof Primitive.Root> & { modal?: boolean }) => (
+  <ModalContext value={modal}>
+    <Primitive.Root {...props} />
+  </ModalContext>
+)
+
+/** Whether an open menu keeps the rest of the window from the pointer; otherwise a right click elsewhere raises the next menu at once. */
+const ModalContext = createContext(true)
 
 export const ContextMenuTrigger = ({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) => (
   <Primitive.Trigger data-slot="context-menu-trigger" {...props} {...drawnAs(asChild, children)} />
@@ -20,8 +27,9 @@ type ContentProps = Omit<FloatingProps<typeof Primitive.Popup>, keyof PanelPoint
 export function ContextMenuContent(props: ContentProps) {
   const [placement, panel] = splitPlacement(props)
   const chrome = useChromeCollisionPadding()
+  const isModal = useContext(ModalContext)
   return (
-    <Primitive.Portal container={usePortalContainer()}>
+    <Primitive.Portal className={isModal ? undefined : '*:data-base-ui-inert:pointer-events-none'} container={usePortalContainer()}>
       <Primitive.Positioner className="z-60 outline-none" collisionPadding={chrome} {...placement}>
         <GuardedPanel {...panel} />
       </Primitive.Positioner>

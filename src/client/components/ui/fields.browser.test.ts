@@ -49,3 +49,21 @@ test('a tooltip opens for the keyboard, not for a press, and takes the pointer o
     expect(await tooltip.evaluate((element) => getComputedStyle(element).pointerEvents)).toBe(events)
   }
 })
+
+test('single-key shortcuts leave alone what accepts typed text', async () => {
+  const page = await openScene(import.meta.url, 'Targets')
+  const answers: Record<string, string> = {}
+  for (const name of ['text', 'checkbox', 'textarea', 'editable', 'button', 'picture', 'plain']) {
+    await page.getByTestId(name).click()
+    answers[name] = await page.title()
+  }
+  expect(answers).toEqual({
+    text: 'true',
+    checkbox: 'true',
+    textarea: 'true',
+    editable: 'true',
+    button: 'false',
+    picture: 'false',
+    plain: 'false',
+  })
+})

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
+import { isTypingTarget } from '../../lib/is-typing-target.ts'
 import { Button } from './button.tsx'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
@@ -50,3 +51,26 @@ export function Hints() {
     </TooltipProvider>
   )
 }
+
+/** Each element says whether keys pressed in it are typed text. */
+export const Targets = () => (
+  <div
+    onClick={({ target }) => {
+      document.title = `${isTypingTarget(target)}`
+    }}
+  >
+    <input data-testid="text" />
+    <input data-testid="checkbox" type="checkbox" />
+    <textarea data-testid="textarea" />
+    <div contentEditable suppressContentEditableWarning>
+      <b data-testid="editable">Words</b>
+    </div>
+    <button data-testid="button" type="button">
+      Go
+    </button>
+    <svg data-testid="picture" height="20" width="20">
+      <rect height="20" width="20" />
+    </svg>
+    <p data-testid="plain">Words</p>
+  </div>
+)

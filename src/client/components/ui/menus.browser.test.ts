@@ -59,6 +59,15 @@ test('a right press held longer and let go over a row chooses that row', async (
   expect(await page.locator('output').textContent()).toBe('Delete')
 })
 
+test('a right click elsewhere raises the menu there', async () => {
+  const page = await openScene(import.meta.url, 'RowMenu')
+  for (const x of [100, 600]) {
+    await page.mouse.click(x, 100, { button: 'right' })
+    const distance = async () => Math.abs(((await page.getByRole('menu').last().boundingBox())?.x ?? 0) - x)
+    await expect.poll(distance).toBeLessThan(5)
+  }
+})
+
 test('a row that switches something says whether it is on', async () => {
   const page = await openScene(import.meta.url, 'RowMenu')
   for (const isOn of [false, true]) {

@@ -52,7 +52,7 @@ export function RowMenu() {
   const [chosen, setChosen] = useState('nothing')
   const [isHidden, setHidden] = useState(false)
   return (
-    <ContextMenu>
+    <ContextMenu modal={false}>
       <ContextMenuTrigger className="fixed inset-0">
         <output>{chosen}</output>
       </ContextMenuTrigger>

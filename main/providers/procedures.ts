@@ -1,31 +1,104 @@
-import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import {
+  AIProviderConfigIdSchema,
+  NewAIProviderConfigSchema,
+  type AIProviderConfig,
+  type AIProviderConfigId,
+} from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { z } from 'zod'
+import { captureFor } from '../base/capture-exception.ts'
 import { liveRead } from '../base/live-read.ts'
-import { publisher } from '../base/publisher.ts'
-import { getProviderConfigsStore } from './configurations/provider-configs-store.ts'
+import { procedure, toProcedureError } from '../base/procedures.ts'
+import { liveCatalog, onProviderConfigUpdate } from './catalog.ts'
+import { addProviderConfig, type AddRefusal } from './configurations/add-provider-config.ts'
+import { changeProviderConfig } from './configurations/change-provider-config.ts'
+import { getAllAIProviderConfigs } from './configurations/configurations.ts'
+import { disabledConnections, removeConnection, setConnectionEnabled, storedConnections } from './configurations/provider-configs-store.ts'
+import { verifyAPIKey } from './configurations/verify-key.ts'
+import { setDefaultModel } from './default-model.ts'
+import { liveDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
+import { fetchCredits } from './services/credits.ts'
 
-// What the router's `providerConfig` procedures do.
+// What the router serves of this room. Keys come in from a window, and never go out to one.
 
-/** A connection as windows know it: its key never leaves the main process. */
+/** A connection as windows know it. */
 export type ShownProviderConfig = Pick<AIProviderConfig, 'baseURL' | 'displayName' | 'id' | 'type'>
 
-const onUpdate = (callback: () => void) => publisher.subscribe('provider-config.updated', callback)
+const shown = ({ baseURL, displayName, id, type }: AIProviderConfig): ShownProviderConfig => ({
+  baseURL: baseURL?.replace(/(?<=^\w+:\/\/)[^/]*@/, ''),
+  displayName,
+  id,
+  type,
+})
+const listProviderConfigs = () => storedConnections().map(shown)
 
-export function listProviderConfigs(): ShownProviderConfig[] {
-  return getProviderConfigsStore()
-    .get('providers')
-    .map(({ baseURL, displayName, id, type }) => ({ baseURL, displayName, id, type }))
+/** Refusals that a form shows; past `UNAUTHORIZED` the person may go by saving without the check. */
+const refusing = procedure.errors({ BAD_REQUEST: {}, UNAUTHORIZED: {} })
+type Refuse = Record<AddRefusal['code'], (given: { cause?: unknown; message: string }) => Error>
+const refusalError = ({ code, ...refusal }: AddRefusal, errors: Refuse) => errors[code](refusal)
+
+const byId = z.object({ id: AIProviderConfigIdSchema })
+const findConfig = (id: AIProviderConfigId) => getAllAIProviderConfigs().find((config) => config.id === id)
+const REMOVED = { message: 'This provider was removed.', cause: undefined }
+
+const add = refusing
+  .input(z.object({ config: NewAIProviderConfigSchema, skipValidation: z.boolean().optional() }))
+  .handler(async ({ errors, input }) => {
+    const afterAdd = () => void setDefaultModel({ replacing: 'nothing' }).catch(captureFor('ai-gateway'))
+    const added = await addProviderConfig(input, { verify: verifyAPIKey, afterAdd })
+    if (!added.ok) throw refusalError(added.error, errors)
+  })
+
+/** Asks the provider whether a saved connection still works. */
+const verify = refusing.input(byId).handler(async ({ errors, input }) => {
+  const config = findConfig(input.id)
+  if (!config) throw errors.NOT_FOUND(REMOVED)
+  const verified = await verifyAPIKey(config)
+  if (!verified.ok) throw errors.UNAUTHORIZED({ message: verified.error.message, cause: verified.error })
+})
+
+const update = refusing
+  .input(
+    byId.extend({
+      change: NewAIProviderConfigSchema.omit({ type: true }).partial(),
+      skipValidation: z.boolean().optional(),
+    }),
+  )
+  .handler(async ({ errors, input }) => {
+    const changed = await changeProviderConfig(input, { verify: verifyAPIKey })
+    if (!changed.ok) throw refusalError(changed.error, errors)
+  })
+
+export const providerConfig = {
+  add,
+  credits: procedure.input(byId).handler(async ({ errors, input }) => {
+    const config = findConfig(input.id)
+    if (!config) throw errors.NOT_FOUND(REMOVED)
+    const credits = await fetchCredits(config)
+    if (!credits.ok) throw toProcedureError(credits.error, errors)
+    return credits.value
+  }),
+  list: procedure.handler(listProviderConfigs),
+  live: {
+    disabled: procedure.handler(({ signal }) => liveRead({ changes: [onProviderConfigUpdate], read: disabledConnections, signal })),
+    list: procedure.handler(({ signal }) => liveRead({ changes: [onProviderConfigUpdate], read: listProviderConfigs, signal })),
+  },
+  metadata: { list: procedure.handler(() => PROVIDER_METADATA) },
+  remove: procedure.input(byId).handler(({ input }) => removeConnection(input.id)),
+  setEnabled: procedure.input(byId.extend({ enabled: z.boolean() })).handler(({ input }) => setConnectionEnabled(input.id, input.enabled)),
+  update,
+  verify,
 }
 
-export const liveProviderConfigs = (signal?: AbortSignal) => liveRead({ changes: [onUpdate], read: listProviderConfigs, signal })
-
-export const liveDisabledProviderConfigs = (signal?: AbortSignal) =>
-  liveRead({ changes: [onUpdate], read: () => getProviderConfigsStore().get('disabled'), signal })
-
-export function setProviderConfigEnabled({ enabled, id }: { enabled: boolean; id: AIProviderConfigId }) {
-  const store = getProviderConfigsStore()
-  const others = store.get('disabled').filter((disabled) => disabled !== id)
-  store.set('disabled', enabled ? others : [...others, id])
+export const gateway = {
+  models: { live: { list: procedure.handler(({ signal }) => liveCatalog(signal)) } },
 }
 
-export const listProviderMetadata = () => PROVIDER_METADATA
+/** What this room adds to the `preferences` namespace. */
+export const defaultModelPreferences = {
+  live: { defaultModelURI: procedure.handler(({ signal }) => liveDefaultModelURI(signal)) },
+  setDefaultModelURI: procedure
+    .input(z.object({ modelURI: AIGatewayModelURI.Schema }))
+    .handler(({ input }) => setDefaultModelURI(input.modelURI)),
+}

@@ -8,11 +8,13 @@ import {
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { ulid } from 'ulid'
+import { monotonicFactory } from 'ulid'
 import { canSaveKeys, KeysNotSavableError } from './key-protector.ts'
-import { getProviderConfigsStore } from './provider-configs-store.ts'
+import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
 const CACHE_IDENTIFIER_PREFIX = 'tesselwick'
+/** Connections are listed in the order of their ids. */
+const nextId = monotonicFactory()
 
 /** `BAD_REQUEST` is final; past `UNAUTHORIZED` the person may go by saving without the check. */
 export type AddRefusal = { code: 'BAD_REQUEST' | 'UNAUTHORIZED'; message: string; cause?: unknown }
@@ -32,28 +34,28 @@ export async function addProviderConfig(
 ): Promise<Result<void, AddRefusal>> {
   const refusal = whyNotAdded(given)
   if (refusal) return fail(refusal)
-  const config: AIProviderConfig = {
+  const withNewId = (): AIProviderConfig => ({
     ...given,
-    id: AIProviderConfigIdSchema.parse(ulid()),
+    id: AIProviderConfigIdSchema.parse(nextId()),
     cacheIdentifier: `${CACHE_IDENTIFIER_PREFIX}-${randomUUID()}`,
-  }
+  })
   if (!skipValidation) {
-    const verified = await verify(config)
+    const verified = await verify(withNewId())
     if (!verified.ok) return fail({ code: 'UNAUTHORIZED', message: verified.error.message, cause: verified.error })
   }
   // Another one may have been added while this one was being checked.
   const clash = whyNotAdded(given)
   if (clash) return fail(clash)
-  const store = getProviderConfigsStore()
-  store.set('providers', [...store.get('providers'), config])
+  const config = withNewId()
+  saveConnection(config)
   afterAdd(config)
   return ok()
 }
 
 function whyNotAdded(config: NewAIProviderConfig): AddRefusal | undefined {
   const refuse = (message: string): AddRefusal => ({ code: 'BAD_REQUEST', message })
-  if (!canSaveKeys()) return refuse(new KeysNotSavableError().message)
-  const stored = getProviderConfigsStore().get('providers')
+  if (holdsSecret(config) && !canSaveKeys()) return refuse(new KeysNotSavableError().message)
+  const stored = storedConnections()
   const duplicateName = duplicateNameMessage(config, stored)
   if (duplicateName) return refuse(duplicateName)
   const { name, requiresAPIKey } = getProviderMetadata(config.type)

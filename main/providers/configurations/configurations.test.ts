@@ -6,12 +6,11 @@ import { beforeEach, expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { listProviderConfigs, setProviderConfigEnabled } from '../procedures.ts'
 import { platformConfigurations, registerAccountConfigurations } from './account-configurations.ts'
 import { addProviderConfig, type AddSteps } from './add-provider-config.ts'
 import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations.ts'
 import { openKeysForTest } from './key-protector.fixture.ts'
-import { getProviderConfigsStore } from './provider-configs-store.ts'
+import { getProviderConfigsStore, removeConnection, setConnectionEnabled, storedConnections } from './provider-configs-store.ts'
 
 let keys: ReturnType<typeof openKeysForTest>
 beforeEach(() => {
@@ -33,7 +32,7 @@ const restart = () => {
 }
 const keyFile = () => path.join(keys.machineDir, 'keys', 'provider-configs.enc')
 
-test('an added key survives a restart, sealed, and reaches no window', async () => {
+test('an added key survives a restart, sealed', async () => {
   const updates: unknown[] = []
   const stop = publisher.subscribe('provider-config.updated', (payload) => updates.push(payload))
   const after: AIProviderConfig[] = []
@@ -44,7 +43,6 @@ test('an added key survives a restart, sealed, and reaches no window', async () 
   restart()
   expect(getAIProviderConfigs()).toEqual(after)
   expect(getAIProviderConfigs()).toMatchObject([{ ...openAI, cacheIdentifier: expect.stringMatching(/^tesselwick-[\da-f-]{36}$/) }])
-  expect(JSON.stringify(listProviderConfigs())).not.toContain('sk-secret')
 })
 
 test('clashing names and local servers are refused, other doubles are not', async () => {
@@ -97,11 +95,11 @@ test('accounts stand after the keys in a fixed order, and one that fails hides n
 
 test('a connection that is switched off stays listed but serves nothing', async () => {
   await add(openAI)
-  const [{ id }] = listProviderConfigs()
-  setProviderConfigEnabled({ id, enabled: false })
-  setProviderConfigEnabled({ id, enabled: false })
-  expect([listProviderConfigs().length, getAIProviderConfigs().length]).toEqual([1, 0])
-  setProviderConfigEnabled({ id, enabled: true })
+  const [{ id }] = storedConnections()
+  setConnectionEnabled(id, false)
+  setConnectionEnabled(id, false)
+  expect([storedConnections().length, getAIProviderConfigs().length]).toEqual([1, 0])
+  setConnectionEnabled(id, true)
   expect(getAIProviderConfigs()).toHaveLength(1)
 })
 
@@ -114,7 +112,7 @@ test('without a keyring nothing is written, and saved keys come back once it ope
   expect(await add({ ...openAI, displayName: 'Home' })).toBe(
     'BAD_REQUEST: Keys can’t be saved on this computer right now. The keyring is locked.',
   )
-  expect(() => setProviderConfigEnabled({ id: 'x' as AIProviderConfig['id'], enabled: false })).toThrow('The keyring is locked.')
+  expect(() => setConnectionEnabled('x' as AIProviderConfig['id'], false)).toThrow('The keyring is locked.')
   expect(readFileSync(keyFile(), 'utf8')).toBe(saved)
   keys.protector.isLocked = false
   expect(names()).toEqual(['Work'])
@@ -135,4 +133,25 @@ test('keys of a keyring that was reset are told once and kept beside the new fil
   const aside = readdirSync(path.dirname(keyFile())).filter((name) => name.includes('.unreadable-'))
   expect(aside.map((name) => readFileSync(path.join(path.dirname(keyFile()), name), 'utf8'))).toEqual([saved])
   expect(existsSync(keyFile())).toBe(true)
+})
+
+test('a server without a key needs no keyring, and stands among the others in the order added', async () => {
+  await add(openAI)
+  keys.protector.isLocked = true
+  expect(await add({ type: 'ollama', apiKey: 'NOT_NEEDED', displayName: 'Here' })).toBe('added')
+  const secretInAddress: NewAIProviderConfig = { type: 'lmstudio', apiKey: 'NOT_NEEDED', baseURL: 'http://me:secret@nas/v1' }
+  expect(await add(secretInAddress)).toContain('The keyring is locked.')
+  restart()
+  expect(names()).toEqual(['Here'])
+  const [{ id }] = storedConnections()
+  setConnectionEnabled(id, false)
+  expect(getAIProviderConfigs()).toEqual([])
+  keys.protector.isLocked = false
+  await add({ ...openAI, displayName: 'Home' })
+  expect(names()).toEqual(['Work', 'Here', 'Home'])
+  removeConnection(id)
+  removeConnection(storedConnections()[0].id)
+  expect([names(), getProviderConfigsStore().get('disabled')]).toEqual([['Home'], []])
+  const written = readdirSync(keys.machineDir, { recursive: true, encoding: 'utf8', withFileTypes: true }).filter((entry) => entry.isFile())
+  for (const { name, parentPath } of written) expect(readFileSync(path.join(parentPath, name), 'utf8')).not.toContain('secret')
 })

@@ -1,7 +1,14 @@
-import { AIProviderConfigIdSchema, AIProviderConfigSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import {
+  AI_GATEWAY_API_KEY_NOT_NEEDED,
+  AIProviderConfigIdSchema,
+  AIProviderConfigSchema,
+  type AIProviderConfig,
+  type AIProviderConfigId,
+} from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { z } from 'zod'
 import { publisher } from '../../base/publisher.ts'
-import type { SettingsStore } from '../../base/settings-store.ts'
+import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from './key-file.ts'
 
 export const ProviderConfigsStoreSchema = z.object({
@@ -11,21 +18,90 @@ export const ProviderConfigsStoreSchema = z.object({
   disabled: z.array(AIProviderConfigIdSchema).default([]),
 })
 export type ProviderConfigsStore = SettingsStore<z.infer<typeof ProviderConfigsStoreSchema>>
+type Stores = { open: ProviderConfigsStore; sealed: ProviderConfigsStore }
 
-let opened: { folder: string; store: ProviderConfigsStore } | undefined
+let opened: { folder: string; stores: Stores } | undefined
 
-/** The connections that the person added to the open workspace. Every change is told as `provider-config.updated`. */
-export function getProviderConfigsStore(): ProviderConfigsStore {
+function stores(): Stores {
   const folder = workspaceKeysDir()
-  if (opened?.folder === folder) return opened.store
-  const store = openKeyStore({
+  if (opened?.folder === folder) return opened.stores
+  const sealed = openKeyStore({
     name: KEY_STORE_NAMES.providerConfigs,
     title: 'the provider key store',
     lost: 'its provider keys',
     schema: ProviderConfigsStoreSchema,
     folder,
   })
-  store.onChange(() => publisher.publish('provider-config.updated', null))
-  opened = { folder, store }
-  return store
+  const open = createSettingsStore({
+    folder: getWorkspaceConfig().workspaceMachineDir,
+    name: 'local-providers',
+    schema: ProviderConfigsStoreSchema,
+    title: 'the connections without a key',
+  })
+  for (const store of [sealed, open]) store.onChange(() => publisher.publish('provider-config.updated', null))
+  opened = { folder, stores: { open, sealed } }
+  return opened.stores
+}
+
+/** The sealed store: connections with a key, and what is switched off. Every change is told as `provider-config.updated`. */
+export const getProviderConfigsStore = (): ProviderConfigsStore => stores().sealed
+
+/**
+ * Connections without any secret, such as a model server on this computer, are kept apart and in the
+ * clear: they are there, and can be added, where no keyring is.
+ */
+export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey' | 'baseURL'>): boolean {
+  const url = baseURL ? URL.parse(baseURL) : null
+  return apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED || !!(url?.username || url?.password || url?.search)
+}
+
+/** Every connection that the person added, in the order added: their ids sort by time. */
+export function storedConnections(): AIProviderConfig[] {
+  const { open, sealed } = stores()
+  return [...sealed.get('providers'), ...open.get('providers')].toSorted((one, other) => (one.id < other.id ? -1 : 1))
+}
+
+/** The ids of connections that are switched off, those of accounts among them. */
+export function disabledConnections(): AIProviderConfigId[] {
+  const { open, sealed } = stores()
+  return [...sealed.get('disabled'), ...open.get('disabled')]
+}
+
+const homeOf = (id: AIProviderConfigId) =>
+  Object.values(stores()).find((store) => store.get('providers').some((config) => config.id === id))
+
+/** Keeps a connection, in the place of the one with its id. Throws where it holds a secret and there is no keyring. */
+export function saveConnection(config: AIProviderConfig) {
+  const { open, sealed } = stores()
+  const before = homeOf(config.id)
+  const home = holdsSecret(config) ? sealed : (before ?? open)
+  const others = home.get('providers')
+  if (before === home) {
+    home.set(
+      'providers',
+      others.map((other) => (other.id === config.id ? config : other)),
+    )
+    return
+  }
+  const isDisabled = before?.get('disabled').includes(config.id)
+  home.change({ providers: [...others, config], ...(isDisabled && { disabled: [...home.get('disabled'), config.id] }) })
+  if (before) forget(before, config.id)
+}
+
+export function removeConnection(id: AIProviderConfigId) {
+  const home = homeOf(id)
+  if (home) forget(home, id)
+}
+
+function forget(store: ProviderConfigsStore, id: AIProviderConfigId) {
+  store.change({
+    disabled: store.get('disabled').filter((other) => other !== id),
+    providers: store.get('providers').filter((other) => other.id !== id),
+  })
+}
+
+export function setConnectionEnabled(id: AIProviderConfigId, enabled: boolean) {
+  const store = homeOf(id) ?? stores().sealed
+  const others = store.get('disabled').filter((other) => other !== id)
+  store.set('disabled', enabled ? others : [...others, id])
 }

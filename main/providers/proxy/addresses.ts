@@ -1,28 +1,43 @@
 import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { AI_GATEWAY_API_PATH } from '../server/gateway-context.ts'
 
+type Addressed = Pick<AIProviderConfig, 'baseURL' | 'type'>
+
 /** The provider's own address for a path of its API. */
-export function apiURL({ config, path }: { config: Pick<AIProviderConfig, 'baseURL' | 'type'>; path: string }): string {
+export function apiURL({ config, path }: { config: Addressed; path: string }): string {
   const base = baseURLWithDefault(config)
+  // Some people enter the address with its version, others without.
+  const unversioned = base.replace(/\/v1$/, '')
   switch (config.type) {
     case 'anthropic':
-      return base + (path.startsWith('/v1') ? path : `/v1${path}`)
+      return unversioned + (path.startsWith('/v1') ? path : `/v1${path}`)
     case 'chatgpt-account':
     case 'openai':
     case 'opencode-go':
     case 'opencode-zen':
     case 'openrouter':
     case 'tesselwick':
-      return `${base}/v1${path}`
+      return `${unversioned}/v1${path}`
     case 'google':
       return base + path.replace(/^\/v1beta/, '')
     case 'minimax':
-      return path.startsWith('/messages') ? `${base.replace(/\/v1$/, '')}/anthropic/v1${path}` : base + path
+      return path.startsWith('/messages') ? `${unversioned}/anthropic/v1${path}` : base + path
     case 'vercel':
       return `${base}/v4/ai${path}`
     default:
       return base + path
   }
+}
+
+/** The provider's own address for a path of its API in OpenAI's shape. */
+export function openAICompatibleURL({ config, path }: { config: Addressed; path: string }): string {
+  return baseURLWithDefault(config) + openAIFolder(config) + path
+}
+
+/** Where OpenAI's paths begin below a connection's base address. */
+export function openAIFolder(config: Addressed): string {
+  if (config.type === 'google') return '/openai'
+  return config.type === 'z-ai' || baseURLWithDefault(config).endsWith('/v1') ? '' : '/v1'
 }
 
 /** Where a model client of a connection points: the proxy finds the connection in it. */

@@ -38,12 +38,17 @@ const Schema = z
 /** The address a chat keeps of its model: `<author>/<canonicalId>?provider=…&providerConfigId=…`. */
 export type AIGatewayModelURI = z.infer<typeof Schema>
 
-function fromModel({ author, canonicalId, params }: { author: string; canonicalId: string; params: AIGatewayModelParams }) {
+type Addressed = { author: string; canonicalId: string; params: AIGatewayModelParams }
+
+/** Writes an address without checking it: ids that come from a provider may fit none. */
+function format({ author, canonicalId, params }: Addressed): string {
   const given = Object.entries(params).filter(([, value]) => value !== undefined)
-  return Schema.parse(`${author}/${canonicalId}?${new URLSearchParams(given).toString()}`)
+  return `${author}/${canonicalId}?${new URLSearchParams(given).toString()}`
 }
 
-export const AIGatewayModelURI = { CanonicalIdSchema, ParamsSchema, Schema, fromModel, parse, parseURIParts }
+const fromModel = (model: Addressed) => Schema.parse(format(model))
+
+export const AIGatewayModelURI = { CanonicalIdSchema, ParamsSchema, Schema, format, fromModel, parse, parseURIParts }
 
 /**
  * What a model address names, or nothing for an unreadable one. Unlike `parse` it keeps the whole id

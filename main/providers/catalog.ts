@@ -1,0 +1,38 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
+import { publisher } from '../base/publisher.ts'
+import { getAIProviderConfigs } from './configurations/configurations.ts'
+import { fetchModelResultsForProviders, type FailedModelList } from './fetch-model.ts'
+import { diskModelCache } from './model-lists/model-cache.ts'
+
+/** The models of every connection in use, in the connections' order, and the lists that could not be read. */
+export type Catalog = { errors: FailedModelList[]; models: AIGatewayModel[] }
+
+export const onProviderConfigUpdate: Subscribe = (onChange) => publisher.subscribe('provider-config.updated', onChange)
+
+/** The catalog now and after every change of the connections. What was listed before is there at once: a provider may take long. */
+export async function* liveCatalog(signal?: AbortSignal): AsyncGenerator<Catalog, void, void> {
+  yield* distinct(catalogs(signal))
+}
+
+async function* catalogs(signal?: AbortSignal) {
+  const known = knownCatalog()
+  if (known) yield known
+  yield* liveRead({ changes: [onProviderConfigUpdate], read: readCatalog, signal })
+}
+
+function knownCatalog(): Catalog | undefined {
+  const lists = getAIProviderConfigs().map(({ cacheIdentifier }) => diskModelCache.read(cacheIdentifier))
+  // With a list missing, its models would look gone.
+  return lists.includes(undefined) ? undefined : { errors: [], models: lists.flatMap((list) => list ?? []) }
+}
+
+async function readCatalog(): Promise<Catalog> {
+  const context = { captureException: captureFor('ai-gateway'), modelCache: diskModelCache }
+  const lists = await fetchModelResultsForProviders(getAIProviderConfigs(), context)
+  return {
+    errors: lists.flatMap((list) => (list.ok ? [] : [list.error])),
+    models: lists.flatMap((list) => (list.ok ? list.value : [])),
+  }
+}

@@ -1,0 +1,94 @@
+import { createAnthropic } from '@ai-sdk/anthropic'
+import { createGoogle } from '@ai-sdk/google'
+import { createGroq } from '@ai-sdk/groq'
+import { createOpenAI, type OpenAIProvider } from '@ai-sdk/openai'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { createXai } from '@ai-sdk/xai'
+import { createOpenRouter } from '@openrouter/ai-sdk-provider'
+import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { createGateway } from 'ai'
+import { internalURL, openAIFolder } from '../proxy/addresses.ts'
+import { getInternalKey } from '../server/internal-key.ts'
+
+export type AdapterSettings = { apiKey: string; baseURL: string; fetch?: typeof fetch }
+type Adapter = { languageModel(modelId: string): ReturnType<OpenAIProvider['languageModel']> }
+export type ProviderInfo = {
+  /** The package of the model library that drives this kind. */
+  package: string
+  /** The names under which programs find such a provider's key and address. */
+  envVars: { apiKey: string; baseURL: string }
+  create: (settings: AdapterSettings, type: AIProviderType) => Adapter
+}
+
+const named = (prefix: string) => ({ apiKey: `${prefix}_API_KEY`, baseURL: `${prefix}_BASE_URL` })
+const openAI: ProviderInfo = { package: '@ai-sdk/openai', envVars: named('OPENAI'), create: createOpenAI }
+const anthropic: ProviderInfo = {
+  package: '@ai-sdk/anthropic',
+  envVars: named('ANTHROPIC'),
+  create: createAnthropic,
+}
+const openRouter: ProviderInfo = { package: '@openrouter/ai-sdk-provider', envVars: named('OPENROUTER'), create: createOpenRouter }
+const xAI: ProviderInfo = {
+  package: '@ai-sdk/xai',
+  envVars: named('XAI'),
+  create: (settings) => ({ languageModel: (id) => createXai(settings).responses(id) }),
+}
+const compatible: ProviderInfo = {
+  package: '@ai-sdk/openai-compatible',
+  envVars: named('OPENAI'),
+  create: (settings, name) => createOpenAICompatible({ ...settings, name, includeUsage: true }),
+}
+
+const PROVIDER_TYPE_TO_AI_SDK_INFO: Partial<Record<AIProviderType, ProviderInfo>> = {
+  anthropic,
+  'chatgpt-account': openAI,
+  google: {
+    package: '@ai-sdk/google',
+    envVars: named('GOOGLE_GENERATIVE_AI'),
+    create: createGoogle,
+  },
+  'grok-account': xAI,
+  groq: { package: '@ai-sdk/groq', envVars: named('GROQ'), create: createGroq },
+  minimax: anthropic,
+  openai: openAI,
+  openrouter: openRouter,
+  tesselwick: openRouter,
+  vercel: { package: '@ai-sdk/gateway', envVars: named('AI_GATEWAY'), create: createGateway },
+  'x-ai': xAI,
+}
+
+/** How the model library drives a kind of connection: by chat completions, where nothing else is said. */
+export const getAISDKProviderInfo = (type: AIProviderType): ProviderInfo => PROVIDER_TYPE_TO_AI_SDK_INFO[type] ?? compatible
+export const getPackageForProviderType = (type: AIProviderType): string => getAISDKProviderInfo(type).package
+
+/** What every adapter of a connection is made with: our own key and the proxy's address. */
+export function adapterSettings(config: AIProviderConfig, workspaceServerURL: string, fetch?: typeof globalThis.fetch): AdapterSettings {
+  return {
+    apiKey: getInternalKey(),
+    baseURL: internalURL({ config, workspaceServerURL }) + apiFolder(config),
+    ...(fetch && { fetch }),
+  }
+}
+
+/** Kinds for which the proxy finds the API's folder by itself. */
+const FOLDER_FOUND_BY_PROXY: AIProviderType[] = [
+  'anthropic',
+  'chatgpt-account',
+  'google',
+  'minimax',
+  'openai',
+  'opencode-go',
+  'opencode-zen',
+  'openrouter',
+  'tesselwick',
+  'vercel',
+]
+
+/** Where the API lies below the connection's base address: models are spoken to where they were listed. */
+function apiFolder(config: AIProviderConfig): string {
+  if (FOLDER_FOUND_BY_PROXY.includes(config.type)) return ''
+  if (config.type !== 'deepinfra') return openAIFolder(config)
+  // DeepInfra keeps its chats in a folder of their own, beside the models.
+  return baseURLWithDefault(config).endsWith('/openai') ? '' : `${openAIFolder(config)}/openai`
+}

@@ -1,0 +1,33 @@
+import { changeJsonBody, isRecord } from './json-body.ts'
+
+/**
+ * Writes the messages of a request with cache markers in one shape, marked or not. OpenRouter joins
+ * texts and lists differently, so that a message which loses its marker would otherwise change the
+ * bytes of everything around it and miss the prompt cache.
+ */
+export function stabilizeCacheShape(init: RequestInit | undefined): RequestInit | undefined {
+  // Only requests to models whose cache works by markers have any.
+  if (typeof init?.body !== 'string' || !init.body.includes('"cache_control"')) return init
+  return changeJsonBody(init, ({ messages }) => {
+    let isChanged = false
+    for (const message of Array.isArray(messages) ? (messages as unknown[]) : []) {
+      if (!isRecord(message) || (message.role !== 'user' && message.role !== 'assistant')) continue
+      if (typeof message.content === 'string' && message.content) {
+        message.content = [{ text: message.content, type: 'text' }]
+        isChanged = true
+      }
+      if (message.role === 'assistant' && message.cache_control && moveMarker(message)) isChanged = true
+    }
+    return isChanged
+  })
+}
+
+/** OpenRouter reads an assistant's marker on its text alone, not on the message. */
+function moveMarker(message: Record<string, unknown>): boolean {
+  const parts = Array.isArray(message.content) ? (message.content as unknown[]) : []
+  const text = parts.findLast((part) => isRecord(part) && part.type === 'text')
+  if (!isRecord(text)) return false
+  text.cache_control = message.cache_control
+  delete message.cache_control
+  return true
+}

@@ -1,0 +1,56 @@
+import type { OpenAIProvider } from '@ai-sdk/openai'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
+import { adapterSettings, getAISDKProviderInfo } from './adapters.ts'
+import { createOpenAISDK } from './openai.ts'
+import { createOpenCodeLanguageModel } from './opencode.ts'
+import { createOpenRouterLanguageModel, createOpenRouterSDK } from './openrouter.ts'
+
+/** A client of the model library: what streams a model's reply. */
+export type ModelClient = ReturnType<OpenAIProvider['responses']>
+/** From the id that a provider knows a model by to its client. */
+export type ClientMaker = (modelId: string) => ModelClient
+export type ClientOptions = {
+  /** Sends every request of the client in place of the global one. */
+  fetch?: typeof fetch
+  /** The model that an alias stands for right now. */
+  sourceModelIdOf?: (modelId: string) => string | undefined
+}
+type MakeClients = (config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions) => ClientMaker
+
+const openRouterShaped: MakeClients = (config, workspaceServerURL, { fetch, sourceModelIdOf }) => {
+  const openRouter = createOpenRouterSDK(config, workspaceServerURL, fetch)
+  return createOpenRouterLanguageModel({ chat: (id) => openRouter.chat(id), config, fetch, sourceModelIdOf, workspaceServerURL })
+}
+const responses: MakeClients = (config, workspaceServerURL, { fetch }) => {
+  const openAI = createOpenAISDK(config, workspaceServerURL, fetch)
+  return (id) => openAI.responses(id)
+}
+const openCode: MakeClients = (config, workspaceServerURL, { fetch }) => createOpenCodeLanguageModel(config, workspaceServerURL, fetch)
+
+const makers = new Map<AIProviderType, MakeClients>([
+  ['chatgpt-account', responses],
+  ['openai', responses],
+  ['opencode-go', openCode],
+  ['opencode-zen', openCode],
+  ['openrouter', openRouterShaped],
+  ['tesselwick', openRouterShaped],
+])
+
+/** A kind of connection whose models are driven in a way of their own joins here, such as an account served by a program. */
+export function registerClientMaker(type: AIProviderType, make: MakeClients) {
+  makers.set(type, make)
+}
+
+/** The clients of a connection's models. They hold no key of a provider: the proxy puts it on their requests. */
+export function aiSDKForProviderConfig(config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions = {}): ClientMaker {
+  const make = makers.get(config.type)
+  if (make) return make(config, workspaceServerURL, options)
+  if (isWorkersAiProviderConfig(config)) {
+    const openAI = createOpenAISDK(config, workspaceServerURL, options.fetch)
+    return (id) => openAI.chat(id)
+  }
+  const adapter = getAISDKProviderInfo(config.type).create(adapterSettings(config, workspaceServerURL, options.fetch), config.type)
+  return (id) => adapter.languageModel(id)
+}

@@ -1,0 +1,49 @@
+import { createAnthropic } from '@ai-sdk/anthropic'
+import { createGoogle } from '@ai-sdk/google'
+import { createOpenAI } from '@ai-sdk/openai'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
+import { adapterSettings } from './adapters.ts'
+import type { ClientMaker } from './client-maker.ts'
+
+export type OpenCodeEndpoint = 'chat' | 'google' | 'messages' | 'responses'
+
+/** Models of other makers that OpenCode serves in Anthropic's way. */
+const MESSAGES_MODELS: Partial<Record<AIProviderType, ReadonlySet<string>>> = {
+  'opencode-go': new Set(['minimax-m2.5', 'minimax-m2.7', 'minimax-m3']),
+}
+
+/** In which way OpenCode serves a model. Most open models are chatted with, those listed from tomorrow on too. */
+export function openCodeEndpoint(type: AIProviderType, modelId: string): OpenCodeEndpoint {
+  if (modelId.startsWith('claude-') || MESSAGES_MODELS[type]?.has(modelId)) return 'messages'
+  if (modelId.startsWith('gemini-')) return 'google'
+  if (/^(?:gpt-|muse-spark-|grok-(?!code$))/.test(modelId)) return 'responses'
+  return 'chat'
+}
+
+export function createOpenCodeLanguageModel(
+  config: AIProviderConfig,
+  workspaceServerURL: string,
+  fetch?: typeof globalThis.fetch,
+): ClientMaker {
+  const settings = adapterSettings(config, workspaceServerURL, fetch)
+  const anthropic = createAnthropic(settings)
+  const google = createGoogle(settings)
+  const openAI = createOpenAI(settings)
+  const compatible = createOpenAICompatible({ ...settings, name: config.type, includeUsage: true })
+  const middleware = defaultSettingsMiddleware({ settings: { providerOptions: { openai: { store: false } } } })
+  return (id) => {
+    switch (openCodeEndpoint(config.type, id)) {
+      case 'chat':
+        return compatible.chatModel(id)
+      case 'google':
+        return google(id)
+      case 'messages':
+        return anthropic(id)
+      case 'responses':
+        return wrapLanguageModel({ model: openAI.responses(id), middleware })
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { createOpenRouter, type OpenRouterProvider } from '@openrouter/ai-sdk-provider'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { createOpenAI } from '@ai-sdk/openai'
+import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
+import { adapterSettings } from './adapters.ts'
+import { stabilizeCacheShape } from './cache-shape.ts'
+import type { ClientMaker, ClientOptions } from './client-maker.ts'
+
+/** How the app names itself to OpenRouter, which ranks apps by their use. */
+const APP = { name: 'Tesselwick', website: 'https://tesselwick.app' }
+
+/** Lets OpenRouter keep the prompt cache of one connection apart from another's. Our platform knows who asks. */
+const userOf = ({ cacheIdentifier, type }: AIProviderConfig) => (type === 'openrouter' ? { user: cacheIdentifier } : {})
+
+export function createOpenRouterSDK(config: AIProviderConfig, workspaceServerURL: string, send: typeof fetch = fetch): OpenRouterProvider {
+  const { apiKey, baseURL } = adapterSettings(config, workspaceServerURL)
+  return createOpenRouter({
+    apiKey,
+    baseURL,
+    appName: APP.name,
+    appUrl: APP.website,
+    compatibility: 'strict',
+    extraBody: userOf(config),
+    fetch: (input, init) => send(input, stabilizeCacheShape(init)),
+  })
+}
+
+/** Models that keep their reasoning between turns do so only through the Responses API; the others are chatted with. */
+export function createOpenRouterLanguageModel({
+  chat,
+  config,
+  fetch,
+  sourceModelIdOf,
+  workspaceServerURL,
+}: ClientOptions & { chat: ClientMaker; config: AIProviderConfig; workspaceServerURL: string }): ClientMaker {
+  const { apiKey, baseURL } = adapterSettings(config, workspaceServerURL)
+  const headers = { 'HTTP-Referer': APP.website, 'X-OpenRouter-Title': APP.name }
+  const openAI = createOpenAI({ apiKey, baseURL, headers, ...(fetch && { fetch }) })
+  const middleware = openRouterResponsesMiddleware(config)
+  return (id) =>
+    isServedThroughResponses(id, sourceModelIdOf?.(id)) ? wrapLanguageModel({ model: openAI.responses(id), middleware }) : chat(id)
+}
+
+const isServedThroughResponses = (id: string, sourceId = id) => /^~?openai\/(?:gpt-(?:[5-9]|\d{2})|o\d)/.test(sourceId)
+
+const openRouterResponsesMiddleware = (config: AIProviderConfig) =>
+  defaultSettingsMiddleware({ settings: { providerOptions: { openai: { store: false, ...userOf(config) } } } })

@@ -1,0 +1,79 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { ModelClient } from './client-maker.ts'
+import { resolveEffort, type EffortLevels } from './reasoning-effort.ts'
+
+type Options = Record<string, NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>[string]>
+type Reasoning = AIGatewayModel['reasoning']
+
+/** OpenAI's models whose thoughts come back sealed, to be sent again with the next request. */
+const ENCRYPTED_REASONING_MODEL_ID = /^(?:~?[\w-]+\/)?(?:gpt-(?:[5-9]|\d{2})(?!.*-chat)|o\d)/
+
+/** What a request tells the model's provider beyond the messages. */
+export function providerOptionsForModel(
+  model: ModelClient | string,
+  { effort, reasoning }: { effort?: string; reasoning?: Reasoning } = {},
+): Options {
+  if (typeof model === 'string') return {}
+  const isResponses = model.provider === 'openai.responses'
+  const options: Options = {}
+  if (isResponses && ENCRYPTED_REASONING_MODEL_ID.test(model.modelId)) {
+    options.openai = { include: ['reasoning.encrypted_content'], store: false }
+  }
+  if (model.provider === 'xai.responses') options.xai = { store: false }
+  if (effort) {
+    for (const [provider, more] of Object.entries(reasoningProviderOptions(model, effort, reasoning))) {
+      options[provider] = { ...options[provider], ...more }
+    }
+  }
+  // The adapter knows OpenAI's models by their bare ids, and takes any other for one that does not think.
+  if (isResponses && model.modelId.includes('/') && reasoning) {
+    options.openai = { ...options.openai, forceReasoning: true, reasoningSummary: 'auto' }
+  }
+  return options
+}
+
+type Dialect = { levels: EffortLevels; tell: (word: string) => Options }
+const levelsOf = (...words: (keyof EffortLevels)[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
+
+const openAIDialect: Dialect = {
+  levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
+  tell: (reasoningEffort) => ({ openai: { reasoningEffort } }),
+}
+/** By the name that a client gives its provider. */
+const DIALECTS: Record<string, Dialect> = {
+  'anthropic.messages': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ anthropic: { effort } }) },
+  'google.generative-ai': {
+    levels: levelsOf('minimal', 'low', 'medium', 'high'),
+    tell: (thinkingLevel) => ({ google: { thinkingConfig: { includeThoughts: true, thinkingLevel } } }),
+  },
+  'groq.chat': {
+    levels: levelsOf('none', 'low', 'medium', 'high'),
+    tell: (reasoningEffort) => ({ groq: { reasoningEffort } }),
+  },
+  'openai.chat': openAIDialect,
+  'openai.responses': openAIDialect,
+  'openrouter.chat': {
+    levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
+    tell: (effort) => ({ openrouter: { reasoning: { effort } } }),
+  },
+  'xai.responses': {
+    levels: levelsOf('none', 'low', 'medium', 'high', 'xhigh'),
+    tell: (reasoningEffort) => ({ xai: { reasoningEffort } }),
+  },
+}
+const compatibleDialect: Dialect = {
+  levels: levelsOf('none', 'low', 'medium', 'high'),
+  tell: (reasoningEffort) => ({ openaiCompatible: { reasoningEffort } }),
+}
+
+/** OpenAI's own list says nothing of reasoning, but these are what all its thinking models take. */
+const OPENAI_REASONING: Reasoning = { efforts: ['low', 'medium', 'high'], enabledByDefault: true, mandatory: true }
+
+/** A model that is not known to think is asked for no effort: many providers refuse the question. */
+function reasoningProviderOptions({ modelId, provider }: ModelClient, effort: string, described: Reasoning): Options {
+  const isOpenAI = provider === 'openai.responses' && ENCRYPTED_REASONING_MODEL_ID.test(modelId)
+  const reasoning = described ?? (isOpenAI ? OPENAI_REASONING : undefined)
+  const { levels, tell } = DIALECTS[provider] ?? compatibleDialect
+  const word = reasoning && resolveEffort({ effort, levels, reasoning })
+  return word ? tell(word) : {}
+}

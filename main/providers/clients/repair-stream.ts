@@ -1,0 +1,76 @@
+import { isRecord } from './json-body.ts'
+
+/** What one response stream has told so far: the id of the call at each index, and how many we made up. */
+export type RepairState = { ids: Map<number, string>; made: number }
+export const newRepairState = (): RepairState => ({ ids: new Map(), made: 0 })
+
+/** Mends a streamed reply of chat completions line by line: numbers where text belongs, and tool calls without an id. */
+export function repairTransform(): TransformStream<Uint8Array, Uint8Array> {
+  const state = newRepairState()
+  const decoder = new TextDecoder()
+  const encoder = new TextEncoder()
+  /** The line under way, in pieces: a long one may come byte by byte. */
+  let line: string[] = []
+  const read = (text: string, controller: TransformStreamDefaultController<Uint8Array>) => {
+    const [rest, ...further] = text.split('\n')
+    line.push(rest)
+    for (const next of further) {
+      controller.enqueue(encoder.encode(`${repairLine(line.join(''), state)}\n`))
+      line = [next]
+    }
+  }
+  return new TransformStream({
+    transform: (chunk, controller) => read(decoder.decode(chunk, { stream: true }), controller),
+    flush(controller) {
+      read(decoder.decode(), controller)
+      const last = line.join('')
+      if (last) controller.enqueue(encoder.encode(repairLine(last, state)))
+    },
+  })
+}
+
+const PREFIX = 'data:'
+
+export function repairLine(line: string, state: RepairState): string {
+  const payload = line.startsWith(PREFIX) ? line.slice(PREFIX.length).trim() : ''
+  if (!payload || payload === '[DONE]') return line
+  let event: unknown
+  try {
+    event = JSON.parse(payload)
+  } catch {
+    return line
+  }
+  return repairEvent(event, state) ? `${PREFIX} ${JSON.stringify(event)}` : line
+}
+
+/** Mends the event in place; answers whether there was anything to mend. */
+export function repairEvent(event: unknown, state: RepairState): boolean {
+  if (!isRecord(event) || !Array.isArray(event.choices)) return false
+  let isChanged = false
+  for (const choice of event.choices as unknown[]) {
+    const delta: unknown = isRecord(choice) && choice.delta
+    if (!isRecord(delta)) continue
+    if (typeof delta.content === 'number') {
+      delta.content = String(delta.content)
+      isChanged = true
+    }
+    for (const call of Array.isArray(delta.tool_calls) ? (delta.tool_calls as unknown[]) : []) {
+      if (isRecord(call) && repairCall(call, state)) isChanged = true
+    }
+  }
+  return isChanged
+}
+
+function repairCall(call: Record<string, unknown>, state: RepairState): boolean {
+  const index = typeof call.index === 'number' ? call.index : 0
+  const isNumbered = typeof call.id === 'number'
+  if (isNumbered) call.id = String(call.id)
+  if (typeof call.id === 'string' && call.id) {
+    if (!state.ids.has(index)) state.ids.set(index, call.id)
+    return isNumbered
+  }
+  if (state.ids.has(index)) return false
+  call.id = `call_${index}_${state.made++}`
+  state.ids.set(index, call.id as string)
+  return true
+}

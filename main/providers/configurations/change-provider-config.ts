@@ -1,0 +1,57 @@
+import {
+  AI_GATEWAY_API_KEY_NOT_NEEDED,
+  baseURLWithDefault,
+  type AIProviderConfig,
+  type AIProviderConfigId,
+  type NewAIProviderConfig,
+} from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { duplicateNameMessage, type AddRefusal, type AddSteps } from './add-provider-config.ts'
+import { canSaveKeys, KeysNotSavableError } from './key-protector.ts'
+import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
+
+/** What is absent stays as it is; an empty address or name goes back to the kind's own. */
+export type ProviderConfigChange = Partial<Omit<NewAIProviderConfig, 'type'>>
+
+/** Changes a connection that the person added, after a check with its provider where it would be reached in another way. */
+export async function changeProviderConfig(
+  { change, id, skipValidation = false }: { change: ProviderConfigChange; id: AIProviderConfigId; skipValidation?: boolean },
+  { verify }: Pick<AddSteps, 'verify'>,
+): Promise<Result<void, AddRefusal>> {
+  const refuse = (message: string) => fail<AddRefusal>({ code: 'BAD_REQUEST', message })
+  const find = () => storedConnections().find((config) => config.id === id)
+  const before = find()
+  if (!before) return refuse('This provider was removed.')
+  const changed = applied(before, change)
+  const refusal = whyNotChanged(before, changed, change)
+  if (refusal) return refuse(refusal)
+  const isReachedAnew = changed.apiKey !== before.apiKey || baseURLWithDefault(changed) !== baseURLWithDefault(before)
+  if (isReachedAnew && !skipValidation) {
+    const verified = await verify(changed)
+    if (!verified.ok) return fail({ code: 'UNAUTHORIZED', message: verified.error.message, cause: verified.error })
+  }
+  // It may have been removed or changed while it was being checked.
+  const now = find()
+  if (!now) return refuse('This provider was removed.')
+  saveConnection(applied(now, change))
+  return ok()
+}
+
+function applied(config: AIProviderConfig, { apiKey, baseURL, displayName }: ProviderConfigChange): AIProviderConfig {
+  return {
+    ...config,
+    ...(apiKey !== undefined && { apiKey }),
+    ...(baseURL !== undefined && { baseURL: baseURL.trim() || undefined }),
+    ...(displayName !== undefined && { displayName: displayName.trim() || undefined }),
+  }
+}
+
+function whyNotChanged(before: AIProviderConfig, changed: AIProviderConfig, { apiKey }: ProviderConfigChange): string | undefined {
+  if (holdsSecret(changed) && !canSaveKeys()) return new KeysNotSavableError().message
+  // Windows never see a key, so none may have it sent to a place of their choice either.
+  const originOf = (config: AIProviderConfig) => URL.parse(baseURLWithDefault(config))?.origin
+  const isKeyKept = apiKey === undefined && before.apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED
+  if (isKeyKept && originOf(before) !== originOf(changed)) return 'Enter the key again to use it at another address.'
+  const others = storedConnections().filter(({ id }) => id !== before.id)
+  return duplicateNameMessage(changed, others)
+}

@@ -1,0 +1,76 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { newestOfTiers } from '@tesselwick/ai-gateway/lib/release-order.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { getAIProviderConfigs } from './configurations/configurations.ts'
+import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
+import { fetchModelResultsForProviders } from './fetch-model.ts'
+import { diskModelCache } from './model-lists/model-cache.ts'
+
+/** Which default may be replaced: whatever is set, only one of our platform's models, or none. */
+export type Replacing = 'any' | 'nothing' | 'ours'
+
+/** Picks the model that new chats start on, when a connection came or went. */
+export async function setDefaultModel({ replacing }: { replacing: Replacing }): Promise<void> {
+  const current = getDefaultModelURI()
+  if (current && replacing === 'nothing') return
+  if (current && replacing === 'ours' && readModelURI(current)?.author !== OUR_MODELS.author) return
+  const picked = pickDefaultModel(await listModels(), { replacingOurs: replacing === 'ours' })
+  // The person may have chosen one while the lists were read.
+  if (!picked || (replacing === 'nothing' && getDefaultModelURI())) return
+  setDefaultModelURI(picked.uri)
+}
+
+export function pickDefaultModel(
+  catalog: readonly AIGatewayModel[],
+  { replacingOurs = false }: { replacingOurs?: boolean } = {},
+): AIGatewayModel | undefined {
+  const defaults = catalog.filter(({ tags }) => tags.includes('default'))
+  if (replacingOurs) return defaults.find(({ author }) => author !== OUR_MODELS.author)
+  return (
+    defaults.find(({ providerId }) => providerId === OUR_MODELS.text.id) ??
+    defaults.find(({ author }) => author === OUR_MODELS.author) ??
+    defaults.find(({ params }) => params.provider === OUR_MODELS.providerType) ??
+    defaults.at(0) ??
+    catalog.find(({ tags }) => tags.includes('recommended')) ??
+    catalog.at(0)
+  )
+}
+
+/** Every model of the connections in use, in their order. */
+async function listModels(configs = getAIProviderConfigs()): Promise<AIGatewayModel[]> {
+  const lists = await fetchModelResultsForProviders(configs, { captureException: captureFor('ai-gateway'), modelCache: diskModelCache })
+  return lists.flatMap((list) => (list.ok ? list.value : []))
+}
+
+// After a sign-in the account's own model becomes the default, whatever was set: the person signed in to use the plan.
+// Each answers the model's name, or nothing when the default stays.
+
+export const setChatGPTAccountDefaultModel = ({ accountId }: { accountId: string }) =>
+  setAccountDefaultModel('chatgpt-account', accountId, chatGPTAccountDefaultModel)
+
+export const setGrokAccountDefaultModel = ({ accountId }: { accountId: string }) =>
+  setAccountDefaultModel('grok-account', accountId, taggedDefault)
+
+export const setClaudeAccountDefaultModel = () =>
+  setAccountDefaultModel('claude-account', undefined, (models) => taggedDefault(models) ?? models.at(0))
+
+type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
+const taggedDefault: Choose = (models) => models.find(({ tags }) => tags.includes('default'))
+
+async function setAccountDefaultModel(type: AIProviderType, accountId: string | undefined, choose: Choose): Promise<string | undefined> {
+  const accounts = getAIProviderConfigs().filter((config) => config.type === type)
+  // A further account leaves the default where it is.
+  if (accountId !== undefined && (accounts.length !== 1 || accounts[0].id !== accountId)) return undefined
+  const model = choose(await listModels(accounts.slice(0, 1)))
+  if (!model) return undefined
+  setDefaultModelURI(model.uri)
+  return model.name.trim()
+}
+
+/** The tiers of a plan's models that suit everyday work, the best suited first. */
+const EVERYDAY_TIERS = ['terra', 'sol', 'luna']
+
+const chatGPTAccountDefaultModel: Choose = (models) => newestOfTiers(models, EVERYDAY_TIERS) ?? taggedDefault(models)

@@ -1,0 +1,103 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { AIGatewayModelURI, readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { connectionName, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { routeModel } from '@tesselwick/ai-gateway/lib/route-model.ts'
+import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
+import type { ModelRoutesStore } from '../base/workspace-config.ts'
+import { aiSDKForProviderConfig, type ClientOptions, type ModelClient } from './clients/client-maker.ts'
+import { fetchModelsForProvider, type ListContext } from './model-lists/fetch-models.ts'
+
+type Routing = ListContext & {
+  configs: readonly AIProviderConfig[]
+  /** Absent: nothing is remembered. */
+  modelRoutes?: ModelRoutesStore
+  modelURI: AIGatewayModelURI
+}
+
+/** The address by which this computer reaches the model that a chat names; the given one where nothing here serves it. */
+export async function routedURI({ configs, modelRoutes, modelURI, ...context }: Routing): Promise<AIGatewayModelURI> {
+  const kind = readModelURI(modelURI)?.provider
+  const sameKind = configs.filter(({ type }) => type === kind)
+  const lists = sameKind.map(({ cacheIdentifier }) => context.modelCache.read(cacheIdentifier))
+  const route = () =>
+    routeModel({ connections: configs, models: lists.flatMap((list) => list ?? []), routes: modelRoutes?.read() ?? {}, uri: modelURI })
+
+  let found = route()
+  if (found.kind === 'none' && lists.includes(undefined)) {
+    await Promise.all(
+      sameKind.map(async (config, index) => {
+        if (lists[index]) return
+        const listed = await fetchModelsForProvider(config, context)
+        if (listed.ok) lists[index] = listed.value
+      }),
+    )
+    found = route()
+  }
+  if (found.kind === 'none') return modelURI
+  if (found.kind === 'found') modelRoutes?.remember(found.key, found.providerConfigId)
+  return found.uri
+}
+
+/** The catalog's entry of the model that a chat names, with the address it is reached by. */
+export async function fetchModel(given: Routing): Promise<Result<AIGatewayModel, TypedError>> {
+  const uri = await routedURI(given)
+  const parsed = AIGatewayModelURI.parse(uri)
+  if (!parsed.ok) return fail(new TypedError.NotFound(`Invalid model URI: ${uri}`))
+  const { providerConfigId } = parsed.value.params
+  const config = given.configs.find(({ id }) => id === providerConfigId)
+  if (!config) return fail(new TypedError.NotFound(`Provider config for ${providerConfigId} not found`))
+  const entryIn = (models: readonly AIGatewayModel[] | undefined) => models?.find((model) => model.uri === uri)
+
+  const cached = entryIn(given.modelCache.read(config.cacheIdentifier))
+  if (cached) return ok(cached)
+  const listed = await fetchModelsForProvider(config, given)
+  if (!listed.ok) return listed
+  const model = entryIn(listed.value)
+  return model ? ok(model) : fail(new TypedError.NotListed(`Model ${uri} not found`))
+}
+
+/** The client that streams the replies of the model that a chat names. Throws for an address that is none. */
+export async function fetchAISDKModel({
+  fetch,
+  workspaceServerURL,
+  ...given
+}: Routing & Pick<ClientOptions, 'fetch'> & { workspaceServerURL: string }): Promise<Result<ModelClient, TypedError>> {
+  const { params } = unwrap(AIGatewayModelURI.parse(given.modelURI))
+  const model = await fetchModel(given)
+  if (!model.ok) return model
+  const { providerId, sourceModelId } = model.value
+  const config = given.configs.find(({ id }) => id === model.value.params.providerConfigId)
+  if (!config) return fail(new TypedError.NotFound(`Provider ${params.provider} not found`))
+  const sourceModelIdOf = (id: string) => (id === providerId ? sourceModelId : undefined)
+  return ok(aiSDKForProviderConfig(config, workspaceServerURL, { fetch, sourceModelIdOf })(providerId))
+}
+
+/** A list that could not be read, as windows show it. */
+export type FailedModelList = { config: Pick<AIProviderConfig, 'id' | 'type'> & { displayName: string }; message: string }
+
+const LISTS_AT_ONCE = 10
+
+/** The lists of many connections, in their order. */
+export async function fetchModelResultsForProviders(
+  configs: readonly AIProviderConfig[],
+  context: ListContext,
+): Promise<Result<AIGatewayModel[], FailedModelList>[]> {
+  const results: Result<AIGatewayModel[], FailedModelList>[] = []
+  const waiting = configs.entries()
+  const readNext = async () => {
+    for (const [index, config] of waiting) {
+      const listed = await fetchModelsForProvider(config, context)
+      results[index] = listed.ok ? listed : fail(failedList(config, listed.error))
+    }
+  }
+  await Promise.all(Array.from({ length: LISTS_AT_ONCE }, readNext))
+  return results
+}
+
+function failedList(config: AIProviderConfig, error: TypedError): FailedModelList {
+  const { id, type } = config
+  const displayName = connectionName(config)
+  const message = error instanceof TypedError.Fetch ? `Failed to fetch models for ${displayName}` : error.message
+  return { config: { displayName, id, type }, message }
+}

@@ -1,0 +1,52 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { z } from 'zod'
+import { apiURL, openAICompatibleURL } from '../proxy/addresses.ts'
+import { fetchJson } from '../proxy/fetch-json.ts'
+import { setProviderAuthHeaders } from '../proxy/headers.ts'
+
+// The requests for model lists. Key checks send them too, past the cache.
+
+export type ListRequest = {
+  /** Whether an answer of the last minutes will do. */
+  cache?: boolean
+}
+export type ListAnswer = Promise<Result<unknown, InstanceType<typeof TypedError.Fetch>>>
+
+/** Reads JSON from an address of the connection's provider, with the connection's key. */
+export function fetchWithKey(config: AIProviderConfig, url: string, { cache = true }: ListRequest = {}): ListAnswer {
+  const headers = new Headers({ accept: 'application/json', 'content-type': 'application/json' })
+  setProviderAuthHeaders(headers, config)
+  return fetchJson({ cache, headers, url })
+}
+
+export const fetchAnthropicModels = (config: AIProviderConfig, request?: ListRequest) =>
+  fetchWithKey(config, apiURL({ config, path: '/models?limit=1000' }), request)
+
+export const fetchOpenAIModels = (config: AIProviderConfig, request?: ListRequest) =>
+  fetchWithKey(config, apiURL({ config, path: '/models' }), request)
+
+const GOOGLE_MODELS_PAGE_SIZE = 1000
+
+export function fetchGoogleModels(config: AIProviderConfig, { pageToken, ...request }: ListRequest & { pageToken?: string } = {}) {
+  const query = new URLSearchParams({ pageSize: String(GOOGLE_MODELS_PAGE_SIZE), ...(pageToken && { pageToken }) })
+  return fetchWithKey(config, apiURL({ config, path: `/models?${query.toString()}` }), request)
+}
+
+/** The models of a server on this computer come and go: its list is always read fresh. */
+export const fetchOpenAICompatibleModels = (config: AIProviderConfig, { cache = !isLocalServer(config.type) }: ListRequest = {}) =>
+  fetchWithKey(config, openAICompatibleURL({ config, path: '/models' }), { cache })
+
+/** What a list's answer holds, or why it can't be read. */
+export function readAnswer<Value>(
+  answer: Awaited<ListAnswer>,
+  schema: z.ZodType<Value>,
+  { type }: AIProviderConfig,
+  message = `Failed to validate models from ${type}`,
+): Result<Value, TypedError> {
+  if (!answer.ok) return answer
+  const read = schema.safeParse(answer.value)
+  return read.success ? ok(read.data) : fail(new TypedError.Parse(message, { cause: read.error }))
+}

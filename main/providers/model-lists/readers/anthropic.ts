@@ -1,0 +1,38 @@
+import { canonicalizeAnthropicModelId, generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { ok } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import { logger } from '../../../base/logger.ts'
+import { catalogEntry } from '../catalog-entry.ts'
+import { fetchAnthropicModels, readAnswer } from '../list-requests.ts'
+import type { ModelListReader } from '../list-readers.ts'
+
+const ListSchema = z.object({
+  data: z.array(z.object({ id: z.string(), created_at: z.string(), display_name: z.string().optional() })),
+  has_more: z.boolean().optional(),
+})
+
+/** Of the dated builds of one model, the latest stands for it. */
+export const fetchAndParseAnthropicModels: ModelListReader = async (config) => {
+  const list = readAnswer(await fetchAnthropicModels(config), ListSchema, config)
+  if (!list.ok) return list
+  if (list.value.has_more) {
+    logger.warn('Anthropic models response indicates pagination (has_more: true), but pagination is not supported')
+  }
+  const latest = new Map<string, (typeof list.value.data)[number]>()
+  for (const model of list.value.data) {
+    const canonicalId = canonicalizeAnthropicModelId(model.id)
+    const other = latest.get(canonicalId)
+    if (!other || Date.parse(model.created_at) > Date.parse(other.created_at)) latest.set(canonicalId, model)
+  }
+  return ok(
+    Array.from(latest, ([canonicalId, { id, created_at, display_name }]) =>
+      catalogEntry(config, {
+        author: 'anthropic',
+        canonicalId,
+        providerId: id,
+        name: display_name || generateModelName(canonicalId),
+        created: created_at,
+      }),
+    ),
+  )
+}

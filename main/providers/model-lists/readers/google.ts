@@ -1,0 +1,35 @@
+import { ok } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import { catalogEntry } from '../catalog-entry.ts'
+import { fetchGoogleModels, readAnswer } from '../list-requests.ts'
+import type { ModelListReader } from '../list-readers.ts'
+
+const GOOGLE_MODELS_MAX_PAGES = 10
+const PageSchema = z.object({
+  models: z.array(z.object({ name: z.string(), displayName: z.string(), inputTokenLimit: z.number() })),
+  nextPageToken: z.string().optional(),
+})
+
+export const fetchAndParseGoogleModels: ModelListReader = async (config) => {
+  const models: z.infer<typeof PageSchema>['models'] = []
+  let pageToken: string | undefined
+  for (let page = 0; page < GOOGLE_MODELS_MAX_PAGES; page++) {
+    const read = readAnswer(await fetchGoogleModels(config, { pageToken }), PageSchema, config)
+    if (!read.ok) return read
+    models.push(...read.value.models)
+    const { nextPageToken } = read.value
+    if (!nextPageToken || nextPageToken === pageToken) break
+    pageToken = nextPageToken
+  }
+  return ok(
+    models.map(({ name, displayName, inputTokenLimit }) =>
+      catalogEntry(config, {
+        author: 'google',
+        canonicalId: name.replace(/^models\//, ''),
+        providerId: name,
+        name: displayName,
+        contextLength: inputTokenLimit,
+      }),
+    ),
+  )
+}

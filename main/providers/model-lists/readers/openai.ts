@@ -1,0 +1,58 @@
+import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { ok } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import { catalogEntry } from '../catalog-entry.ts'
+import { fetchOpenAIModels, readAnswer } from '../list-requests.ts'
+import type { ModelListReader } from '../list-readers.ts'
+
+const author = 'openai'
+const ListSchema = z.object({ data: z.array(z.object({ id: z.string(), created: z.number() })) })
+
+export const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
+  const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)
+  if (!list.ok) return list
+  return ok(
+    list.value.data.map(({ id, created }) =>
+      catalogEntry(config, { author, canonicalId: id, providerId: id, name: generateModelName(id), created }),
+    ),
+  )
+}
+
+const PlanListSchema = z.object({
+  models: z.array(
+    z.object({
+      slug: z.string(),
+      display_name: z.string().nullish(),
+      context_window: z.number().nullish(),
+      visibility: z.string().nullish(),
+      supported_reasoning_levels: z.array(z.object({ effort: z.string() })).nullish(),
+      default_reasoning_level: z.string().nullish(),
+    }),
+  ),
+})
+
+/** What a ChatGPT plan offers depends on the account and changes with it, so it is asked for each time. */
+export const fetchAndParseChatGPTAccountModels: ModelListReader = async (config) => {
+  const answer = await fetchOpenAIModels(config, { cache: false })
+  const list = readAnswer(answer, PlanListSchema, config, "Failed to validate the ChatGPT account's models")
+  if (!list.ok) return list
+  const shown = list.value.models.filter(({ visibility }) => !visibility || visibility === 'list')
+  return ok(
+    shown.map((model) => {
+      const efforts = model.supported_reasoning_levels?.map(({ effort }) => effort) ?? []
+      return catalogEntry(config, {
+        author,
+        canonicalId: model.slug,
+        providerId: model.slug,
+        name: model.display_name ? spaceBeforeFamily(model.display_name) : generateModelName(model.slug),
+        ...(model.context_window && { contextLength: model.context_window }),
+        ...(efforts.length && {
+          reasoning: { defaultEffort: model.default_reasoning_level ?? undefined, efforts, enabledByDefault: true, mandatory: true },
+        }),
+      })
+    }),
+  )
+}
+
+/** "GPT-5.4-Codex" reads "GPT-5.4 Codex". */
+const spaceBeforeFamily = (name: string) => name.replace(/(\d)-(?=[a-z]{3})/i, '$1 ')

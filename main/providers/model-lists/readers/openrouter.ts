@@ -1,0 +1,128 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { addHeuristicTags } from '@tesselwick/ai-gateway/lib/model-tags.ts'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { ok } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import { catalogEntry, modalityFeatures, pricingPerMillionTokens } from '../catalog-entry.ts'
+import { fetchOpenAIModels, readAnswer } from '../list-requests.ts'
+import type { ModelListReader } from '../list-readers.ts'
+
+// The lists of OpenRouter and of our own platform, which speaks its language and adds a record of its own.
+
+const EntrySchema = z.object({
+  id: z.string(),
+  name: z.string().default(''),
+  created: z.number().nullish(),
+  context_length: z.number().nullish(),
+  architecture: z.object({ input_modalities: z.array(z.string()).default([]), output_modalities: z.array(z.string()).default([]) }),
+  supported_parameters: z.array(z.string()).nullish(),
+  pricing: z
+    .object({
+      prompt: z.string().optional(),
+      completion: z.string().optional(),
+      overrides: z.array(z.object({ min_prompt_tokens: z.number().optional(), prompt: z.string().optional() })).optional(),
+    })
+    .optional(),
+  reasoning: z
+    .object({
+      default_effort: z.string().nullish(),
+      supported_efforts: z.array(z.string()).nullish(),
+      default_enabled: z.boolean().nullish(),
+      mandatory: z.boolean().nullish(),
+    })
+    .nullish(),
+  tesselwick: z
+    .object({
+      name: z.string(),
+      family: z.string(),
+      maker: z.string(),
+      note: z.string(),
+      restricted: z.object({ message: z.string(), reason: z.string() }),
+      sourceModelId: z.string(),
+      recommended: z.boolean(),
+    })
+    .partial()
+    .optional(),
+})
+type Entry = z.infer<typeof EntrySchema>
+const ListSchema = z.object({ data: z.array(EntrySchema) })
+
+export const fetchModelsForOpenRouter: ModelListReader = async (config) => {
+  const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)
+  return list.ok ? ok(parseOpenRouterModelsList(config, list.value.data)) : list
+}
+
+const EXACTO = ':exacto'
+
+export function parseOpenRouterModelsList(config: AIProviderConfig, list: readonly Entry[]): AIGatewayModel[] {
+  const models = list.flatMap((entry) => {
+    const [, author, canonicalId] = /^~?([^/]+)\/(.+)$/s.exec(entry.id) ?? []
+    if (!author || !canonicalId || canonicalId.endsWith(':batch')) return []
+    const model = mapOpenRouterShapedModel(config, entry, { author, canonicalId })
+    return model.features.includes('tools') ? [model] : []
+  })
+  const withExacto = new Set(models.flatMap(({ canonicalId: id }) => (id.endsWith(EXACTO) ? [id.slice(0, -EXACTO.length)] : [])))
+  return models.map((model) => {
+    if (model.canonicalId.endsWith(EXACTO)) return asExacto(model, config)
+    return withExacto.has(model.canonicalId) ? withoutTags(model, ['recommended', 'default']) : model
+  })
+}
+
+/** The variant whose hosts call tools most exactly is put forward in its base model's place. */
+function asExacto(model: AIGatewayModel, config: AIProviderConfig): AIGatewayModel {
+  const canonicalId = model.canonicalId.slice(0, -EXACTO.length) as AIGatewayModel['canonicalId']
+  const base = addHeuristicTags({ ...model, canonicalId, tags: [] }, config)
+  return {
+    ...model,
+    name: model.name.replace(/\s*\(exacto\)\s*$/i, ''),
+    tags: Array.from(new Set([...model.tags, 'exacto' as const, ...base.tags])),
+  }
+}
+
+const withoutTags = (model: AIGatewayModel, tags: AIGatewayModel['tags']): AIGatewayModel => ({
+  ...model,
+  tags: model.tags.filter((tag) => !tags.includes(tag)),
+})
+
+export function mapOpenRouterShapedModel(
+  config: AIProviderConfig,
+  entry: Entry,
+  { author, canonicalId }: { author: string; canonicalId: string },
+): AIGatewayModel {
+  const { architecture, reasoning, tesselwick: ours = {} } = entry
+  const { family, maker, note, restricted, sourceModelId } = ours
+  const pricing = entry.pricing && pricingPerMillionTokens(entry.pricing)
+  const model = catalogEntry(config, {
+    author,
+    canonicalId,
+    providerId: entry.id,
+    // "Maker: Model" in most lists.
+    name: ours.name || entry.name.replace(/^[^:]*:/, '').trim() || generateModelName(canonicalId),
+    created: entry.created,
+    features: modalityFeatures({
+      inputModalities: architecture.input_modalities,
+      outputModalities: architecture.output_modalities,
+      providerParsesPdfs: true,
+      toolSupport: entry.supported_parameters?.includes('tools') ?? false,
+    }),
+    ...(entry.context_length && { contextLength: entry.context_length }),
+    ...(pricing && { pricing }),
+    ...(reasoning && {
+      reasoning: {
+        ...(reasoning.default_effort && { defaultEffort: reasoning.default_effort }),
+        efforts: reasoning.supported_efforts ?? [],
+        enabledByDefault: reasoning.default_enabled ?? false,
+        mandatory: reasoning.mandatory ?? false,
+      },
+    }),
+    ...(family && { family }),
+    ...(maker && { maker }),
+    ...(note && { note }),
+    ...(restricted && { restricted }),
+    ...(sourceModelId && { sourceModelId }),
+  })
+  if (ours.recommended === undefined) return model
+  const others = withoutTags(model, ['recommended'])
+  return ours.recommended ? { ...others, tags: [...others.tags, 'recommended'] } : others
+}

@@ -1,0 +1,68 @@
+import { createHash } from 'node:crypto'
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { getModelFeatures } from '@tesselwick/ai-gateway/lib/model-features.ts'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { createGateway } from 'ai'
+import { apiURL } from '../../proxy/addresses.ts'
+import { readText } from '../../proxy/read-text.ts'
+import { sendToProvider } from '../../proxy/send-to-provider.ts'
+import { catalogEntry } from '../catalog-entry.ts'
+import type { ModelListReader } from '../list-readers.ts'
+
+const TIME_LIMIT_MS = 15_000
+const MAX_ANSWER_BYTES = 50 * 1024 * 1024
+
+type GatewayModel = { id: string; name: string; modelType?: string | null }
+
+/** The raw lists read in this process. Entries are made anew for each connection, since they carry its id. */
+const listed = new Map<string, GatewayModel[]>()
+
+export const fetchModelsForVercel: ModelListReader = async (config) => {
+  const list = await availableModels(config)
+  if (!list.ok) return list
+  const entries: AIGatewayModel[] = []
+  for (const { id, name, modelType } of list.value) {
+    if (modelType && modelType !== 'language') continue
+    const [author, canonicalId] = id.split('/')
+    if (!author || !canonicalId) return fail(new TypedError.Parse(`Invalid model ID for vercel: ${id}`))
+    const known = getModelFeatures(canonicalId)
+    const features = modelType ? Array.from(new Set([...known, 'tools', 'inputText', 'outputText'] as const)) : known
+    entries.push(catalogEntry(config, { author, canonicalId, providerId: id, name, features }))
+  }
+  return ok(entries)
+}
+
+async function availableModels(config: AIProviderConfig): Promise<Result<GatewayModel[], TypedError>> {
+  const baseURL = apiURL({ config, path: '' })
+  const key = createHash('sha256').update(`${baseURL}\0${config.apiKey}`).digest('base64')
+  const kept = listed.get(key)
+  if (kept) return ok(kept)
+  const signal = AbortSignal.timeout(TIME_LIMIT_MS)
+  const gateway = createGateway({
+    apiKey: config.apiKey,
+    baseURL,
+    async fetch(url, init) {
+      const request = new Request(url, init)
+      const response = await sendToProvider({ url: request.url, headers: request.headers, method: request.method, signal })
+      return new Response(await readText(response, MAX_ANSWER_BYTES), response)
+    },
+  })
+  try {
+    const { models } = await gateway.getAvailableModels()
+    listed.set(key, models)
+    return ok(models)
+  } catch (cause) {
+    const how = signal.aborted ? 'timed out' : 'failed'
+    return fail(new TypedError.Fetch(`Fetching models from Vercel AI Gateway ${how}`, { cause, status: statusOf(cause) }))
+  }
+}
+
+/** The adapter says 500 for a request that got no answer at all. */
+function statusOf(error: unknown): number | undefined {
+  for (let at = error; at instanceof Error; at = at.cause) {
+    if ('statusCode' in at && typeof at.statusCode === 'number' && 'responseHeaders' in at && at.responseHeaders) return at.statusCode
+  }
+  return undefined
+}

@@ -1,0 +1,81 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { workersAiAccountId, workersAiModelsSearchUrl } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import { catalogEntry, modalityFeatures } from '../catalog-entry.ts'
+import { fetchWithKey, readAnswer, type ListAnswer, type ListRequest } from '../list-requests.ts'
+import type { ModelListReader } from '../list-readers.ts'
+
+const TEXT_GENERATION = 'Text Generation'
+const PAGE_SIZE = 100
+const MAX_PAGES = 10
+
+const ModelsSchema = z.array(
+  z.object({
+    id: z.string(),
+    input_modalities: z.array(z.string()).default([]),
+    output_modalities: z.array(z.string()).default([]),
+    supported_features: z.array(z.string()).default([]),
+    created: z.number().nullish(),
+  }),
+)
+/** The search puts its list where Cloudflare's other answers have theirs, or where OpenRouter's do. */
+const PageSchema = z.union([
+  z.object({ data: ModelsSchema }).transform(({ data }) => data),
+  z.object({ result: ModelsSchema }).transform(({ result }) => result),
+])
+
+const WORKERS_AI_REASONING = {
+  efforts: ['none', 'low', 'medium', 'high'],
+  enabledByDefault: true,
+  mandatory: false,
+} satisfies AIGatewayModel['reasoning']
+/** Efforts that single models turn down, by their full id. */
+const WORKERS_AI_REFUSED_EFFORTS = new Map([
+  ['@cf/openai/gpt-oss-120b', ['none']],
+  ['@cf/openai/gpt-oss-20b', ['none']],
+])
+
+/** One page of the models that a Workers AI account can use. */
+export async function searchWorkersAiModels(
+  config: AIProviderConfig,
+  { page = 1, pageSize = PAGE_SIZE, ...request }: ListRequest & { page?: number; pageSize?: number } = {},
+): ListAnswer {
+  if (!config.baseURL) return fail(new TypedError.Fetch('Workers AI base URL is required'))
+  const accountId = workersAiAccountId(config.baseURL)
+  if (!accountId) return fail(new TypedError.Fetch('Workers AI base URL is not a valid OpenAI-compat URL'))
+  return fetchWithKey(config, workersAiModelsSearchUrl(accountId, { page, per_page: pageSize, task: TEXT_GENERATION }), request)
+}
+
+export const fetchAndParseWorkersAiModels: ModelListReader = async (config) => {
+  const models: z.infer<typeof ModelsSchema> = []
+  for (let page = 1; page <= MAX_PAGES; page++) {
+    const read = readAnswer(await searchWorkersAiModels(config, { page }), PageSchema, config)
+    if (!read.ok) return read
+    models.push(...read.value)
+    if (read.value.length < PAGE_SIZE) break
+  }
+  return ok(models.flatMap((model) => entryOf(config, model) ?? []))
+}
+
+/** Only models that write text and call tools can hold a chat. */
+function entryOf(config: AIProviderConfig, model: z.infer<typeof ModelsSchema>[number]): AIGatewayModel | undefined {
+  const { id, created, input_modalities: inputModalities, output_modalities: outputModalities, supported_features: does } = model
+  const [, author, canonicalId] = /^@cf\/([^/]+)\/(.+)$/.exec(id) ?? []
+  if (!author || !canonicalId || !outputModalities.includes('text') || !does.includes('tools')) return undefined
+  const refused = WORKERS_AI_REFUSED_EFFORTS.get(id) ?? []
+  return catalogEntry(config, {
+    author,
+    canonicalId,
+    providerId: id,
+    name: generateModelName(canonicalId),
+    created,
+    features: modalityFeatures({ inputModalities, outputModalities, providerParsesPdfs: false, toolSupport: true }),
+    ...(does.includes('reasoning') && {
+      reasoning: { ...WORKERS_AI_REASONING, efforts: WORKERS_AI_REASONING.efforts.filter((effort) => !refused.includes(effort)) },
+    }),
+  })
+}

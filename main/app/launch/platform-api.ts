@@ -21,7 +21,10 @@ const trimBaseUrl = (address: string) => address.trim().replace(/\/+$/, '')
 let baseUrl = DEFAULT_PLATFORM_API
 
 /** Settles the server for the whole run; `TESSELWICK_PLATFORM_API` comes before the person's choice. */
-export function settlePlatformApi(chosen: PlatformApiServer | undefined, environment: Record<string, string | undefined> = process.env): void {
+export function settlePlatformApi(
+  chosen: PlatformApiServer | undefined,
+  environment: Record<string, string | undefined> = process.env,
+): void {
   const custom = environment.TESSELWICK_PLATFORM_API
   baseUrl = resolvePlatformApiBaseUrl({ buildDefault: DEFAULT_PLATFORM_API, choice: custom ? { custom } : chosen, flavor: APP_FLAVOR })
 }

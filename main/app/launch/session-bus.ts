@@ -26,7 +26,9 @@ export function setupDBusEnvironment(surroundings: BusSurroundings = here()): Pa
     setupDBusAddress(surroundings)
     const store = detectPasswordStore(environment)
     if (store) log.info(`Detected password store: ${store}`)
-    log.info(`D-Bus environment: runtime folder ${environment.XDG_RUNTIME_DIR ?? 'unknown'}, bus ${hasBusAddress(environment) ? 'set' : 'missing'}`)
+    log.info(
+      `D-Bus environment: runtime folder ${environment.XDG_RUNTIME_DIR ?? 'unknown'}, bus ${hasBusAddress(environment) ? 'set' : 'missing'}`,
+    )
     return store
   } catch (error) {
     log.error('Failed to setup D-Bus environment', error)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userDataFolder } from './user-data-folder.ts'
+import { appNameOf, userDataFolder } from './user-data-folder.ts'
 
 test.each([
   ['linux', {}, '/home/ann', '/home/ann/.config/Tesselwick'],
@@ -9,4 +9,14 @@ test.each([
   ['win32', { APPDATA: 'C:\\Roaming' }, 'C:\\Users\\ann', 'C:\\Roaming\\Tesselwick'],
 ] as const)('on %s with %j the data lies in its usual place', (platform, environment, home, folder) => {
   expect(userDataFolder({ platform, environment, home })).toBe(folder)
+})
+
+test('a development run has a folder and a name of its own, beside the usual ones', () => {
+  const run = (environment: Record<string, string>) => {
+    const surroundings = { platform: 'linux', environment, home: '/home/ann', isDevelopment: true } as const
+    return [appNameOf(surroundings), userDataFolder(surroundings)]
+  }
+  expect(run({})).toEqual(['Tesselwick (Dev)', '/home/ann/.config/Tesselwick (Dev)'])
+  expect(run({ DEV_USER_FOLDER_SUFFIX: 'b' })).toEqual(['Tesselwick (Dev (b))', '/home/ann/.config/Tesselwick (Dev (b))'])
+  expect(run({ DEV_USER_FOLDER_SUFFIX: 'b', USER_DATA_DIR: '/d' })).toEqual(['Tesselwick', '/d'])
 })

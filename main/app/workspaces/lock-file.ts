@@ -17,12 +17,8 @@ export function takeLockFile(file: string, text: string): HeldFile | undefined {
   }
   try {
     writeFileSync(descriptor, text)
-    const { ino } = fstatSync(descriptor)
-    return {
-      release() {
-        if (readLockFile(file)?.ino === ino) rmSync(file, { force: true })
-      },
-    }
+    const { ino, mtimeMs } = fstatSync(descriptor)
+    return { release: () => removeLeftLock(file, { text, ino, mtimeMs }) }
   } finally {
     closeSync(descriptor)
   }
@@ -41,7 +37,7 @@ export function readLockFile(file: string): LockFileState | undefined {
   }
 }
 
-/** Removes a lock that was left behind, but only while it is still the one that was judged. */
+/** Removes a lock, but only while it is still the one that was judged: the system gives file numbers out again at once. */
 export function removeLeftLock(file: string, judged: LockFileState): void {
   const now = readLockFile(file)
   if (now && now.ino === judged.ino && now.mtimeMs === judged.mtimeMs && now.text === judged.text) rmSync(file, { force: true })

@@ -75,7 +75,13 @@ export type ConcernHere = {
 }
 
 /** The same for a folder of this computer: every path is compared where it really is. */
-export function folderConcernHere({ folder, home = homedir(), otherWorkspaces, temporaryDirs = systemTemporaryDirs(), userDataDir }: ConcernHere) {
+export function folderConcernHere({
+  folder,
+  home = homedir(),
+  otherWorkspaces,
+  temporaryDirs = systemTemporaryDirs(),
+  userDataDir,
+}: ConcernHere) {
   return folderConcern(pathKey(folder), {
     home: pathKey(home),
     platform: process.platform,

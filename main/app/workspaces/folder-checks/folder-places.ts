@@ -14,7 +14,23 @@ export const HOME_DATA_FOLDER_NAMES = ['.tesselwick']
 
 export const SYSTEM_FOLDERS = (systemDrive: string): PerPlatform<string[]> => ({
   darwin: ['/System', '/Library', '/Applications', '/usr', '/bin', '/sbin', '/opt', '/private/etc', '/private/var/db', '/etc'],
-  linux: ['/bin', '/boot', '/dev', '/etc', '/lib', '/lib64', '/opt', '/proc', '/sbin', '/snap', '/sys', '/usr', '/var/cache', '/var/lib', '/var/log'],
+  linux: [
+    '/bin',
+    '/boot',
+    '/dev',
+    '/etc',
+    '/lib',
+    '/lib64',
+    '/opt',
+    '/proc',
+    '/sbin',
+    '/snap',
+    '/sys',
+    '/usr',
+    '/var/cache',
+    '/var/lib',
+    '/var/log',
+  ],
   win32: ['Windows', 'Program Files', 'Program Files (x86)', 'ProgramData'].map((name) => `${systemDrive}\\${name}`),
 })
 
@@ -46,7 +62,7 @@ export const APPS_DATA_FOLDERS: PerPlatform<{ at: string[]; except?: string[][] 
 
 /** The folders a system makes for a person's own things: fine to work in, but not to fill with an app's. */
 const PERSONAL_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures', 'Public', 'Videos']
-export const personalFolders = (home: string, paths: path.PlatformPath = path) => PERSONAL_FOLDERS.map((name) => paths.join(home, name))
+export const personalFolders = (home: string, paths: typeof path.posix = path) => PERSONAL_FOLDERS.map((name) => paths.join(home, name))
 
 const SIGN_INS = ['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.password-store', '.config/gcloud', '.config/gh']
 const SYSTEM_SIGN_INS: PerPlatform<string[]> = {

@@ -14,7 +14,11 @@ export type PlaceAnswer = { refusal?: MoveRefusal; warning?: PlaceWarning }
 
 /** Whether a folder can hold the workspace. The windows word the reasons. */
 export type FolderVerdict =
-  | { kind: 'refused'; reason: MoveRefusal | 'pinned' | 'not-absolute' | 'unwritable' | 'missing' | 'taken' | 'newer' | 'unfinished'; warning?: PlaceWarning }
+  | {
+      kind: 'refused'
+      reason: MoveRefusal | 'pinned' | 'not-absolute' | 'unwritable' | 'missing' | 'taken' | 'newer' | 'unfinished'
+      warning?: PlaceWarning
+    }
   | { kind: 'workspace'; name: string; warning?: PlaceWarning }
   | { kind: 'movable'; warning?: PlaceWarning }
 
@@ -29,7 +33,13 @@ export function checkPlace(given: Surroundings & { from?: string; id: string; ta
   const holdsOne = hasWorkspaceIdentity(target)
   // A workspace that is there is opened, not moved onto, so its own entry speaks not against it.
   const others = readRegistry(userDataDir).workspaces.filter((entry) => entry.id !== id && !(holdsOne && isSamePlace(entry.path, target)))
-  const concern = folderConcernHere({ folder: target, home, otherWorkspaces: others.map((entry) => entry.path), temporaryDirs, userDataDir })
+  const concern = folderConcernHere({
+    folder: target,
+    home,
+    otherWorkspaces: others.map((entry) => entry.path),
+    temporaryDirs,
+    userDataDir,
+  })
   if (concern?.kind === 'refused') return { refusal: concern.reason }
   const isLibrary = libraryFolders(homedir()).some((library) => isSamePlace(library, target))
   const warning = concern?.reason ?? (isLibrary ? 'apps-data' : undefined)
@@ -82,7 +92,10 @@ const PICK_ITSELF_REFUSALS = ['own-data', 'other-workspace', 'inside', 'pinned',
  * Where a picked folder puts the app's folder, which is called `name`: inside the pick, or the pick
  * itself. `itself` is there when the person is to choose between the two.
  */
-export function checkFolderPick(given: Omit<MoveCheck, 'target'> & { name: string; picked: string }): { folder: Destination; itself?: Destination } {
+export function checkFolderPick(given: Omit<MoveCheck, 'target'> & { name: string; picked: string }): {
+  folder: Destination
+  itself?: Destination
+} {
   const { name, picked, ...facts } = given
   const itself = describe(picked, facts)
   const { verdict } = itself

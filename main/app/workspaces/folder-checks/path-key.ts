@@ -67,10 +67,10 @@ export function ignoresCase(existing: string, { lookUp, systemFoldsCase, known }
 const otherCase = (name: string) => (name.toLowerCase() === name ? name.toUpperCase() : name.toLowerCase())
 
 export type Spelling = {
-  paths: path.PlatformPath
-  key(folder: string): string
+  paths: typeof path.posix
+  key: (folder: string) => string
   /** Whether one folder is at or inside another. */
-  within(inner: string, outer: string): boolean
+  within: (inner: string, outer: string) => boolean
 }
 
 /** How a platform spells and compares paths, without a look at its disk. */
@@ -80,7 +80,7 @@ export function spelling(platform: NodeJS.Platform): Spelling {
   return { paths, key, within: (inner, outer) => isKeyWithin(key(inner), key(outer), paths) }
 }
 
-function isKeyWithin(inner: string, outer: string, paths: path.PlatformPath) {
+function isKeyWithin(inner: string, outer: string, paths: typeof path.posix) {
   const between = paths.relative(outer, inner)
   return between !== '..' && !between.startsWith(`..${paths.sep}`) && !paths.isAbsolute(between)
 }

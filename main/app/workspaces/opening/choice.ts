@@ -48,7 +48,9 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
     })
     return { problems, workspace: workspace! }
   } catch (error) {
-    problems.push(`Could not settle the workspace (${error instanceof Error ? error.message : error}); opening the default workspace`)
+    problems.push(
+      `Could not settle the workspace (${error instanceof Error ? error.message : String(error)}); opening the default workspace`,
+    )
     return { problems, workspace: resolvedFrom(fallbackIn(readRegistry(userDataDir), userDataDir), false) }
   }
 }

@@ -47,14 +47,12 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move)
     }
     const { from } = entry.pendingMove
     if (!isSamePlace(entry.path, to)) {
-      const isThere = isMoved(entry, to)
-      const verdict = checkMoveTarget({ target: to, userDataDir, workspace: { id, path: from } })
-      if (!isThere && verdict.kind !== 'movable') {
-        log(`The workspace stays where it is: its new folder is ${verdict.kind === 'refused' ? verdict.reason : 'another workspace'}`)
+      const problem = bringDataFolder({ entry, to, userDataDir })
+      if (problem) {
+        log(`The workspace stays where it is: ${problem}`)
         changeEntry(userDataDir, id, withoutMove)
         return workspace
       }
-      if (!isThere) moveDataFolder(from, to)
       changeEntry(userDataDir, id, (current) => ({ ...current, path: to }))
     }
     const done: string[] = []
@@ -67,30 +65,45 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move)
   })
 }
 
-/** An earlier launch moved the data folder and ended before it could note it. */
-function isMoved({ workspaceId, path: from }: RegistryEntry, to: string) {
-  const isGone = !lstatSync(workspaceLayout(from).dataDir, { throwIfNoEntry: false })
-  return isGone && workspaceId !== undefined && readWorkspaceIdentity(to).id === workspaceId
-}
-
-function moveDataFolder(from: string, to: string) {
+/** Moves the data folder, unless an earlier launch did and ended before it could note it. Answers why it stays. */
+function bringDataFolder({ entry, to, userDataDir }: { entry: RegistryEntry; to: string; userDataDir: string }): string | undefined {
+  const { id, workspaceId, path: from } = entry
   const [source, target] = [workspaceLayout(from).dataDir, workspaceLayout(to).dataDir]
   try {
-    renameSync(source, target)
+    if (workspaceId === undefined || readWorkspaceIdentity(to).id !== workspaceId) {
+      const verdict = checkMoveTarget({ target: to, userDataDir, workspace: { id, path: from } })
+      if (verdict.kind === 'workspace') return 'its new folder holds another workspace'
+      if (verdict.kind === 'refused') return `its new folder is refused (${verdict.reason})`
+      moveFolder(source, target)
+    }
+    // What went to another disk went as a copy. The source is kept, under a name that makes it no workspace.
+    if (lstatSync(source, { throwIfNoEntry: false })) renameSync(source, path.join(from, `${PRIVATE_FOLDER_NAME}.moved-${Date.now()}`))
+    return undefined
+  } catch (error) {
+    return String(error)
+  }
+}
+
+function moveFolder(source: string, target: string) {
+  try {
+    return renameSync(source, target)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    // To another disk it goes as a copy, which counts only once it is whole; the source stays under another name.
-    const arriving = path.join(to, `.~${PRIVATE_FOLDER_NAME}.moving`)
-    rmSync(arriving, { recursive: true, force: true })
+  }
+  const arriving = path.join(path.dirname(target), `.~${PRIVATE_FOLDER_NAME}.moving`)
+  rmSync(arriving, { recursive: true, force: true })
+  try {
     cpSync(source, arriving, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-    renameSync(source, path.join(from, `${PRIVATE_FOLDER_NAME}.moved-${Date.now()}`))
     renameSync(arriving, target)
+  } catch (error) {
+    rmSync(arriving, { recursive: true, force: true })
+    throw error
   }
 }
 
 const entryOf = (userDataDir: string, id: string) => readRegistry(userDataDir).workspaces.find((entry) => entry.id === id)
 
-const withoutMove = ({ pendingMove: _, ...entry }: RegistryEntry): RegistryEntry => entry
+const withoutMove = (entry: RegistryEntry): RegistryEntry => ({ ...entry, pendingMove: undefined })
 
 function changeEntry(userDataDir: string, id: string, change: (entry: RegistryEntry) => RegistryEntry) {
   updateRegistry({

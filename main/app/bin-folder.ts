@@ -1,0 +1,145 @@
+import { linkSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { captureFor } from '../base/capture-exception.ts'
+
+const captureException = captureFor('bin-folder')
+
+/** What the folder was last made from. */
+const LINKS_RECORD = '.links.json'
+/** Programs that need nothing beside them, so that a hard link of them runs. */
+const HARDLINKED = new Set(['rg', 'uv'])
+
+export type ShippedPrograms = {
+  /** The app's own program, which also runs scripts. */
+  node: string
+  /** The entry script. */
+  pnpm?: string
+  /** The folder of the git that ships with the app. */
+  gitDir?: string
+  rg?: string
+  uv?: string
+  /** On Windows: names of the files beside the app's program that it starts from. */
+  startFiles?: string[]
+}
+type Link = {
+  name: string
+  targetPath: string
+  /** On Windows: which state of the target a hard link was made from. */
+  stamp?: string
+}
+export type BinFolder = {
+  binDir: string
+  programs: ShippedPrograms
+  platform?: NodeJS.Platform
+  environment?: Record<string, string | undefined>
+}
+
+/**
+ * Keeps a folder of links to the programs that the app ships, first on the `PATH` of everything it
+ * starts. Once per launch, before rooms put programs of their own there: a change empties the folder.
+ */
+export function setupBinDirectory({ binDir, programs, platform = process.platform, environment = process.env }: BinFolder): string {
+  mkdirSync(binDir, { recursive: true })
+  const links = presentLinks(programs, platform)
+  const record = JSON.stringify(links)
+  if (!linksAreCurrent({ binDir, links, record, platform })) {
+    cleanBinDirectory(binDir)
+    for (const { name, targetPath } of links) {
+      if (name !== 'node') attempt(() => linkDirect({ binDir, name, targetPath, platform }))
+      else if (platform === 'win32') linkWindowsNode({ binDir, node: targetPath, startFiles: programs.startFiles })
+      else linkDirect({ binDir, name, targetPath, platform })
+    }
+    attempt(() => writeFileSync(path.join(binDir, LINKS_RECORD), record))
+  }
+  prependBinDirectoryToPath(binDir, environment)
+  return binDir
+}
+
+/** The programs by name, in the order in which they are linked. */
+export function getBinaryConfigs({ node, pnpm, gitDir, rg, uv }: ShippedPrograms, platform: NodeJS.Platform = process.platform) {
+  const git = gitDir && path.join(gitDir, ...(platform === 'win32' ? ['cmd', 'git.exe'] : ['bin', 'git']))
+  return Object.entries({ node, pnpm, git, rg, uv }).flatMap(([name, targetPath]) => (targetPath ? [{ name, targetPath }] : []))
+}
+
+/** What of the programs is there; a build may ship without some. */
+export function presentLinks(programs: ShippedPrograms, platform: NodeJS.Platform = process.platform): Link[] {
+  return getBinaryConfigs(programs, platform).flatMap((link) => {
+    const stats = statSync(link.targetPath, { throwIfNoEntry: false })
+    if (!stats) return []
+    return [platform === 'win32' ? { ...link, stamp: `${stats.size}-${stats.mtimeMs}` } : link]
+  })
+}
+
+type Made = { binDir: string; links: Link[]; record: string; platform: NodeJS.Platform }
+
+export function linksAreCurrent({ binDir, links, record, platform }: Made): boolean {
+  const isThere = (name: string) => lstatSync(path.join(binDir, name), { throwIfNoEntry: false }) !== undefined
+  try {
+    if (readFileSync(path.join(binDir, LINKS_RECORD), 'utf8') !== record) return false
+  } catch {
+    // Never made, or not to its end.
+    return false
+  }
+  return links.every(({ name }) => (platform === 'win32' ? isThere(`${name}.exe`) || isThere(`${name}.cmd`) : isThere(name)))
+}
+
+export function cleanBinDirectory(binDir: string): void {
+  attempt(() => {
+    for (const name of readdirSync(binDir)) attempt(() => rmSync(path.join(binDir, name), { recursive: true, force: true }))
+  })
+}
+
+type OneLink = { binDir: string; name: string; targetPath: string; platform: NodeJS.Platform }
+
+export function linkDirect({ binDir, name, targetPath, platform }: OneLink): void {
+  const place = path.join(binDir, name)
+  if (platform !== 'win32') {
+    rmSync(place, { recursive: true, force: true })
+    symlinkSync(targetPath, place)
+    return
+  }
+  // A hard link cannot reach another drive; a shim can.
+  if (HARDLINKED.has(name) && attempt(() => linkSync(targetPath, `${place}.exe`))) return
+  writeShim(place, targetPath)
+}
+
+/**
+ * Windows finds a bare name only as an `.exe` when no shell looks for it, so `node` is a hard link to
+ * the app's program, with the files that this starts from beside it.
+ */
+export function linkWindowsNode({ binDir, node, startFiles = [] }: { binDir: string; node: string; startFiles?: string[] }): void {
+  const made = [
+    { from: node, to: path.join(binDir, 'node.exe') },
+    ...startFiles.map((name) => ({ from: path.join(path.dirname(node), name), to: path.join(binDir, name) })),
+  ]
+  if (attempt(() => made.forEach(({ from, to }) => linkSync(from, to)))) return
+  for (const { to } of made) rmSync(to, { force: true })
+  writeShim(path.join(binDir, 'node'), node)
+}
+
+/** Runs a script with the folder's own `node`, and any other program as it is. */
+function writeShim(place: string, targetPath: string) {
+  const isScript = /\.[cm]?js$/.test(targetPath)
+  // A percent sign would begin a variable.
+  const target = `"${targetPath.replaceAll('%', '%%')}"`
+  writeFileSync(`${place}.cmd`, `@echo off\r\n${isScript ? `node ${target}` : target} %*\r\n`)
+}
+
+/** Puts the folder first, and there once, however often this runs. */
+export function prependBinDirectoryToPath(binDir: string, environment: Record<string, string | undefined> = process.env): void {
+  const parts = (environment.PATH ?? '').split(path.delimiter).filter(Boolean)
+  const place = parts.indexOf(binDir)
+  if (place >= 0) parts.splice(place, 1)
+  environment.PATH = [binDir, ...parts].join(path.delimiter)
+}
+
+/** Whether it went well; a failure is recorded, and the rest goes on. */
+function attempt(action: () => unknown): boolean {
+  try {
+    action()
+    return true
+  } catch (error) {
+    captureException(error)
+    return false
+  }
+}

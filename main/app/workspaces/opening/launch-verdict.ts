@@ -1,0 +1,97 @@
+import { readdirSync } from 'node:fs'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isWithin } from '../folder-checks/path-key.ts'
+import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
+import { claimUnplacedMachineDir, readOwner, workspaceMachineDirOf } from '../machine-folder.ts'
+import { readRegistry } from '../registry/registry.ts'
+import type { LostFolder, LostReason, PlacedRun, UnplacedRun } from '../run.ts'
+import { isFolder, resolveWorkspace } from './choice.ts'
+import { makePendingMove } from './move.ts'
+import { settleFolders } from './settle-folders.ts'
+import type { WorkspaceUpgrades } from './upgrades.ts'
+
+/** Why a workspace that is there is not opened; the message is for the person. */
+export type LaunchRefusal = LostFolder & { message: string }
+
+export type LaunchVerdict =
+  | { kind: 'refused'; refusal: LaunchRefusal }
+  | { kind: 'pinned-lost'; lost: { path: string; reason: string } }
+  | UnplacedRun
+  | (PlacedRun & {
+      /** The folder had lost its records, so a new workspace began in it. */
+      startedOver?: true
+    })
+
+type Given = { log: Logger; packaged: boolean; pin?: string; userDataDir: string; upgrades?: Partial<WorkspaceUpgrades> }
+
+/** Finds the workspace of this launch, makes a move that was asked for, brings its settings up to this build and settles its folders. */
+export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrades = {} }: Given): LaunchVerdict {
+  for (const line of upgrades.migrateMachineSettings?.({ userDataDir }) ?? []) log.info(`Settings migration: ${line}`)
+  const known = readRegistry(userDataDir).workspaces
+  const resolved = resolveWorkspace({ pin, userDataDir })
+  for (const problem of resolved.problems) log.warn(problem)
+  const workspace = makePendingMove({ userDataDir, workspace: resolved.workspace, upgrades, log: (line) => log.info(line) })
+
+  const { id, isDefault, path: folder, pinned } = workspace
+  const wasKnown = known.find((entry) => entry.id === id)?.workspaceId !== undefined
+  const problem = problemWith(folder)
+  if (problem && pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: problem.message } }
+  if (problem && problem.reason !== 'missing') return { kind: 'refused', refusal: problem }
+  const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir)
+  // The app's own folder for the default workspace is no choice of the person's: they choose one now.
+  const isOurs = isWithin(folder, userDataDir)
+  if (problem || (isNew && isDefault && !pinned && isOurs)) {
+    const lost: LostFolder | undefined = wasKnown || !isOurs ? { path: folder, reason: 'missing' } : undefined
+    return { kind: 'unplaced', id, machineDir: unplacedMachineDir(userDataDir, id), ...(lost && { lost }) }
+  }
+  try {
+    if (isNew) populateWorkspace({ color: 'gray', dir: folder, name: path.basename(folder) })
+    for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
+      log.info(`Settings migration: ${line}`)
+    const opened = upgrades.settleMachineFolders?.({ log, userDataDir, workspace }) ?? settleFolders({ userDataDir, workspace })
+    return { kind: 'placed', workspace: opened, ...(isNew && wasKnown && { startedOver: true }) }
+  } catch (error) {
+    // A disk that is full or may only be read: nothing that is typed in such a workspace would last.
+    const message = `The workspace's folders can't be written (${String(error)}).`
+    if (pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: message } }
+    return { kind: 'refused', refusal: { path: folder, reason: lostFor((error as NodeJS.ErrnoException).code), message } }
+  }
+}
+
+/** The keys of a workspace whose folder is lost stay in their place: it may come back, or the person places it anew. */
+function unplacedMachineDir(userDataDir: string, id: string): string {
+  const machineDir = workspaceMachineDirOf(userDataDir, id)
+  const owner = readRegistry(userDataDir).workspaces.find((entry) => entry.id === id)?.workspaceId
+  return owner !== undefined && readOwner(machineDir) === owner ? machineDir : claimUnplacedMachineDir(userDataDir, id)
+}
+
+/** What keeps a folder from being opened as a workspace. An empty one is fine. */
+function problemWith(folder: string): LaunchRefusal | undefined {
+  const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
+  try {
+    readdirSync(folder)
+  } catch (error) {
+    const reason = lostFor((error as NodeJS.ErrnoException).code)
+    return because(reason, reason === 'missing' ? 'The folder is not there.' : `The folder can't be read (${String(error)}).`)
+  }
+  try {
+    const { formatVersion } = readWorkspaceIdentityToChange(folder)
+    if (formatVersion <= FORMAT_VERSION) return undefined
+    return because('newer', 'A newer version of Tesselwick has used this folder. Update Tesselwick to open it.')
+  } catch (error) {
+    const file = path.join(workspaceLayout(folder).dataDir, 'workspace.json')
+    const cause = error instanceof Error && error.cause instanceof Error ? ` (${error.cause.message})` : ''
+    return because(
+      'unreadable',
+      `${file} is damaged or has not arrived whole yet${cause}. Wait for its sync to finish, or put back an earlier copy.`,
+    )
+  }
+}
+
+/** What a file system's error code means for a folder that was looked for. */
+export function lostFor(code: string | undefined): LostReason {
+  if (code === 'ENOENT' || code === 'ENOTDIR') return 'missing'
+  return code === 'EACCES' || code === 'EPERM' ? 'denied' : 'unreadable'
+}

@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { populateWorkspace, readWorkspaceIdentity } from '../identity.ts'
+import { markWorkspaceOpen, openElsewhereBy, releaseOpenMark } from './open-mark.ts'
+
+let root = ''
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'open-mark-'))
+})
+afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+const start = (script: string) =>
+  spawn(process.execPath, ['--input-type=module', '-e', script], { cwd: import.meta.dirname, stdio: ['pipe', 'pipe', 'inherit'] })
+const moduleAt = (name: string) => JSON.stringify(path.join(import.meta.dirname, name))
+
+test('the first process keeps the mark until it ends, however it ends; a copied folder is not open', async () => {
+  const folder = path.join(root, 'machine')
+  mkdirSync(folder)
+  const other = start(`
+    import { markWorkspaceOpen } from ${moduleAt('open-mark.ts')}
+    markWorkspaceOpen(${JSON.stringify(folder)})
+    console.log('marked')
+    setInterval(() => {}, 1000)`)
+  try {
+    await once(other.stdout, 'data')
+    markWorkspaceOpen(folder)
+    expect(openElsewhereBy(folder)).toBe(other.pid)
+    cpSync(folder, path.join(root, 'copy'), { recursive: true })
+    expect(openElsewhereBy(path.join(root, 'copy'))).toBeNull()
+  } finally {
+    other.kill('SIGKILL')
+    await once(other, 'exit')
+  }
+  expect(openElsewhereBy(folder)).toBeNull()
+  markWorkspaceOpen(folder)
+  releaseOpenMark()
+  expect(existsSync(path.join(folder, 'open.json'))).toBe(false)
+  writeFileSync(path.join(folder, 'open.json'), 'damaged')
+  expect(openElsewhereBy(folder)).toBeNull()
+})
+
+test('processes that open a new workspace together agree on its id', { timeout: 30_000 }, async () => {
+  const folder = path.join(root, 'together')
+  populateWorkspace({ color: 'red', dir: folder, name: 'Together' })
+  const script = `
+    import { registerWorkspaceFolder } from ${moduleAt('register-folder.ts')}
+    import { settleWorkspace } from ${moduleAt('settle.ts')}
+    import { readOwner } from ${moduleAt('../machine-folder.ts')}
+    process.stdin.once('data', () => {
+      const [userDataDir, dir] = ${JSON.stringify([path.join(root, 'data'), folder])}
+      const id = registerWorkspaceFolder({ dir, userDataDir })
+      console.log(readOwner(settleWorkspace({ userDataDir, workspace: { id, path: dir } })))
+      process.exit(0)
+    })
+    console.log('ready')`
+  const children = Array.from({ length: 4 }, () => start(script))
+  await Promise.all(children.map((child) => once(child.stdout, 'data')))
+  const owners = Promise.all(children.map(async (child) => String((await once(child.stdout, 'data'))[0]).trim()))
+  for (const child of children) child.stdin.write('go\n')
+  expect(new Set(await owners)).toEqual(new Set([readWorkspaceIdentity(folder).id]))
+})

@@ -1,0 +1,261 @@
+import { spawnSync } from 'node:child_process'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
+import { readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
+import { defaultWorkspacePath, readRegistry, updateRegistry } from '../registry/registry.ts'
+import { createWorkspace } from '../registry/creating.ts'
+import { resolveLaunchWorkspace, type LaunchVerdict } from './launch-verdict.ts'
+import { hasPendingMove, requestMove } from './move.ts'
+import { registerWorkspaceFolder } from './register-folder.ts'
+import type { WorkspaceUpgrades } from './upgrades.ts'
+
+let root = ''
+let userDataDir = ''
+const problems: unknown[] = []
+const log = { ...silentLogger, warn: (...data: unknown[]) => void problems.push(...data) }
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(path.join(tmpdir(), 'opening-')))
+  userDataDir = path.join(root, 'data')
+  problems.length = 0
+})
+afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+const launch = (pin?: string, upgrades?: Partial<WorkspaceUpgrades>) =>
+  resolveLaunchWorkspace({ log, packaged: true, pin, userDataDir, upgrades })
+
+/** A workspace in the person's own folder, opened once, with a key in its machine folder. */
+function openedOnce(name: string, active = true) {
+  const folder = path.join(root, name)
+  populateWorkspace({ color: 'red', dir: folder, name })
+  const id = registerWorkspaceFolder({ dir: folder, userDataDir })!
+  updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active: id }) })
+  const { workspace } = placed(launch())
+  mkdirSync(path.join(workspace.machineDir, 'keys'))
+  writeFileSync(path.join(workspace.machineDir, 'keys/a.enc'), name)
+  if (!active) updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active: 'default' }) })
+  return workspace
+}
+function placed(verdict: LaunchVerdict) {
+  if (verdict.kind !== 'placed') throw new Error(`The workspace was not opened: ${JSON.stringify(verdict)}`)
+  return verdict
+}
+const keyOf = (machineDir: string) => {
+  const file = path.join(machineDir, 'keys/a.enc')
+  return existsSync(file) ? readFileSync(file, 'utf8') : undefined
+}
+const setActive = (active: string) => updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active }) })
+
+test('a first launch has a machine folder but no workspace, and makes none', () => {
+  const machineDir = workspaceMachineDirOf(userDataDir, 'default')
+  expect(launch()).toEqual({ kind: 'unplaced', id: 'default', machineDir })
+  expect(existsSync(machineDir)).toBe(true)
+  expect(existsSync(defaultWorkspacePath(userDataDir))).toBe(false)
+  // What an earlier workspace of that name left is neither handed on nor lost.
+  writeOwner(machineDir, 'OLD')
+  expect(launch()).toMatchObject({ kind: 'unplaced' })
+  expect(readOwner(machineDir)).toBeUndefined()
+  expect(readOwner(`${machineDir}.OLD`)).toBe('OLD')
+})
+
+test('a pinned folder is made, registered and opened, and the next launch opens what it did before', () => {
+  const before = openedOnce('mine')
+  const folder = path.join(root, 'Clean Room')
+  expect(placed(launch(folder)).workspace).toMatchObject({ id: 'clean-room', path: folder, pinned: true, isDefault: false })
+  expect(readWorkspaceIdentity(folder)).toMatchObject({ name: 'Clean Room', formatVersion: 2 })
+  expect(readRegistry(userDataDir).active).toBe(before.id)
+  expect(placed(launch('clean-room')).workspace.path).toBe(folder)
+  expect(placed(launch()).workspace.id).toBe(before.id)
+})
+
+test('a pinned local id that nobody has opens the default workspace and says so', () => {
+  expect(launch('nobody').kind).toBe('unplaced')
+  expect(problems).toEqual([
+    'TESSELWICK_WORKSPACE names "nobody", which is not a registered workspace with a folder; opening the default workspace',
+  ])
+})
+
+test('a pinned folder that cannot be made is lost, and no other workspace opens in its place', () => {
+  writeFileSync(path.join(root, 'file'), '')
+  const folder = path.join(root, 'file/below')
+  expect(launch(folder)).toMatchObject({ kind: 'pinned-lost', lost: { path: folder } })
+  expect(readRegistry(userDataDir).workspaces.map(({ id }) => id)).toEqual(['default'])
+})
+
+test('a workspace that was moved by hand keeps its local id and its keys', () => {
+  const { id, path: folder, machineDir } = openedOnce('mine')
+  const to = path.join(root, 'elsewhere')
+  renameSync(folder, to)
+  const rewritten: unknown[] = []
+  const rewriteStoredPaths: WorkspaceUpgrades['rewriteStoredPaths'] = (given) => (rewritten.push(given), [])
+  expect(registerWorkspaceFolder({ dir: to, userDataDir, rewriteStoredPaths })).toBe(id)
+  expect(rewritten).toEqual([{ machineDir, moves: [{ from: folder, to }], rootDir: to }])
+  expect(placed(launch()).workspace).toMatchObject({ id, path: to, machineDir })
+  expect(keyOf(machineDir)).toBe('mine')
+})
+
+test('a copied workspace gets an id and a machine folder of its own, and none of the keys', () => {
+  const source = openedOnce('mine')
+  const copy = path.join(root, 'copy')
+  cpSync(source.path, copy, { recursive: true })
+  setActive(registerWorkspaceFolder({ dir: copy, userDataDir })!)
+  const opened = placed(launch()).workspace
+  expect(opened.machineDir).not.toBe(source.machineDir)
+  expect(keyOf(opened.machineDir)).toBeUndefined()
+  const [own, others] = [readWorkspaceIdentity(copy), readWorkspaceIdentity(source.path)]
+  expect(own.id).not.toBe(others.id)
+  expect(own).toMatchObject({ name: 'mine', color: 'red' })
+  expect(readRegistry(userDataDir).workspaces.find(({ id }) => id === opened.id)?.workspaceId).toBe(own.id)
+  setActive(source.id)
+  expect(keyOf(placed(launch()).workspace.machineDir)).toBe('mine')
+})
+
+test('a folder that is gone is reported, not replaced; its keys wait for it', () => {
+  const { id, path: folder, machineDir } = openedOnce('mine')
+  renameSync(folder, `${folder}.away`)
+  expect(launch()).toEqual({ kind: 'unplaced', id, machineDir, lost: { path: folder, reason: 'missing' } })
+  expect(launch(folder).kind).toBe('placed')
+  rmSync(folder, { recursive: true })
+  renameSync(`${folder}.away`, folder)
+  expect(placed(launch()).workspace.id).toBe(id)
+  expect(keyOf(machineDir)).toBe('mine')
+})
+
+test("a workspace in the app's own data that is gone gives way to the default", () => {
+  const { id, path: folder } = createWorkspace({ color: 'red', developerMode: false, name: 'Made', userDataDir })
+  setActive(id)
+  expect(placed(launch()).workspace.id).toBe('made')
+  rmSync(folder, { recursive: true })
+  expect(launch()).toMatchObject({ kind: 'unplaced', id: 'default' })
+  expect(problems).toEqual(['The active workspace "made" has no folder any more; opening the default workspace'])
+})
+
+test.each([
+  ['damaged', '{"id": "01', 'unreadable'],
+  ['empty', '', 'unreadable'],
+  ['of a newer build', '{"formatVersion":3,"name":"Later"}', 'newer'],
+])('a folder whose identity is %s is refused and stays as it is', (_, text, reason) => {
+  const { path: folder, machineDir } = openedOnce('mine')
+  const file = path.join(folder, '.tesselwick/workspace.json')
+  writeFileSync(file, text)
+  expect(launch()).toMatchObject({ kind: 'refused', refusal: { path: folder, reason } })
+  expect(launch(folder)).toMatchObject({ kind: 'pinned-lost' })
+  expect(readFileSync(file, 'utf8')).toBe(text)
+  expect(keyOf(machineDir)).toBe('mine')
+})
+
+test('a folder without its records begins anew under the same id, and the launch knows', () => {
+  const { path: folder, machineDir } = openedOnce('mine')
+  const { id } = readWorkspaceIdentity(folder)
+  rmSync(path.join(folder, '.tesselwick'), { recursive: true })
+  expect(launch()).toMatchObject({ kind: 'placed', startedOver: true, workspace: { machineDir } })
+  expect(readWorkspaceIdentity(folder).id).toBe(id)
+})
+
+test('a machine folder that another workspace left under the same local id is set aside', () => {
+  const { machineDir, id } = openedOnce('mine')
+  const owner = readOwner(machineDir)
+  writeOwner(machineDir, 'OTHER')
+  expect(placed(launch()).workspace.machineDir).toBe(machineDir)
+  expect([keyOf(machineDir), keyOf(`${machineDir}.OTHER`)]).toEqual([undefined, 'mine'])
+  expect(readOwner(machineDir)).toBe(owner)
+  expect(readdirSync(path.dirname(machineDir))).toContain(`${id}.OTHER`)
+})
+
+test('fields of the identity that this build does not know survive a change', () => {
+  const { path: folder } = openedOnce('mine')
+  writeFileSync(path.join(folder, '.tesselwick/workspace.json'), '{"later":{"a":1},"name":"Old"}')
+  writeWorkspaceIdentity(folder, { layoutVersion: 3 })
+  expect(JSON.parse(readFileSync(path.join(folder, '.tesselwick/workspace.json'), 'utf8'))).toEqual({
+    later: { a: 1 },
+    name: 'Old',
+    layoutVersion: 3,
+  })
+})
+
+test('a requested move is made by the next launch that can, once, also after one that was cut short', () => {
+  const { id, path: from, machineDir } = openedOnce('mine')
+  const to = path.join(root, 'picked')
+  mkdirSync(to)
+  requestMove({ id, to, userDataDir })
+  expect(placed(launch()).workspace.path).toBe(from)
+  const rest: unknown[] = []
+  const upgrades: Partial<WorkspaceUpgrades> = {
+    moveTheRest: (given) => void rest.push([given.from, given.to]),
+    rewriteStoredPaths: () => [],
+  }
+
+  // The data folder went over, and the launch ended before it could note it.
+  renameSync(path.join(from, '.tesselwick'), path.join(to, '.tesselwick'))
+  expect(placed(launch(undefined, upgrades)).workspace).toMatchObject({ id, path: to, machineDir })
+  expect(rest).toEqual([[from, to]])
+  expect(hasPendingMove(id, userDataDir)).toBe(false)
+
+  const back = path.join(root, 'back')
+  mkdirSync(back)
+  requestMove({ id, to: back, userDataDir })
+  expect(placed(launch(undefined, upgrades)).workspace).toMatchObject({ id, path: back, machineDir })
+  // A folder that can no longer take it leaves the workspace where it is.
+  requestMove({ id, to: path.join(root, 'gone'), userDataDir })
+  expect(placed(launch(undefined, upgrades)).workspace.path).toBe(back)
+  expect([hasPendingMove(id, userDataDir), keyOf(machineDir)]).toEqual([false, 'mine'])
+})
+
+const otherDisk = '/dev/shm'
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
+
+test.runIf(hasOtherDisk)('a move to another disk leaves the old records beside, under a name that opens nothing', () => {
+  const { id, path: from } = openedOnce('mine')
+  const { id: workspaceId } = readWorkspaceIdentity(from)
+  const to = mkdtempSync(path.join(otherDisk, 'picked-'))
+  try {
+    requestMove({ id, to, userDataDir })
+    const { workspace } = placed(launch(undefined, { moveTheRest: () => {}, rewriteStoredPaths: () => [] }))
+    expect(workspace.path).toBe(to)
+    expect([readWorkspaceIdentity(to).id, readdirSync(to)]).toEqual([workspaceId, ['.tesselwick']])
+    expect(readdirSync(from)).toEqual([expect.stringMatching(/^\.tesselwick\.moved-\d+$/)])
+  } finally {
+    rmSync(to, { recursive: true })
+  }
+})
+
+test('the process ends with code 1 where setup would be skipped without a workspace, or the pinned one is lost', () => {
+  writeFileSync(path.join(root, 'file'), '')
+  const script = `
+    import { configureUserDataDirectory } from ${JSON.stringify(path.join(import.meta.dirname, '../../launch/user-data-folder.ts'))}
+    import { openWorkspace } from ${JSON.stringify(path.join(import.meta.dirname, 'open-workspace.ts'))}
+    import { getWorkspaceRun } from ${JSON.stringify(path.join(import.meta.dirname, '../run.ts'))}
+    import { openElsewhereBy } from ${JSON.stringify(path.join(import.meta.dirname, 'open-mark.ts'))}
+    configureUserDataDirectory()
+    openWorkspace()
+    console.log(getWorkspaceRun().kind)`
+  const start = (environment: Record<string, string>) =>
+    spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+      encoding: 'utf8',
+      env: { ...process.env, USER_DATA_DIR: userDataDir, SKIP_ONBOARDING: 'true', ...environment },
+    })
+  const [unpinned, lost, fine] = [
+    start({ TESSELWICK_WORKSPACE: '' }),
+    start({ TESSELWICK_WORKSPACE: path.join(root, 'file') }),
+    start({ TESSELWICK_WORKSPACE: path.join(root, 'room') }),
+  ]
+  expect(unpinned).toMatchObject({ status: 1, stderr: expect.stringContaining('so it needs TESSELWICK_WORKSPACE naming one') })
+  expect(lost).toMatchObject({ status: 1, stderr: expect.stringContaining(`names ${path.join(root, 'file')}, which can't be opened`) })
+  expect(fine).toMatchObject({ status: 0, stdout: expect.stringContaining('placed') })
+  expect(existsSync(path.join(workspaceMachineDirOf(userDataDir, 'room'), 'open.json'))).toBe(false)
+})

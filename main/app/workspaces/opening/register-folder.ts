@@ -1,0 +1,36 @@
+import path from 'node:path'
+import { readWorkspaceIdentity, holdsWorkspace } from '../identity.ts'
+import { folderConcernHere, type FolderConcern } from '../folder-checks/folder-concern.ts'
+import { isSamePlace } from '../folder-checks/path-key.ts'
+import { workspaceMachineDirOf } from '../machine-folder.ts'
+import { changeRegistry, readRegistry, withEntry, withRegistryLock } from '../registry/registry.ts'
+import { entryForFolder } from './choice.ts'
+import type { WorkspaceUpgrades } from './upgrades.ts'
+
+type Registering = { dir: string; userDataDir: string; rewriteStoredPaths?: WorkspaceUpgrades['rewriteStoredPaths'] }
+
+/** Registers a picked folder that holds a workspace, and answers its local id. Opening it is the caller's. */
+export function registerWorkspaceFolder({ dir, userDataDir, rewriteStoredPaths }: Registering): string | undefined {
+  const folder = path.resolve(dir)
+  if (!holdsWorkspace(folder)) return undefined
+  return withRegistryLock(userDataDir, () => {
+    const registry = readRegistry(userDataDir)
+    const entry = entryForFolder(registry, folder)
+    const from = registry.workspaces.find(({ id }) => id === entry.id)?.path
+    changeRegistry(userDataDir, (current) => withEntry(current, entry))
+    if (from !== undefined && !isSamePlace(from, folder)) {
+      rewriteStoredPaths?.({ machineDir: workspaceMachineDirOf(userDataDir, entry.id), moves: [{ from, to: folder }], rootDir: folder })
+    }
+    return entry.id
+  })
+}
+
+/** What speaks against keeping a workspace in a folder; it never stands in its own way. */
+export function workspacePlaceConcern(given: { dir: string; id: string; userDataDir: string }): FolderConcern | undefined {
+  const { dir, id, userDataDir } = given
+  const { id: workspaceId } = readWorkspaceIdentity(dir)
+  const others = readRegistry(userDataDir).workspaces.filter(
+    (entry) => entry.id !== id && !isSamePlace(entry.path, dir) && !(workspaceId !== undefined && entry.workspaceId === workspaceId),
+  )
+  return folderConcernHere({ folder: dir, otherWorkspaces: others.map((entry) => entry.path), userDataDir })
+}

@@ -1,0 +1,54 @@
+import { mkdirSync, readdirSync } from 'node:fs'
+import path from 'node:path'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { populateWorkspace } from '../identity.ts'
+import { settleWorkspace } from '../opening/settle.ts'
+import { freeId, madeWorkspacesDir, updateRegistry, withEntry } from './registry.ts'
+
+export type NewWorkspace = {
+  color: string
+  /** The current workspace's setting goes along: without it, its owner could not get at the new one's tools. */
+  developerMode: boolean
+  name: string
+  userDataDir: string
+  /** Copies another workspace's sign-ins into the new machine folder. */
+  copySignIns?: (machineDir: string) => void
+}
+
+/** Makes a workspace in the app's own folder. This process goes on with its own. */
+export function createWorkspace({ color, copySignIns, developerMode, name, userDataDir }: NewWorkspace): { id: string; path: string } {
+  const folder = madeWorkspacesDir(userDataDir)
+  let made: { id: string; path: string } | undefined
+  updateRegistry({
+    userDataDir,
+    change(registry) {
+      mkdirSync(folder, { recursive: true })
+      // A folder that no entry names may still hold somebody's workspace. Some volumes ignore case.
+      const taken = new Set([...registry.workspaces.map(({ id }) => id), ...readdirSync(folder)].map((id) => id.toLowerCase()))
+      const id = freeId(slugify(name), (candidate) => taken.has(candidate))
+      made = { id, path: path.join(folder, id) }
+      mkdirSync(made.path)
+      populateWorkspace({ color, dir: made.path, name })
+      return withEntry(registry, made)
+    },
+  })
+  const machineDir = settleWorkspace({ userDataDir, workspace: made! })
+  writeWholeFile(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.preferences), JSON.stringify({ developerMode }, null, 2))
+  copySignIns?.(machineDir)
+  return made!
+}
+
+/** A name as a folder's: plain letters, digits and hyphens. */
+function slugify(name: string): string {
+  const plain = name
+    .normalize('NFKD')
+    .replace(/\p{M}+/gu, '')
+    .toLowerCase()
+  return (
+    plain
+      .replace(/[^a-z0-9]+/g, '-')
+      .slice(0, 48)
+      .replace(/^-|-$/g, '') || 'workspace'
+  )
+}

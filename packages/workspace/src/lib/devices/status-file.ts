@@ -1,0 +1,132 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { readJsonRecord, type JsonRecord } from '../files/json-record.ts'
+import { workspaceLayout } from '../files/workspace-layout.ts'
+import { host } from '../host.ts'
+import type { DeviceId } from '../ids/device-id.ts'
+import { getWorkspaceConfig } from '../workspace-config.ts'
+
+/** What a phone that shares the workspace learns of this computer. */
+export type DeviceStatus = {
+  /** `closed` once the app has quit. */
+  app: 'open' | 'closed'
+  /** Agents in a turn right now. */
+  busyAgents?: number
+}
+
+type StatusWrite = {
+  device: DeviceId
+  devicesDir: string
+  status: DeviceStatus
+  /** The file as this process last left it: fields that another build wrote stay. */
+  written?: JsonRecord
+  writtenAt?: Date
+}
+
+const statusFile = ({ device, devicesDir }: Pick<StatusWrite, 'device' | 'devicesDir'>) => path.join(devicesDir, device, 'status.json')
+
+function deviceStatusFile({ status, written = {}, writtenAt = new Date() }: StatusWrite): JsonRecord {
+  const fields = { ...written, app: status.app, busyAgents: status.busyAgents, writtenAt: writtenAt.toISOString() }
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
+
+/** Sync services pass over names that begin like this. */
+const temporaryFor = (file: string, kind: string) => path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
+const textOf = (record: JsonRecord) => JSON.stringify(record, null, 2)
+
+/** Writes the status in ordinary times, and answers the file as it now is. */
+export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRecord> {
+  const file = statusFile(write)
+  const record = deviceStatusFile(write)
+  const temporary = temporaryFor(file, '')
+  await mkdir(path.dirname(file), { recursive: true })
+  try {
+    await writeFile(temporary, textOf(record))
+    await rename(temporary, file)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+  return record
+}
+
+/** The last write of a quit. It reads nothing: a file that a sync service keeps elsewhere could not be waited for. */
+export function writeDeviceStatusFileSync(write: StatusWrite): JsonRecord {
+  const file = statusFile(write)
+  const record = deviceStatusFile(write)
+  const temporary = temporaryFor(file, 'closing.')
+  mkdirSync(path.dirname(file), { recursive: true })
+  try {
+    writeFileSync(temporary, textOf(record))
+    renameSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+  return record
+}
+
+const LOOK_EVERY_MS = 30_000
+/** A file that is older than this was left by a computer that lost its power. */
+const REFRESH_EVERY_MS = 15 * 60_000
+
+export type DeviceStatusKeeper = {
+  /** Says that the app has quit. The very last thing a quit does. */
+  close(): void
+}
+
+export type KeepStatus = {
+  countBusy: () => Promise<number>
+  deviceId: DeviceId
+  /** Settles with true once a phone has used the workspace; until then nothing is written, so that nothing is synced for nobody. */
+  phone: Promise<boolean>
+  lookEveryMs?: number
+}
+
+/** Keeps this computer's status file up to date for as long as the app runs. */
+export function startDeviceStatus({ countBusy, deviceId: device, phone, lookEveryMs = LOOK_EVERY_MS }: KeepStatus): DeviceStatusKeeper {
+  const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+  let written: JsonRecord | undefined
+  let lastBusy: number | undefined
+  let lastWriteAt = -Infinity
+  let isClosed = false
+  let timer: NodeJS.Timeout | undefined
+
+  async function look() {
+    try {
+      const busyAgents = await countBusy()
+      const isDue = busyAgents !== lastBusy || performance.now() - lastWriteAt > REFRESH_EVERY_MS
+      if (isDue && !isClosed) {
+        written = await writeDeviceStatusFile({ device, devicesDir, status: { app: 'open', busyAgents }, written })
+        lastBusy = busyAgents
+        lastWriteAt = performance.now()
+      }
+    } catch (error) {
+      host.logger.warn('Could not write the status of this computer', error)
+    }
+    if (!isClosed) timer = setTimeout(() => void look(), lookEveryMs).unref()
+  }
+
+  async function begin() {
+    if (!(await phone) || isClosed) return
+    const before = await readJsonRecord(statusFile({ device, devicesDir }))
+    written = before.kind === 'read' ? before.record : {}
+    if (!isClosed) await look()
+  }
+  begin().catch((error: unknown) => host.captureException(error))
+
+  return {
+    close() {
+      if (isClosed) return
+      isClosed = true
+      clearTimeout(timer)
+      if (!written) return
+      try {
+        written = writeDeviceStatusFileSync({ device, devicesDir, status: { app: 'closed' }, written })
+      } catch (error) {
+        host.logger.warn('Could not write the last status of this computer', error)
+      }
+    },
+  }
+}

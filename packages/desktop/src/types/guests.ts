@@ -9,6 +9,11 @@ export type Guests = {
    */
   claim(window: AppWindow, id: string): Promise<Guest>
   of(id: string): Guest | undefined
+  /**
+   * The chords that the app takes from guests before their pages see them, such as "Control+t"; for guests made from now
+   * on. Without it, those that open and close windows.
+   */
+  setChords(chords: string[]): void
 }
 
 export type Guest = {

@@ -65,6 +65,7 @@ export type WindowEvents = {
    * when it is done. The browser only asks once the person has used the page.
    */
   closing: { hold(): void }
+  /** Not told when the whole browser ended: that is the desktop's "gone". */
   closed: void
   focus: void
   blur: void

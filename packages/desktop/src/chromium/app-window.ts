@@ -1,0 +1,295 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import { LINK_NAME, startLink, type PageLink } from '../page/link.ts'
+import { watchPage, type PageNews } from '../page/watch-page.ts'
+import type { AppWindow, BootValues, Bounds, WindowEvents, WindowState } from '../types/windows.ts'
+import { readStack, watchStack } from './page-stack.ts'
+import type { Session } from './pipe.ts'
+
+const PING_EVERY_MS = 3000
+/** A page that answers nothing for this long hangs. */
+const HUNG_AFTER_MS = 5000
+const DRAWN_WITHIN_MS = 400
+/** The world of the app's own listeners in a page; its scripts see nothing of it. */
+export const OWN_WORLD = 'tesselwick'
+export const REPORT_NAME = 'tesselwickReport'
+
+/** A page that the browser has made and holds until `runIfWaitingForDebugger`. */
+export type FreshPage = { session: Session; targetId: string }
+
+export type WindowGround = {
+  browser: Session
+  /** Where the private host answers this window. */
+  base: string
+  /** Scripts given over the pipe come before an isolated page's own. To a plain window, the server hands the link over. */
+  isIsolated: boolean
+  logger: Logger
+  onNews(news: PageNews): void
+}
+
+/** A window with what its neighbours in this folder need of it. */
+export type OwnWindow = AppWindow & {
+  readonly targetId: string
+  readonly session: Session
+  /** What the page gets at its next load. */
+  link(): PageLink
+  /** The page's boot values, as soon as they are there. */
+  bootValues(): Promise<BootValues>
+  /** Tells the page's listeners; kept while the page begins. */
+  tell(name: string, value: unknown): void
+  setFocused(isFocused: boolean): void
+  /** When the person last pressed a key in the window's page, as `Date.now()` gives it. */
+  lastTyped(): number
+  crashed(): void
+  /** The page is no more; `isClosed` when its window closed, not when the whole browser ended. */
+  gone(isClosed: boolean): void
+}
+
+/** Takes charge of a fresh page. Every set-up command is sent at once: waiting for an answer would lose the boot script. */
+export function createAppWindow(id: string, page: FreshPage, boot: BootValues | Promise<BootValues>, ground: WindowGround): OwnWindow {
+  const { session, targetId } = page
+  const { browser, logger } = ground
+  const news = createPublisher<WindowEvents>((error, name) => logger.error(`A listener of the window's "${name}" failed`, error))
+  const closed = Promise.withResolvers<void>()
+  const untold: [string, unknown][] = []
+  let values = boot instanceof Promise ? undefined : boot
+  let arriving = Promise.resolve(boot)
+  let bootScript: Promise<string | undefined> = Promise.resolve(undefined)
+  let isOpen = true
+  let hasBegun = false
+  let isFocused = false
+  let isHung = false
+  let asksBeforeClose = false
+  /** How many pieces of work want the page drawn although nobody may see it. */
+  let drawers = 0
+  let typedAt = 0
+  let toldPlace = ''
+
+  const link = (): PageLink => ({ window: id, base: ground.base, bootValues: values })
+  /** The values may be there only after the page has begun; then the script is renewed for its next load. */
+  function renewBootScript() {
+    if (!ground.isIsolated) return
+    const old = bootScript
+    bootScript = session.send('Page.addScriptToEvaluateOnNewDocument', { source: bootSource(link()) }).then(
+      ({ identifier }) => identifier,
+      () => undefined, // The page is gone.
+    )
+    void Promise.all([old, bootScript]).then(([identifier]) => {
+      if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+    })
+  }
+  function useBootValues(next: BootValues) {
+    values = next
+    arriving = Promise.resolve(next)
+    renewBootScript()
+  }
+
+  // The page's scripts have run, and listen. A window that is not isolated begins with an empty page.
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) hasBegun = false
+  })
+  session.on('Page.domContentEventFired', () => {
+    hasBegun = true
+    for (const [name, value] of untold.splice(0)) self.tell(name, value)
+  })
+  session.on('Page.loadEventFired', () => news.publish('ready', undefined))
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') return
+    let isHeld = false
+    // The browser's question is on the screen until it is answered.
+    news.publish('closing', {
+      hold() {
+        isHeld = true
+      },
+    })
+    session.tell('Page.handleJavaScriptDialog', { accept: !isHeld })
+  })
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === REPORT_NAME) hear(JSON.parse(payload) as PageNews)
+  })
+  session.tell('Page.enable')
+  renewBootScript()
+  reportFrom(session, { keepsLinks: true, chords: [] })
+  session.tell('Runtime.runIfWaitingForDebugger')
+  watchStack(session)
+  if (boot instanceof Promise)
+    boot.then(useBootValues, (error: unknown) => {
+      logger.error('The boot values of a window failed', error)
+      useBootValues({})
+    })
+  const pings = setInterval(() => void ping(), PING_EVERY_MS)
+  pings.unref()
+
+  function hear(said: PageNews) {
+    // Pretending the focus for a picture is no news.
+    if (drawers && (said.kind === 'focus' || said.kind === 'blur')) return
+    if (said.kind === 'moved') void tellPlace()
+    if (said.kind === 'typing') typedAt = Date.now()
+    ground.onNews(said)
+  }
+  async function tellPlace() {
+    const place = await placeOf().catch(() => undefined) // The window closed meanwhile.
+    if (!place || !isOpen) return
+    const { bounds, state } = place
+    const now = JSON.stringify([bounds, state])
+    if (toldPlace !== now) news.publish('moved', { bounds, state })
+    toldPlace = now
+  }
+  async function ping() {
+    if (isHung || !hasBegun) return
+    const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
+    const isAnswered = await within(HUNG_AFTER_MS, answer)
+    if (isAnswered || isHung || !isOpen) return
+    isHung = true
+    news.publish('hung', { stack: await readStack(session) })
+    await answer
+    isHung = false
+    if (isOpen) news.publish('answering', undefined)
+  }
+
+  async function placeOf() {
+    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId })
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds
+    return { windowId, bounds: { left, top, width, height }, state: windowState }
+  }
+  async function setState(state: WindowState) {
+    const { windowId, state: now } = await placeOf()
+    if (now === state) return
+    // The browser changes from one special state to another only by way of the normal one.
+    if (now !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    if (state !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } })
+  }
+  async function show() {
+    if ((await placeOf()).state === 'minimized') await setState('normal')
+  }
+  async function whileDrawing<Value>(work: () => Promise<Value>): Promise<Value> {
+    drawers += 1
+    try {
+      // A minimised window draws only for a screencast, however small, and while it believes it has the focus.
+      if (drawers === 1) {
+        await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+        await session.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 })
+      }
+      return await work()
+    } finally {
+      drawers -= 1
+      if (drawers === 0) {
+        session.tell('Page.stopScreencast')
+        session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+      }
+    }
+  }
+  session.on('Page.screencastFrame', ({ sessionId }) => session.tell('Page.screencastFrameAck', { sessionId }))
+
+  const self: OwnWindow = {
+    id,
+    targetId,
+    session,
+    link,
+    bootValues: () => arriving,
+    isOpen: () => isOpen,
+    show,
+    async focus() {
+      await show()
+      await browser.send('Target.activateTarget', { targetId })
+    },
+    bounds: async () => (await placeOf()).bounds,
+    async setBounds(bounds) {
+      const { windowId, state } = await placeOf()
+      if (state !== 'normal') await setState('normal')
+      await browser.send('Browser.setWindowBounds', { windowId, bounds })
+    },
+    state: async () => (await placeOf()).state,
+    setState,
+    picture: (area) => takePicture(session, whileDrawing, area),
+    run: (expression) => runExpression(session, expression),
+    async setBootValues(next) {
+      useBootValues(next)
+      await bootScript
+    },
+    async reload() {
+      await session.send('Page.reload')
+    },
+    async close() {
+      if (!isOpen) return
+      browser.tell('Target.closeTarget', { targetId })
+      await closed.promise
+    },
+    whileDrawing,
+    on(name, listener) {
+      if (name === 'closing' && !asksBeforeClose) {
+        asksBeforeClose = true
+        session.tell('Page.addScriptToEvaluateOnNewDocument', { source: ASK_BEFORE_CLOSE, worldName: OWN_WORLD, runImmediately: true })
+      }
+      return news.subscribe(name, listener)
+    },
+    tell(name, value) {
+      if (!hasBegun) return void untold.push([name, value])
+      session.tell('Runtime.evaluate', { expression: `${LINK_NAME}.take(${literal([name, value])})` })
+    },
+    setFocused(next) {
+      if (next === isFocused || !isOpen) return
+      isFocused = next
+      news.publish(next ? 'focus' : 'blur', undefined)
+    },
+    lastTyped: () => typedAt,
+    crashed: () => news.publish('crashed', undefined),
+    gone(isClosed) {
+      isOpen = false
+      clearInterval(pings)
+      if (isClosed) news.publish('closed', undefined)
+      closed.resolve()
+    },
+  }
+  return self
+}
+
+const ASK_BEFORE_CLOSE = `if (window === window.top) addEventListener('beforeunload', (event) => event.preventDefault())`
+
+/** Only the window's own page gets the link, no frame in it. */
+const bootSource = (link: PageLink) => `if (window === window.top) (${startLink})('${LINK_NAME}', ${literal(link)})`
+
+/** A value as an expression. Written as a text that is parsed, no key of it can mean anything else. */
+const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`
+
+/** Lets the page tell what only it can know, out of reach of its scripts. */
+export function reportFrom(session: Session, options: Parameters<typeof watchPage>[1]) {
+  session.tell('Runtime.enable')
+  session.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: OWN_WORLD })
+  session.tell('Page.addScriptToEvaluateOnNewDocument', {
+    source: `(${watchPage})(${REPORT_NAME}, ${JSON.stringify(options)})`,
+    worldName: OWN_WORLD,
+    runImmediately: true,
+  })
+}
+
+export async function takePicture(session: Session, whileDrawing: AppWindow['whileDrawing'], area?: Bounds): Promise<Uint8Array> {
+  const clip = area && { x: area.left, y: area.top, width: area.width, height: area.height, scale: 1 }
+  const taken = session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
+  // A page that nobody sees draws nothing to take a picture of; what is asked comes once it draws.
+  if (!(await within(DRAWN_WITHIN_MS, taken))) await whileDrawing(() => taken)
+  return Buffer.from((await taken).data, 'base64')
+}
+
+export async function runExpression(session: Session, expression: string): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result.value
+}
+
+/** Whether the promise settles in time. */
+function within(milliseconds: number, promise: Promise<unknown>): Promise<boolean> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => resolve(false), milliseconds)
+    const settle = () => {
+      clearTimeout(timer)
+      resolve(true)
+    }
+    promise.then(settle, settle)
+  })
+}

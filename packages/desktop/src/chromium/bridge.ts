@@ -1,0 +1,83 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Duplex } from 'node:stream'
+import { json } from 'node:stream/consumers'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import { WebSocketServer } from 'ws'
+import { LINK_NAME } from '../page/link.ts'
+import type { Bridge, Port } from '../types/bridge.ts'
+import type { AppWindow } from '../types/windows.ts'
+import type { OwnWindow } from './app-window.ts'
+
+/** The most that one message of a page may hold: a large pasted picture or document. */
+const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
+
+export type BridgeRoom = {
+  bridge: Bridge
+  /** Answers `<what>/<window>/<more>` of a page. */
+  answer(what: string, rest: string, request: IncomingMessage, response: ServerResponse): Promise<void>
+  openSocket(rest: string, request: IncomingMessage, socket: Duplex, head: Buffer): void
+  stop(): void
+}
+
+export function createBridge(windowOf: (id: string) => OwnWindow | undefined, logger: Logger): BridgeRoom {
+  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
+  const ports = createPublisher<{ port: { window: AppWindow; port: Port } }>((error) => logger.error('A new port was not taken', error))
+  const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
+
+  async function answerOf(what: string, window: OwnWindow, more: string, request: IncomingMessage): Promise<unknown> {
+    if (what === 'boot') return window.bootValues()
+    if (what === 'file-path') return pathOfFile(window, Number(more))
+    const handler = handlers.get(decodeURIComponent(more))
+    if (!handler) throw new Error(`Nobody answers the ask "${decodeURIComponent(more)}"`)
+    return handler(await json(request), window)
+  }
+
+  return {
+    bridge: {
+      onPort: (listener) => ports.subscribe('port', ({ window, port }) => listener(window, port)),
+      answerSync(name, handler) {
+        handlers.set(name, handler)
+        return () => void (handlers.get(name) === handler && handlers.delete(name))
+      },
+      send: (window, name, value) => windowOf(window.id)?.tell(name, value),
+    },
+    async answer(what, rest, request, response) {
+      const [, id = '', more = ''] = /^([^/]*)\/?(.*)$/.exec(rest) ?? []
+      const window = windowOf(id)
+      if (!window) return void response.writeHead(404).end()
+      try {
+        const value = await answerOf(what, window, more, request)
+        response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(value ?? null))
+      } catch (error) {
+        logger.error(`A page's ask "${more || what}" failed`, error)
+        // The page's own error says as much; no stack leaves this process.
+        response
+          .writeHead(500, { 'content-type': 'application/json' })
+          .end(JSON.stringify(error instanceof Error ? error.message : String(error)))
+      }
+    },
+    openSocket(rest, request, socket, head) {
+      const window = windowOf(rest)
+      if (!window) return void socket.destroy()
+      sockets.handleUpgrade(request, socket, head, (port) => {
+        // A page that went away breaks its socket; "close" follows.
+        port.on('error', (error) => logger.debug('A page broke its socket', error))
+        ports.publish('port', { window, port })
+      })
+    },
+    stop() {
+      for (const port of sockets.clients) port.terminate()
+      sockets.close()
+    },
+  }
+}
+
+/** The browser tells where a file of the page lies, for files that the person dropped, pasted or chose. */
+async function pathOfFile(window: OwnWindow, index: number): Promise<string | undefined> {
+  const { result } = await window.session.send('Runtime.evaluate', { expression: `${LINK_NAME}.files.get(${index})` })
+  if (!result.objectId) return undefined
+  const { path } = await window.session.send('DOM.getFileInfo', { objectId: result.objectId })
+  window.session.tell('Runtime.releaseObject', { objectId: result.objectId })
+  return path || undefined
+}

@@ -1,0 +1,91 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { Origin, OriginAnswer, OriginHandler, RangedAnswer } from '../types/origin.ts'
+import { decodePath } from './interface-files.ts'
+
+export type OriginRoom = {
+  origin: Origin
+  /** Answers a request whose secret was right; `rest` is what follows the secret. */
+  answer(rest: string, request: IncomingMessage, response: ServerResponse): Promise<void>
+}
+
+/** The hosts that other rooms answer, below the private host's address. */
+export function createOrigin(base: () => string, logger: Logger): OriginRoom {
+  const handlers = new Map<string, OriginHandler>()
+  return {
+    origin: {
+      handle(host, handler) {
+        handlers.set(host, handler)
+        return () => void (handlers.get(host) === handler && handlers.delete(host))
+      },
+      addressOf: (host, path) => `${base()}/at/${[host, ...path.split('/')].map(encodeURIComponent).join('/')}`,
+    },
+    async answer(rest, request, response) {
+      const [, host = '', path = ''] = /^([^/?]*)\/?([^?]*)/.exec(rest) ?? []
+      const handler = handlers.get(decodePath(host) ?? '')
+      const decoded = decodePath(path)
+      if (!handler || decoded === undefined) return void response.writeHead(404).end()
+      const ending = new AbortController()
+      response.once('close', () => ending.abort())
+      try {
+        const answer = await handler({
+          method: request.method ?? 'GET',
+          path: decoded,
+          query: new URL(rest, 'http://host').searchParams,
+          headers: request.headers as Record<string, string | undefined>,
+          body: request,
+          signal: ending.signal,
+        })
+        await send(answer, request, response)
+      } catch (error) {
+        // A page that left early is no fault.
+        if (!ending.signal.aborted) logger.error(`The host "${host}" failed to answer`, error)
+        if (response.headersSent) response.destroy()
+        else response.writeHead(500).end()
+      }
+    },
+  }
+}
+
+async function send(answer: OriginAnswer, request: IncomingMessage, response: ServerResponse) {
+  const isHead = request.method === 'HEAD'
+  if ('read' in answer) return sendRange(answer, request.headers.range, isHead, response)
+  const { status = 200, headers = {}, body } = answer
+  response.writeHead(status, headers)
+  if (isHead || body === undefined) response.end()
+  else if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
+  else await pipeline(toStream(body), response)
+}
+
+async function sendRange(answer: RangedAnswer, wanted: string | undefined, isHead: boolean, response: ServerResponse) {
+  try {
+    const range = rangeOf(wanted, answer.size)
+    if (range === 'outside') return void response.writeHead(416, { 'content-range': `bytes */${answer.size}` }).end()
+    const { start, end } = range ?? { start: 0, end: answer.size }
+    response.writeHead(range ? 206 : 200, {
+      'accept-ranges': 'bytes',
+      'content-length': end - start,
+      ...(range && { 'content-range': `bytes ${start}-${end - 1}/${answer.size}` }),
+      ...answer.headers,
+    })
+    if (isHead || start === end) response.end()
+    else await pipeline(toStream(answer.read(start, end)), response)
+  } finally {
+    answer.done?.()
+  }
+}
+
+const toStream = (body: AsyncIterable<Uint8Array>) => (body instanceof Readable ? body : Readable.from(body, { objectMode: false }))
+
+/** The first range a page asks for; nothing for the whole content or for a header that says nothing clear. */
+export function rangeOf(header: string | undefined, size: number): { start: number; end: number } | 'outside' | undefined {
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
+  if (first === undefined || (!first && !last)) return undefined
+  if (!first) return Number(last) && size ? { start: Math.max(0, size - Number(last)), end: size } : 'outside'
+  const start = Number(first)
+  const end = last ? Math.min(Number(last) + 1, size) : size
+  if (last && Number(last) < start) return undefined
+  return start < size ? { start, end } : 'outside'
+}

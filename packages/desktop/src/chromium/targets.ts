@@ -1,0 +1,35 @@
+import type { FreshPage } from './app-window.ts'
+import type { GuestsRoom } from './guests.ts'
+import type { Pipe } from './pipe.ts'
+import type { WindowsRoom } from './windows.ts'
+
+const PAGES = [{ type: 'page' }, { type: 'app' }, { type: 'webview' }, { type: 'other' }]
+
+/** Holds every page that comes up in the browser until its owner, the windows or the guests, has set it up. */
+export async function watchTargets({ browser, session, end }: Pipe, windows: WindowsRoom, guests: GuestsRoom) {
+  const sessions = new Map<string, string>()
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const { targetId, type, url, openerId } = targetInfo
+    // Those that DevTools commands attach by themselves belong to whoever sent them.
+    if (sessions.has(targetId)) return
+    sessions.set(targetId, sessionId)
+    const page: FreshPage = { session: session(sessionId), targetId }
+    if (type === 'other' || type === 'webview') guests.attached(page)
+    else windows.attached(page, { url, openerId })
+  })
+  browser.on('Target.targetInfoChanged', ({ targetInfo }) => guests.changed(targetInfo))
+  browser.on('Target.targetCrashed', ({ targetId }) => {
+    windows.crashed(targetId)
+    guests.gone(targetId, true)
+  })
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => end(sessionId))
+  browser.on('Target.targetDestroyed', ({ targetId }) => {
+    sessions.delete(targetId)
+    guests.gone(targetId, false)
+    windows.detached(targetId)
+  })
+  await Promise.all([
+    browser.send('Target.setDiscoverTargets', { discover: true, filter: PAGES }),
+    browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES }),
+  ])
+}

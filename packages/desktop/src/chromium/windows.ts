@@ -1,0 +1,154 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { PageNews } from '../page/watch-page.ts'
+import type { AppWindow, WindowOptions, Windows } from '../types/windows.ts'
+import { createAppWindow, type FreshPage, type OwnWindow } from './app-window.ts'
+import type { Session } from './pipe.ts'
+import { keepOnOrigin } from './plain-windows.ts'
+
+/** The focus passes from a page to a guest in it by way of nowhere. */
+const FOCUS_SETTLES_MS = 80
+
+/** A window is bounded by its page's coming up: longer than any start of a browser's window takes. */
+const OPENING_WAIT_MS = 20_000
+
+export type WindowRequest = { id: string; address: string; options: WindowOptions; opener: OwnWindow | undefined }
+/** How one kind of window is made. Its page comes up meanwhile or soon after. */
+export type MakeWindow = (request: WindowRequest) => Promise<void>
+
+export type WindowsGround = {
+  browser: Session
+  origin: string
+  base: string
+  isIsolated: boolean
+  make: MakeWindow
+  logger: Logger
+}
+
+export type WindowsRoom = {
+  windows: Windows
+  byId(id: string): OwnWindow | undefined
+  byTarget(targetId: string): OwnWindow | undefined
+  all(): OwnWindow[]
+  /** The window that is being opened, as soon as its page comes up. */
+  opening(): Promise<OwnWindow | undefined>
+  /** A page came up in the browser: the window being opened, or something that nobody of ours asked for. */
+  attached(page: FreshPage, info: { url: string; openerId?: string }): void
+  detached(targetId: string): void
+  crashed(targetId: string): void
+  /** The browser ended and every window with it. Nobody closed them, so no window tells "closed". */
+  end(): void
+  /** A page or a guest in it got or lost the focus. */
+  focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean): void
+}
+
+export function createWindows(ground: WindowsGround): WindowsRoom {
+  const { browser, origin, logger } = ground
+  const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>((error, name) =>
+    logger.error(`A listener of the windows' "${name}" failed`, error),
+  )
+  /** By target, the one last in front first. */
+  let open: OwnWindow[] = []
+  /** Opened one after the other, so that the next page to come up is known to be the one that was asked for. */
+  let turn: Promise<unknown> = Promise.resolve()
+  let opening: (WindowRequest & { made: PromiseWithResolvers<OwnWindow>; isMade: boolean }) | undefined
+  const focused = new Map<OwnWindow, Set<string>>()
+  let lastNumber = 0
+
+  async function openNow(options: WindowOptions): Promise<AppWindow> {
+    const opener = open.find((window) => window.isOpen())
+    const request = { id: `window-${++lastNumber}`, address: new URL(options.path ?? '/', `${origin}/`).href, options, opener }
+    const made = Promise.withResolvers<OwnWindow>()
+    opening = { ...request, made, isMade: false }
+    const timer = setTimeout(() => made.reject(new Error('The browser opened no window')), OPENING_WAIT_MS)
+    try {
+      const [window] = await Promise.all([made.promise, ground.make(request)])
+      return window
+    } finally {
+      clearTimeout(timer)
+      opening = undefined
+    }
+  }
+
+  function adopt(page: FreshPage, asked: NonNullable<typeof opening>) {
+    const { id, options, made } = asked
+    asked.isMade = true
+    const window = createAppWindow(id, page, options.bootValues, {
+      browser,
+      base: ground.base,
+      isIsolated: ground.isIsolated,
+      logger,
+      onNews: (said) => hear(window, said),
+    })
+    open = options.focus === false ? [...open, window] : [window, ...open]
+    if (!ground.isIsolated) keepOnOrigin(page, origin, (address) => news.publish('outside', { address, window }))
+    made.resolve(window)
+    news.publish('opened', window)
+  }
+
+  function hear(window: OwnWindow, said: PageNews) {
+    if (said.kind === 'outside') news.publish('outside', { address: said.address, window })
+    if (said.kind === 'focus' || said.kind === 'blur') focusMoved(window, window.targetId, said.kind === 'focus')
+  }
+
+  function focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean) {
+    const held = focused.get(window) ?? new Set()
+    focused.set(window, held)
+    if (hasFocus) held.add(targetId)
+    else held.delete(targetId)
+    if (hasFocus) {
+      open = [window, ...open.filter((other) => other !== window)]
+      for (const other of open) other.setFocused(other === window)
+    } else setTimeout(() => void (held.size || window.setFocused(false)), FOCUS_SETTLES_MS).unref()
+  }
+
+  /** The app opens its windows itself; whatever else comes up was a way out of it, and loads nothing. */
+  function turnAway({ session, targetId }: FreshPage, info: { url: string; openerId?: string }) {
+    const window = open.find((one) => one.targetId === info.openerId) ?? open[0]
+    const turn = (address: string) => {
+      stop()
+      if (/^(https?|mailto|tel):/.test(address) && !address.startsWith(`${origin}/`)) news.publish('outside', { address, window })
+      browser.tell('Target.closeTarget', { targetId })
+    }
+    // A page that another opened says where it goes only once it sets out.
+    const stop = session.on('Page.frameStartedNavigating', ({ url }) => turn(url))
+    session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+    session.tell('Page.enable')
+    session.tell('Runtime.runIfWaitingForDebugger')
+    if (info.url) turn(info.url)
+  }
+
+  return {
+    windows: {
+      open(options) {
+        const opened = turn.then(() => openNow(options))
+        turn = opened.catch(() => {}) // Whoever asked hears of it.
+        return opened
+      },
+      list: () => [...open],
+      inFront: () => open.find((window) => focused.get(window)?.size),
+      on: (name, listener) => news.subscribe(name, listener),
+    },
+    byId: (id) => open.find((window) => window.id === id),
+    byTarget: (targetId) => open.find((window) => window.targetId === targetId),
+    all: () => open,
+    opening: async () => opening?.made.promise.catch(() => undefined),
+    attached(page, info) {
+      const isAsked = info.url === opening?.address || (!info.url && info.openerId === opening?.opener?.targetId)
+      if (opening && !opening.isMade && isAsked) adopt(page, opening)
+      else turnAway(page, info)
+    },
+    detached(targetId) {
+      const window = open.find((one) => one.targetId === targetId)
+      if (!window) return
+      open = open.filter((one) => one !== window)
+      focused.delete(window)
+      window.gone(true)
+    },
+    end() {
+      for (const window of open.splice(0)) window.gone(false)
+    },
+    crashed: (targetId) => open.find((one) => one.targetId === targetId)?.crashed(),
+    focusMoved,
+  }
+}

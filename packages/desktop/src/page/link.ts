@@ -1,0 +1,23 @@
+import type { BootValues } from '../types/windows.ts'
+
+/** What a window's page gets from the main process before its first script, under the global name `LINK_NAME`. */
+export type PageLink = {
+  /** The window's id. */
+  window: string
+  /** Where the app's private host answers; it ends in this run's secret. */
+  base: string
+  /** Missing when they were not there yet as the page was made: the page then asks for them. */
+  bootValues?: BootValues
+}
+
+/** The link as the page finds it, with what the main process has told it so far. */
+export type LivePageLink = PageLink & { untaken: [name: string, value: unknown][]; take(told: [name: string, value: unknown]): void }
+
+export const LINK_NAME = 'tesselwickDesktop'
+
+/** Runs in the page, handed over as text: it may use nothing from outside itself. */
+export function startLink(name: string, link: PageLink) {
+  const untaken: LivePageLink['untaken'] = []
+  const live: LivePageLink = { ...link, untaken, take: (told) => untaken.push(told) }
+  Object.assign(window, { [name]: live })
+}

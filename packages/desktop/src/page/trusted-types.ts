@@ -1,0 +1,31 @@
+import DOMPurify, { type Config } from 'dompurify'
+
+/** What the window's libraries write that a sanitiser would take for foreign. */
+const SETTINGS: Config = {
+  FORCE_BODY: true, // Keep a leading <style>.
+  ADD_TAGS: ['foreignobject', 'semantics', 'annotation'], // Diagrams and formulas.
+  HTML_INTEGRATION_POINTS: { foreignobject: true },
+  ADD_ATTR: ['part', 'exportparts', 'dominant-baseline', 'encoding', 'shadowrootmode'],
+  CUSTOM_ELEMENT_HANDLING: { tagNameCheck: /^media-/, attributeNameCheck: /^(?!on)[a-z-]+$/ }, // The media player's parts.
+}
+
+type Policy = {
+  createHTML(text: string, type: string, sink: string): string
+  createScriptURL(address: string): string | null
+}
+
+/**
+ * The window's policy for text that becomes markup or a script's address. Import this module before everything else: markup
+ * is sanitised, scripts come from the built files only, and text never becomes a script. What `DOMParser` reads passes
+ * as it is, so never move nodes of a parsed document into the window.
+ */
+export const contentPolicy: Policy = {
+  createHTML: (text, _type, sink) => (sink === 'DOMParser parseFromString' ? text : DOMPurify.sanitize(text, SETTINGS)),
+  createScriptURL(address) {
+    const full = new URL(address, location.href).href
+    return full.startsWith(new URL('/assets/', location.href).href) ? full : null
+  },
+}
+
+const { trustedTypes } = globalThis as { trustedTypes?: { createPolicy(name: string, policy: Policy): unknown } }
+trustedTypes?.createPolicy('default', contentPolicy)

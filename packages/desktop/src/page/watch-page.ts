@@ -1,0 +1,66 @@
+/** What happens to a page that only the page can tell. */
+export type PageNews =
+  | { kind: 'focus' }
+  | { kind: 'blur' }
+  /** Its window moved, changed its size or was minimised or brought back. */
+  | { kind: 'moved' }
+  /** The person followed a link out of the app. */
+  | { kind: 'outside'; address: string }
+  | { kind: 'chord'; chord: string }
+  /** The person presses keys in the window's own page. */
+  | { kind: 'typing' }
+
+/**
+ * Runs in each page of a window before its scripts, apart from them. It is handed over as text: it may use nothing from
+ * outside itself.
+ */
+export function watchPage(report: (news: string) => void, { keepsLinks, chords }: { keepsLinks: boolean; chords: string[] }) {
+  const tell = (news: PageNews) => report(JSON.stringify(news))
+  // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted) return
+      const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
+      const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
+      if (!chords.includes(chord)) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      tell({ kind: 'chord', chord })
+    },
+    true,
+  )
+  if (window !== window.top) return
+  if (document.hasFocus()) tell({ kind: 'focus' })
+  addEventListener('focus', () => tell({ kind: 'focus' }))
+  addEventListener('blur', () => tell({ kind: 'blur' }))
+  if (!keepsLinks) return
+
+  let typedAt = 0
+  addEventListener(
+    'keydown',
+    ({ timeStamp }) => {
+      if (timeStamp - typedAt < 100) return
+      typedAt = timeStamp
+      tell({ kind: 'typing' })
+    },
+    { capture: true, passive: true },
+  )
+  let place = ''
+  // Dragging a window by its bar tells the page nothing; the pointer comes back to it afterwards.
+  const look = () => {
+    const now = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join()
+    if (place && now !== place) tell({ kind: 'moved' })
+    place = now
+  }
+  for (const name of ['resize', 'focus', 'blur', 'pointermove', 'visibilitychange']) addEventListener(name, look, { passive: true })
+  const keepLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((one): one is HTMLAnchorElement => one instanceof HTMLAnchorElement && one.href !== '')
+    if (!link || event.defaultPrevented || event.button === 2 || link.download) return
+    if (link.origin === location.origin && link.target !== '_blank') return
+    event.preventDefault()
+    tell({ kind: 'outside', address: link.href })
+  }
+  addEventListener('click', keepLink)
+  addEventListener('auxclick', keepLink)
+}

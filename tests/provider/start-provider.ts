@@ -33,7 +33,7 @@ export type Provider = {
   models: string[]
   /** Answers the next requests, one each and in this order. A text alone is a reply of that text. */
   answer(...answers: Answering[]): void
-  /** Answers every request that fits, before the ones in order: what the app asks by itself, such as a chat's title. */
+  /** Answers every request that fits, before the ones in order: what the app asks by itself, such as a chat's title, or a model list of another form. */
   answerWhen(fits: (request: ProviderRequest) => boolean, answer: Answering): void
   /** Waits for the request of that number (the first is 0) that is not for a model list. */
   request(index: number): Promise<ProviderRequest>
@@ -66,10 +66,12 @@ export async function startProvider(): Promise<Provider> {
     const request = await readRequest(incoming, outgoing)
     provider.requests.push(request)
     const path = new URL(request.path, provider.address).pathname
-    if (request.method === 'GET' && path.endsWith('/models')) return sendRaw(outgoing, modelList(provider.models, request.headers))
+    const rule = rules.find(({ fits }) => fits(request))
+    const isList = request.method === 'GET' && path.endsWith('/models')
+    if (isList && !rule) return sendRaw(outgoing, modelList(provider.models, request.headers))
 
-    const answering = rules.find(({ fits }) => fits(request))?.answer ?? queue.shift()
-    asked.push(request)
+    const answering = rule?.answer ?? queue.shift()
+    if (!isList) asked.push(request)
     for (const call of wake) call()
     wake = []
     if (answering === undefined) throw new Error(`The test has no answer for this request: ${request.text.slice(0, 500)}`)

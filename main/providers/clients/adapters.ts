@@ -1,4 +1,3 @@
-import { createAnthropic } from '@ai-sdk/anthropic'
 import { createGoogle } from '@ai-sdk/google'
 import { createGroq } from '@ai-sdk/groq'
 import { createOpenAI, type OpenAIProvider } from '@ai-sdk/openai'
@@ -10,6 +9,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { createGateway } from 'ai'
 import { internalURL, openAIFolder } from '../proxy/addresses.ts'
 import { getInternalKey } from '../server/internal-key.ts'
+import { createMessagesSDK } from './messages.ts'
 
 export type AdapterSettings = { apiKey: string; baseURL: string; fetch?: typeof fetch }
 type Adapter = { languageModel(modelId: string): ReturnType<OpenAIProvider['languageModel']> }
@@ -26,7 +26,7 @@ const openAI: ProviderInfo = { package: '@ai-sdk/openai', envVars: named('OPENAI
 const anthropic: ProviderInfo = {
   package: '@ai-sdk/anthropic',
   envVars: named('ANTHROPIC'),
-  create: createAnthropic,
+  create: createMessagesSDK,
 }
 const openRouter: ProviderInfo = { package: '@openrouter/ai-sdk-provider', envVars: named('OPENROUTER'), create: createOpenRouter }
 const xAI: ProviderInfo = {

@@ -1,4 +1,3 @@
-import { createAnthropic } from '@ai-sdk/anthropic'
 import { createGoogle } from '@ai-sdk/google'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
@@ -7,6 +6,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
 import { adapterSettings } from './adapters.ts'
 import type { ClientMaker } from './client-maker.ts'
+import { createMessagesSDK } from './messages.ts'
 
 export type OpenCodeEndpoint = 'chat' | 'google' | 'messages' | 'responses'
 
@@ -29,7 +29,7 @@ export function createOpenCodeLanguageModel(
   fetch?: typeof globalThis.fetch,
 ): ClientMaker {
   const settings = adapterSettings(config, workspaceServerURL, fetch)
-  const anthropic = createAnthropic(settings)
+  const messages = createMessagesSDK(settings)
   const google = createGoogle(settings)
   const openAI = createOpenAI(settings)
   const compatible = createOpenAICompatible({ ...settings, name: config.type, includeUsage: true })
@@ -41,7 +41,7 @@ export function createOpenCodeLanguageModel(
       case 'google':
         return google(id)
       case 'messages':
-        return anthropic(id)
+        return messages.languageModel(id)
       case 'responses':
         return wrapLanguageModel({ model: openAI.responses(id), middleware })
     }

@@ -1,0 +1,240 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import { streamText, tool } from 'ai'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { createActor } from 'xstate'
+import { z } from 'zod'
+import { startProvider, type Provider, type RawAnswer } from '../../tests/provider/start-provider.ts'
+import { addLogTransport } from '../base/logger.ts'
+import type { ProcedureContext } from '../base/procedures.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { registerAccountConfigurations, type AccountKind } from './configurations/account-configurations.ts'
+import { getAIProviderConfigs } from './configurations/configurations.ts'
+import { openKeysForTest } from './configurations/key-protector.fixture.ts'
+import { aiSDKForProviderConfig } from './clients/client-maker.ts'
+import { fetchAISDKModel } from './fetch-model.ts'
+import { fetchModelsForProvider } from './model-lists/fetch-models.ts'
+import { diskModelCache } from './model-lists/model-cache.ts'
+import { gateway, providerConfig } from './procedures.ts'
+import { KINDS, type Kind } from './provider-kinds.fixture.ts'
+import { createAIGatewayApp } from './proxy/gateway-app.ts'
+import { getWorkspaceServerURL } from './server/server-url.ts'
+import { workspaceServerLogic } from './server/workspace-server.ts'
+
+const context = {} as ProcedureContext
+const captured: unknown[] = []
+const captureException = (error: unknown) => void captured.push(error)
+const logged: unknown[] = []
+let provider: Provider
+let stopServer = () => {}
+
+beforeAll(async () => {
+  addLogTransport({ name: 'test', level: 'silly', write: ({ data }) => void logged.push(...data) })
+  const reports: unknown[] = []
+  const workspaceConfig = { appVersion: '1.0.0', captureException, getAIProviderConfigs } as unknown as WorkspaceConfig
+  const parentRef = { send: (report: unknown) => void reports.push(report) }
+  const actor = createActor(workspaceServerLogic, { input: { aiGatewayApp: createAIGatewayApp(), parentRef, workspaceConfig } })
+  actor.start()
+  stopServer = () => actor.stop()
+  await vi.waitUntil(() => reports.length)
+})
+afterAll(() => stopServer())
+
+let machineDir: string
+let isOffline = false
+beforeEach(async () => {
+  provider = await startProvider()
+  machineDir = openKeysForTest().machineDir
+  setWorkspaceConfig({ userDataDir: machineDir, workspaceMachineDir: machineDir } as WorkspaceConfig)
+  // The whole internet is the scripted provider: the first folder of a path is the host that was meant.
+  const real = globalThis.fetch
+  vi.stubGlobal('fetch', async (input: string | URL | Request, init?: RequestInit) => {
+    const url = new URL(input instanceof Request ? input.url : input)
+    if (isOffline) throw new TypeError('fetch failed', { cause: new Error(`getaddrinfo ENOTFOUND ${url.host}`) })
+    return real(url.hostname === '127.0.0.1' ? input : `${provider.address}/${url.host}${url.pathname}${url.search}`, init)
+  })
+})
+afterEach(async () => {
+  vi.unstubAllGlobals()
+  await provider.stop()
+})
+
+const CALL = { tool: 'shell', input: { command: 'ls "ü"' }, id: 'call_a' }
+const events = (...list: object[]): RawAnswer => ({
+  status: 200,
+  headers: { 'content-type': 'text/event-stream' },
+  body: list.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''),
+})
+/** The reply in the words of providers that the scripted one does not speak like. */
+const REPLIES: Partial<Record<Kind['type'], RawAnswer>> = {
+  google: events({
+    candidates: [
+      {
+        content: { role: 'model', parts: [{ text: 'Größe' }, { functionCall: { name: CALL.tool, args: CALL.input } }] },
+        finishReason: 'STOP',
+      },
+    ],
+    usageMetadata: { promptTokenCount: 10, candidatesTokenCount: 5, totalTokenCount: 15 },
+  }),
+  vercel: events(
+    { type: 'text-start', id: '1' },
+    { type: 'text-delta', id: '1', delta: 'Größe' },
+    { type: 'text-end', id: '1' },
+    { type: 'tool-call', toolCallId: CALL.id, toolName: CALL.tool, input: JSON.stringify(CALL.input) },
+    { type: 'finish', finishReason: { unified: 'tool-calls' }, usage: { inputTokens: { total: 10 }, outputTokens: { total: 5 } } },
+  ),
+}
+
+async function connect({ auth, baseURL, isAccount, type }: Kind, key: string): Promise<AIProviderConfig> {
+  const apiKey = auth.length ? key : 'NOT_NEEDED'
+  if (!isAccount) {
+    await call(providerConfig.add, { config: { type, apiKey, baseURL } }, { context })
+    return getAIProviderConfigs()[0]
+  }
+  const config = { id: AIProviderConfigIdSchema.parse(type), type, apiKey, baseURL, cacheIdentifier: type }
+  onTestEnd.push(registerAccountConfigurations(type as AccountKind, () => [config]))
+  return config
+}
+const onTestEnd: (() => void)[] = []
+afterEach(() => onTestEnd.splice(0).forEach((end) => end()))
+
+/** Everything of a value that could be shown or written, hidden fields of errors too. */
+const everything = (value: unknown, seen = new Set<unknown>()): string => {
+  if (typeof value !== 'object' || value === null || seen.has(value)) return String(value)
+  seen.add(value)
+  if (value instanceof Headers) return JSON.stringify([...value])
+  return Reflect.ownKeys(value)
+    .map((name) => everything(Reflect.get(value, name), seen))
+    .join('\n')
+}
+
+test.each(KINDS.map((kind) => ({ name: [kind.type, kind.as].filter(Boolean).join(' '), kind })))(
+  '$name: the key is checked and sealed, its models are listed offline and answer with a tool call',
+  async ({ name, kind }) => {
+    const key = `sk-secret-${name.replaceAll(' ', '-')}`
+    const asked = () => provider.requests.map((request) => `${kind.chat.slice(0, kind.chat.indexOf('://'))}:/${request.path}`)
+    provider.models = [kind.model]
+    provider.answerWhen(({ path: at }) => at.endsWith('/credits'), { status: 200, body: { data: { total_credits: 5, total_usage: 1 } } })
+    provider.answerWhen(({ path: at }) => at.endsWith('/key'), { status: 200, body: { data: { limit_remaining: null } } })
+    provider.answerWhen(({ path: at }) => at.endsWith('/usage'), { status: 200, body: {} })
+    if (kind.answer) provider.answerWhen(({ method }) => method === 'GET', { status: 200, body: kind.answer })
+
+    const config = await connect(kind, key)
+    expect(provider.requests.length > 0).toBe(!kind.isAccount)
+    for (const file of readdirSync(machineDir, { recursive: true, withFileTypes: true })) {
+      if (file.isFile()) expect(readFileSync(path.join(file.parentPath, file.name), 'utf8')).not.toContain(key)
+    }
+
+    const lists = { captureException, modelCache: diskModelCache }
+    const listed = await fetchModelsForProvider(config, lists)
+    if (!listed.ok) throw listed.error
+    expect(listed.value).toMatchObject([{ providerId: kind.model, params: { provider: kind.type, providerConfigId: config.id } }])
+    expect(asked()).toContain(kind.list)
+    // Another key, so that no answer of the last minutes helps out.
+    isOffline = true
+    expect(await fetchModelsForProvider({ ...config, apiKey: `${config.apiKey}-again` }, lists)).toEqual(listed)
+    isOffline = false
+
+    provider.answer(REPLIES[kind.type] ?? { parts: ['Größe', CALL] })
+    const model = await fetchAISDKModel({
+      ...lists,
+      configs: getAIProviderConfigs(),
+      modelURI: listed.value[0].uri,
+      workspaceServerURL: getWorkspaceServerURL(),
+    })
+    if (!model.ok) throw model.error
+    const tools = { shell: tool({ inputSchema: z.object({ command: z.string() }) }) }
+    const reply = streamText({ model: model.value, prompt: 'Hello', tools, maxRetries: 0 })
+    expect([(await reply.text).trim(), await reply.finishReason]).toEqual(['Größe', 'tool-calls'])
+    expect(await reply.toolCalls).toMatchObject([{ toolName: CALL.tool, input: CALL.input }])
+
+    expect(asked().at(-1)).toBe(kind.chat)
+    // Of a model that it does not know, one adapter would ask for short replies only.
+    expect(provider.requests.at(-1)?.body.max_tokens ?? Infinity).toBeGreaterThan(30_000)
+    for (const { headers } of provider.requests) {
+      const withKey = Object.keys(headers).filter((header) => String(headers[header]).includes(key))
+      expect(withKey.toSorted()).toEqual(kind.auth)
+      expect(JSON.stringify(headers)).not.toContain('tesselwick-internal')
+    }
+    const windowSees = [await call(providerConfig.list, undefined, { context }), captured, logged]
+    expect(everything(windowSees)).not.toContain('sk-secret')
+  },
+)
+
+test.each(['openai', 'anthropic', 'groq'] as const)(
+  '%s: a reply in crumbs arrives whole, a broken one fails as something to try again',
+  async (type) => {
+    const kind = KINDS.find((one) => one.type === type)
+    if (!kind) throw new Error(type)
+    provider.models = [kind.model]
+    const config = await connect(kind, 'sk-secret-streams')
+    const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+    const text = 'Größe: 3 €. 🌍'
+    provider.answer(
+      { parts: [text], stream: { cutEvery: 5 } },
+      { parts: [text, 'More. '.repeat(50)], stream: { dropAt: 3000, pauseMs: 2 } },
+    )
+
+    const whole = streamText({ model, prompt: 'Hello', maxRetries: 0 })
+    expect([(await whole.text).trim(), await whole.finishReason]).toEqual([text, 'stop'])
+
+    const broken = streamText({ model, prompt: 'Hello', maxRetries: 0, onError: () => {} })
+    let received = ''
+    const read = async () => {
+      for await (const part of broken.textStream) received += part
+    }
+    const error: unknown = await read().catch((thrown: unknown) => thrown)
+    expect(received).toContain('Größe')
+    expect(classifyProviderError(error).kind).toBe('transient')
+    expect(everything([error, captured, logged])).not.toContain('sk-secret')
+  },
+)
+
+test('a refused key is told without the key, and saved only when the person insists', async () => {
+  provider.answerWhen(({ method }) => method === 'GET', { status: 401, body: { error: 'bad key' } })
+  const config = { type: 'openai', apiKey: 'sk-secret-wrong' } as const
+  const add = (skipValidation: boolean) => call(providerConfig.add, { config, skipValidation }, { context })
+  const refusal: unknown = await add(false).catch((error: unknown) => error)
+  expect(refusal).toMatchObject({ code: 'UNAUTHORIZED', defined: true, message: 'Unable to verify OpenAI API key' })
+  expect(everything(refusal)).not.toContain('sk-secret')
+  expect(await call(providerConfig.list, undefined, { context })).toEqual([])
+  await add(true)
+  const [{ id }] = await call(providerConfig.list, undefined, { context })
+  await expect(call(providerConfig.verify, { id }, { context })).rejects.toMatchObject({ code: 'UNAUTHORIZED' })
+  await expect(call(providerConfig.credits, { id }, { context })).rejects.toMatchObject({ code: 'GATEWAY_FETCH_ERROR' })
+
+  const update = (change: object) => call(providerConfig.update, { id, change, skipValidation: true }, { context })
+  await expect(update({ baseURL: 'https://evil.test' })).rejects.toMatchObject({
+    message: 'Enter the key again to use it at another address.',
+  })
+  await update({ apiKey: 'sk-secret-new', baseURL: 'https://proxy.test', displayName: ' Work ' })
+  expect(getAIProviderConfigs()).toMatchObject([{ apiKey: 'sk-secret-new', baseURL: 'https://proxy.test', displayName: 'Work' }])
+  await call(providerConfig.remove, { id }, { context })
+  await expect(update({ displayName: 'Home' })).rejects.toMatchObject({ code: 'BAD_REQUEST', message: 'This provider was removed.' })
+})
+
+test('a window sees the models at once, and anew whenever a connection comes or goes', async () => {
+  provider.models = ['gpt-6']
+  const leaving = new AbortController()
+  const openAI = KINDS[1]
+  await connect(openAI, 'sk-secret-a')
+  const catalogs = await call(gateway.models.live.list, undefined, { context, signal: leaving.signal })
+  const next = async () => {
+    const { value } = await catalogs.next()
+    return value && [value.models.map(({ providerName }) => providerName), value.errors]
+  }
+  expect(await next()).toEqual([['OpenAI'], []])
+  provider.answerWhen(({ path: at }) => at.includes('nas'), { status: 500 })
+  const config = { type: 'openai-compatible', apiKey: 'sk-secret-b', baseURL: 'http://nas/v1', displayName: 'NAS' } as const
+  await call(providerConfig.add, { config, skipValidation: true }, { context })
+  const failed = { config: { displayName: 'NAS', id: expect.any(String), type: config.type }, message: 'Failed to fetch models for NAS' }
+  expect(await next()).toEqual([['OpenAI'], [failed]])
+  const [{ id }] = await call(providerConfig.list, undefined, { context })
+  await call(providerConfig.setEnabled, { id, enabled: false }, { context })
+  expect(await next()).toEqual([[], [failed]])
+  leaving.abort()
+  expect(await next()).toBeUndefined()
+})

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, lstatSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, lstatSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 
 /** A file that one process at a time can make. */
 export type HeldFile = {
@@ -17,11 +17,16 @@ export function takeLockFile(file: string, text: string): HeldFile | undefined {
   }
   try {
     writeFileSync(descriptor, text)
-    const { ino, mtimeMs } = fstatSync(descriptor)
-    return { release: () => removeLeftLock(file, { text, ino, mtimeMs }) }
+  } catch (error) {
+    // On a full disk an empty file would hold everybody up.
+    rmSync(file, { force: true })
+    throw error
   } finally {
     closeSync(descriptor)
   }
+  // Only now: some systems note the time of the last write when the file is closed.
+  const taken = readLockFile(file)
+  return { release: () => taken && removeLeftLock(file, taken) }
 }
 
 export type LockFileState = { text: string; ino: number; mtimeMs: number }

@@ -43,12 +43,13 @@ beforeAll(async () => {
 })
 afterAll(() => stopServer())
 
+const openWorkspace = (folder: string) => setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
 let machineDir: string
 let isOffline = false
 beforeEach(async () => {
   provider = await startProvider()
   machineDir = openKeysForTest().machineDir
-  setWorkspaceConfig({ userDataDir: machineDir, workspaceMachineDir: machineDir } as WorkspaceConfig)
+  openWorkspace(machineDir)
   // The whole internet is the scripted provider: the first folder of a path is the host that was meant.
   const real = globalThis.fetch
   vi.stubGlobal('fetch', async (input: string | URL | Request, init?: RequestInit) => {
@@ -92,6 +93,10 @@ async function connect({ auth, baseURL, isAccount, type }: Kind, key: string): P
   const apiKey = auth.length ? key : 'NOT_NEEDED'
   if (!isAccount) {
     await call(providerConfig.add, { config: { type, apiKey, baseURL } }, { context })
+    // The next launch opens the files anew.
+    openWorkspace(path.join(machineDir, 'another'))
+    expect(getAIProviderConfigs()).toEqual([])
+    openWorkspace(machineDir)
     return getAIProviderConfigs()[0]
   }
   const config = { id: AIProviderConfigIdSchema.parse(type), type, apiKey, baseURL, cacheIdentifier: type }
@@ -124,9 +129,8 @@ test.each(KINDS.map((kind) => ({ name: [kind.type, kind.as].filter(Boolean).join
 
     const config = await connect(kind, key)
     expect(provider.requests.length > 0).toBe(!kind.isAccount)
-    for (const file of readdirSync(machineDir, { recursive: true, withFileTypes: true })) {
-      if (file.isFile()) expect(readFileSync(path.join(file.parentPath, file.name), 'utf8')).not.toContain(key)
-    }
+    const files = readdirSync(machineDir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+    expect(files.map((file) => readFileSync(path.join(file.parentPath, file.name), 'utf8')).join('\n')).not.toContain(key)
 
     const lists = { captureException, modelCache: diskModelCache }
     const listed = await fetchModelsForProvider(config, lists)

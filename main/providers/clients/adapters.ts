@@ -32,7 +32,10 @@ const openRouter: ProviderInfo = { package: '@openrouter/ai-sdk-provider', envVa
 const xAI: ProviderInfo = {
   package: '@ai-sdk/xai',
   envVars: named('XAI'),
-  create: (settings) => ({ languageModel: (id) => createXai(settings).responses(id) }),
+  create(settings) {
+    const xai = createXai(settings)
+    return { languageModel: (id) => xai.responses(id) }
+  },
 }
 const compatible: ProviderInfo = {
   package: '@ai-sdk/openai-compatible',

@@ -1,0 +1,139 @@
+import { createOpenAI } from '@ai-sdk/openai'
+import { createXai } from '@ai-sdk/xai'
+import { expect, test } from 'vitest'
+import { addLogTransport } from '../../base/logger.ts'
+import { stabilizeCacheShape } from './cache-shape.ts'
+import { openCodeEndpoint } from './opencode.ts'
+import { providerOptionsForModel } from './provider-options.ts'
+import { resolveEffort } from './reasoning-effort.ts'
+import { repairRequestInit } from './repair-request.ts'
+import { repairTransform } from './repair-stream.ts'
+import { installAISDKWarningLogger } from './warning-logger.ts'
+
+test.each([
+  ['grok-code', 'chat'],
+  ['grok-code-fast', 'responses'],
+  ['grok-5', 'responses'],
+  ['muse-spark-1', 'responses'],
+  ['gpt-6', 'responses'],
+  ['claude-sonnet-5', 'messages'],
+  ['gemini-4', 'google'],
+  ['model-of-tomorrow', 'chat'],
+] as const)('OpenCode serves %s as %s', (id, endpoint) => {
+  expect(openCodeEndpoint('opencode-zen', id)).toBe(endpoint)
+})
+
+const withMessages = (...messages: object[]): RequestInit => ({ method: 'POST', body: JSON.stringify({ model: 'm', messages }) })
+const messagesOf = (init: RequestInit | undefined) => (JSON.parse(init?.body as string) as { messages: unknown[] }).messages
+const marker = { cache_control: { type: 'ephemeral' } }
+const part = (text: string) => ({ text, type: 'text' })
+
+test('messages with cache markers keep one shape, marked or not', () => {
+  const marked = { role: 'user', content: [{ ...part('c'), ...marker }] }
+  const given = withMessages(
+    { role: 'system', content: 's' },
+    { role: 'user', content: 'a' },
+    { role: 'assistant', content: 'b', ...marker },
+    { role: 'assistant', tool_calls: [], content: null, ...marker },
+    marked,
+  )
+  expect(messagesOf(stabilizeCacheShape(given))).toEqual([
+    { role: 'system', content: 's' },
+    { role: 'user', content: [part('a')] },
+    { role: 'assistant', content: [{ ...part('b'), ...marker }] },
+    { role: 'assistant', tool_calls: [], content: null, ...marker },
+    marked,
+  ])
+  const unmarked = withMessages({ role: 'user', content: 'a' })
+  expect(stabilizeCacheShape(unmarked)).toBe(unmarked)
+})
+
+test('tool calls go out with arguments that are an object', () => {
+  const calls = (...given: string[]) =>
+    withMessages({ role: 'assistant', tool_calls: given.map((text) => ({ function: { arguments: text } })) })
+  expect(messagesOf(repairRequestInit(calls('[1]', '{"a":', '{"a":1}')))).toEqual(messagesOf(calls('{}', '{}', '{"a":1}')))
+  const whole = calls('{ "a": 1 }')
+  expect(repairRequestInit(whole)).toBe(whole)
+})
+
+const streamOf = (pieces: Uint8Array<ArrayBuffer>[]) =>
+  new ReadableStream<Uint8Array<ArrayBuffer>>({
+    start(controller) {
+      for (const piece of pieces) controller.enqueue(piece)
+      controller.close()
+    },
+  })
+
+test('a streamed reply is mended the same way wherever it is cut', async () => {
+  const chunk = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n`
+  const call = (index: number, rest: object = {}) => ({ tool_calls: [{ index, ...rest }] })
+  const untouched = [': ping ü\n', 'data: not json\n', 'data:  {"spaced": 1}\n']
+  const given = [
+    chunk({ content: 7 }),
+    chunk(call(0)),
+    chunk(call(1)),
+    chunk(call(0)),
+    chunk(call(2, { id: 5 })),
+    ...untouched,
+    'data: [DONE]',
+  ]
+  const expected = [
+    chunk({ content: '7' }),
+    chunk(call(0, { id: 'call_0_0' })),
+    chunk(call(1, { id: 'call_1_1' })),
+    chunk(call(0)),
+    chunk(call(2, { id: '5' })),
+    ...untouched,
+    'data: [DONE]',
+  ].join('')
+  const bytes = new TextEncoder().encode(given.join(''))
+  for (const size of [1, 2, 3, 50, bytes.length]) {
+    const pieces = Array.from({ length: Math.ceil(bytes.length / size) }, (_, index) => bytes.slice(index * size, (index + 1) * size))
+    expect(await new Response(streamOf(pieces).pipeThrough(repairTransform())).text()).toBe(expected)
+  }
+})
+
+test.each([
+  ['high', { low: 'low', medium: 'mid' }, [], false, 'mid'],
+  ['high', { low: 'low', medium: 'mid' }, ['low'], false, 'low'],
+  ['none', { none: 'none', low: 'low' }, ['none', 'low'], true, 'low'],
+  ['none', { none: 'none', low: 'low' }, [], false, 'none'],
+  ['none', { low: 'low' }, [], false, undefined],
+  ['utmost', { low: 'low' }, [], false, undefined],
+])('effort %s among %o, accepted %o, mandatory %s: %s', (effort, levels, efforts, mandatory, word) => {
+  expect(resolveEffort({ effort, levels, reasoning: { efforts, mandatory } })).toBe(word)
+})
+
+test("what a request tells its provider follows the model's client", () => {
+  const openAI = createOpenAI({ apiKey: 'k' })
+  const reasoning = { efforts: ['low', 'high'], enabledByDefault: true, mandatory: false }
+  const sealed = { include: ['reasoning.encrypted_content'], store: false }
+  expect(providerOptionsForModel('gpt-6', { effort: 'high' })).toEqual({})
+  expect(providerOptionsForModel(openAI.responses('gpt-6'), { effort: 'max' })).toEqual({ openai: { ...sealed, reasoningEffort: 'high' } })
+  expect(providerOptionsForModel(openAI.responses('openai/gpt-6'), { effort: 'medium', reasoning })).toEqual({
+    openai: { ...sealed, reasoningEffort: 'low', forceReasoning: true, reasoningSummary: 'auto' },
+  })
+  expect(providerOptionsForModel(openAI.chat('gpt-4o'), { effort: 'high' })).toEqual({})
+  expect(providerOptionsForModel(createXai({ apiKey: 'k' }).responses('grok-5'), {})).toEqual({ xai: { store: false } })
+})
+
+test('a warning of the model library is logged once for a provider, without what it quotes', () => {
+  const lines: unknown[] = []
+  const stop = addLogTransport({ name: 'test', level: 'warn', write: ({ data }) => void lines.push(...data) })
+  installAISDKWarningLogger()
+  const log = globalThis.AI_SDK_LOG_WARNINGS
+  if (typeof log !== 'function') throw new Error('No hook was installed')
+  const warnings = [
+    { type: 'other', message: 'skipped: a secret thought' },
+    { type: 'unsupported', feature: 'topK', details: 'x' },
+  ] as const
+  for (const provider of ['a', 'a', undefined]) log({ warnings: [...warnings], provider, model: provider && 'm' })
+  stop()
+  globalThis.AI_SDK_LOG_WARNINGS = undefined
+  expect(lines).toEqual([
+    'AI SDK warning (a / m): other',
+    'AI SDK warning (a / m): unsupported feature topK',
+    'AI SDK warning: other',
+    'AI SDK warning: unsupported feature topK',
+  ])
+})

@@ -1,0 +1,84 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
+import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { registerAccountConfigurations } from './configurations/account-configurations.ts'
+import { pickDefaultModel, setDefaultModel, setGrokAccountDefaultModel } from './default-model.ts'
+import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
+import { fetchModel, fetchModelResultsForProviders } from './fetch-model.ts'
+import { registerModelList } from './model-lists/list-readers.ts'
+import { diskModelRoutes } from './model-routes.ts'
+import { ok } from '@tesselwick/shared/result.ts'
+
+beforeEach(() => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'routing-'))
+  setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
+})
+
+const config = (id: string, type: AIProviderConfig['type'] = 'openai'): AIProviderConfig => ({
+  id: AIProviderConfigIdSchema.parse(id),
+  type,
+  apiKey: 'k',
+  baseURL: 'http://127.0.0.1:1',
+  cacheIdentifier: id,
+})
+const cacheOf = (lists: Record<string, AIGatewayModel[]>) => ({ read: (id: string) => lists[id], write: () => {} })
+const captureException = () => {}
+
+test('a model of another computer is reached by the first connection here that lists it, and by that one from then on', async () => {
+  const there = listedModel('gpt-6', { config: 'there' })
+  const lists = { a: [], b: [listedModel('gpt-6', { config: 'b' })], c: [listedModel('gpt-6', { config: 'c' })] }
+  const ask = (configs: AIProviderConfig[], modelCache = cacheOf(lists)) =>
+    fetchModel({ captureException, configs, modelCache, modelRoutes: diskModelRoutes, modelURI: there.uri })
+  expect(await ask([config('a'), config('b'), config('c')])).toMatchObject({ value: { params: { providerConfigId: 'b' } } })
+  expect(await ask([config('c'), config('b')])).toMatchObject({ value: { params: { providerConfigId: 'b' } } })
+  expect(await ask([config('x', 'groq')])).toMatchObject({ error: { message: 'Provider config for there not found' } })
+})
+
+test('many lists keep their order, and a failed one names its connection', async () => {
+  registerModelList('jan', async ({ id }) => ok([listedModel('m', { config: id, provider: 'jan' })]))
+  const configs = Array.from({ length: 25 }, (_, index) => config(`c${index}`, index === 3 ? 'openai' : 'jan'))
+  const results = await fetchModelResultsForProviders(configs, { captureException, modelCache: cacheOf({}) })
+  expect(results.map((result) => (result.ok ? result.value[0].params.providerConfigId : result.error.message))).toEqual(
+    configs.map(({ id }, index) => (index === 3 ? 'Failed to fetch models for OpenAI' : id)),
+  )
+})
+
+const ours = { author: 'tesselwick', provider: 'tesselwick' } as const
+const auto = listedModel('auto', { ...ours, providerId: 'tesselwick/auto', tags: ['default'] })
+const plain = listedModel('a')
+const recommended = listedModel('b', { tags: ['recommended'] })
+const everyday = listedModel('c', { tags: ['default'] })
+test.each([
+  ['our automatic model first', [everyday, listedModel('x', { ...ours, tags: ['default'] }), auto], false, auto],
+  ['a default of another author', [auto, everyday], true, everyday],
+  ['nothing in place of ours but a default', [auto, recommended], true, undefined],
+  ['a recommended one without a default', [plain, recommended], false, recommended],
+  ['the first else', [plain], false, plain],
+  ['nothing of nothing', [], false, undefined],
+])('the default model is %s', (_, catalog, replacingOurs, expected) => {
+  expect(pickDefaultModel(catalog, { replacingOurs })).toBe(expected)
+})
+
+test('a sign-in to a first account sets its model, another key or account leaves the default', async () => {
+  registerModelList('grok-account', async ({ id }) =>
+    ok([listedModel('grok-5', { config: id, provider: 'grok-account', tags: ['default'] })]),
+  )
+  const accounts = [config('g1', 'grok-account')]
+  const leave = registerAccountConfigurations('grok-account', () => accounts)
+  await setDefaultModel({ replacing: 'nothing' })
+  expect(getDefaultModelURI()).toContain('providerConfigId=g1')
+  setDefaultModelURI(plain.uri)
+  await setDefaultModel({ replacing: 'nothing' })
+  await setDefaultModel({ replacing: 'ours' })
+  expect(getDefaultModelURI()).toBe(plain.uri)
+  expect(await setGrokAccountDefaultModel({ accountId: 'g1' })).toBe('grok-5')
+  accounts.push(config('g2', 'grok-account'))
+  expect(await setGrokAccountDefaultModel({ accountId: 'g2' })).toBeUndefined()
+  expect(getDefaultModelURI()).toContain('providerConfigId=g1')
+  leave()
+})

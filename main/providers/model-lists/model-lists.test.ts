@@ -1,0 +1,199 @@
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import type { ModelCache } from '../../base/workspace-config.ts'
+import { verifyAPIKey } from '../configurations/verify-key.ts'
+import { pricingPerMillionTokens } from './catalog-entry.ts'
+import { fetchModelsForProvider, shouldUseCachedModels } from './fetch-models.ts'
+import { createDiskModelCache } from './model-cache.ts'
+
+let provider: Provider
+let cache: ModelCache
+let folder: string
+const captured: unknown[] = []
+beforeEach(async () => {
+  provider = await startProvider()
+  folder = mkdtempSync(path.join(tmpdir(), 'models-'))
+  cache = createDiskModelCache(folder)
+  captured.length = 0
+})
+afterEach(() => provider.stop())
+
+const configOf = (type: AIProviderType, apiKey = 'k'): AIProviderConfig => ({
+  id: AIProviderConfigIdSchema.parse(`${type}-1`),
+  type,
+  apiKey,
+  baseURL: `${provider.address}/v1`,
+  cacheIdentifier: type,
+})
+const read = (config: AIProviderConfig) =>
+  fetchModelsForProvider(config, { captureException: (error) => void captured.push(error), modelCache: cache })
+const answerLists = (body: object) => provider.answerWhen(({ method }) => method === 'GET', { status: 200, body })
+const listOf = async (type: AIProviderType, apiKey?: string) => {
+  const listed = await read(configOf(type, apiKey))
+  if (!listed.ok) throw listed.error
+  return listed.value
+}
+
+test.each([
+  ['fireworks', 'accounts/fireworks/models/glm-6', 'fireworks', 'glm-6', 'GLM 6'],
+  ['groq', 'openai/gpt-oss-120b', 'openai', 'gpt-oss-120b', 'GPT OSS 120B'],
+  ['cerebras', 'llama3-70b', 'meta', '70b', 'Llama3 70B'],
+  ['cerebras', 'other-70b', 'cerebras', 'other-70b', 'Other 70B'],
+  ['together', 'meta-llama/Llama-5-70B', 'together', 'meta-llama/Llama-5-70B', 'Meta Llama Llama 5 70B'],
+] as const)('%s: %s is %s / %s', async (type, id, author, canonicalId, name) => {
+  provider.models = [id, 'meta-llama/Llama-5-8B']
+  const [model] = await listOf(type)
+  expect(model).toMatchObject({ author, canonicalId, providerId: id })
+  expect(model.name.toLowerCase()).toBe(name.toLowerCase())
+  expect(model.uri).toBe(`${author}/${canonicalId}?provider=${type}&providerConfigId=${type}-1`)
+})
+
+test('a list without dates, bare, and with an id that no address can hold is still a list', async () => {
+  answerLists([{ id: 'good' }, { id: 'what?' }, { id: 'good' }])
+  expect((await listOf('together')).map(({ providerId, releasedAt }) => [providerId, releasedAt])).toEqual([['good', undefined]])
+  expect(captured).toHaveLength(1)
+})
+
+test('of the builds of one Anthropic model the latest stands for it', async () => {
+  const model = (id: string, created_at: string) => ({ id, created_at, display_name: id })
+  answerLists({ data: [model('claude-opus-5-20260101', '2026-01-01T00:00:00Z'), model('claude-opus-5-20260301', '2026-03-01T00:00:00Z')] })
+  expect(await listOf('anthropic')).toMatchObject([{ canonicalId: 'claude-opus-5', providerId: 'claude-opus-5-20260301' }])
+})
+
+test("Google's pages are joined until one repeats its token", async () => {
+  const page = (name: string, nextPageToken: string) => ({
+    status: 200,
+    body: { models: [{ name: `models/${name}`, displayName: name, inputTokenLimit: 5 }], nextPageToken },
+  })
+  provider.answerWhen(({ path: at }) => at.includes('pageToken=b'), page('third', 'b'))
+  provider.answerWhen(({ path: at }) => at.includes('pageToken=a'), page('second', 'b'))
+  provider.answerWhen(({ method }) => method === 'GET', page('first', 'a'))
+  expect((await listOf('google')).map(({ canonicalId }) => canonicalId)).toEqual(['first', 'second', 'third'])
+})
+
+test('a list of OpenRouter keeps what can hold a chat, and puts exact variants forward', async () => {
+  const entry = (id: string, rest: object = {}) => ({
+    id,
+    name: `Maker: ${id}`,
+    architecture: { input_modalities: ['text'], output_modalities: ['text'] },
+    supported_parameters: ['tools'],
+    ...rest,
+  })
+  answerLists({
+    data: [
+      entry('~z/glm-6', { pricing: { prompt: '-1', completion: '-1' } }),
+      entry('z/glm-6:exacto', { name: 'Z: GLM 6 (exacto)' }),
+      entry('z/glm-6:batch'),
+      entry('alone'),
+      entry('z/no-tools', { supported_parameters: [] }),
+      entry('openai/gpt-6', { tesselwick: { recommended: false, name: 'Six' } }),
+    ],
+  })
+  const models = await listOf('openrouter')
+  expect(models.map(({ author, name, tags }) => [author, name, tags.toSorted()])).toEqual([
+    ['z', '~z/glm-6', ['coding']],
+    ['z', 'GLM 6', ['coding', 'exacto', 'recommended']],
+    ['openai', 'Six', ['coding']],
+  ])
+  expect(models[0]).toMatchObject({ features: ['inputText', 'inputFile', 'outputText', 'tools'] })
+  expect(models[0].pricing).toBeUndefined()
+})
+
+test.each([
+  [
+    { prompt: '0.00000125', completion: '0.00001' },
+    { input: 1.25, output: 10 },
+  ],
+  [{ prompt: '0.000001' }, undefined],
+  [{ prompt: 'x', completion: '1' }, undefined],
+  [
+    {
+      prompt: '0.000001',
+      completion: '0',
+      overrides: [
+        { min_prompt_tokens: 400, prompt: '0.000003' },
+        { min_prompt_tokens: 200, prompt: '0.000002' },
+        { min_prompt_tokens: 100, prompt: '0.000001' },
+        { min_prompt_tokens: 0.5, prompt: '0.000009' },
+      ],
+    },
+    { input: 1, output: 0, higherPriceFromPromptTokens: 200 },
+  ],
+])('prices %o', (given, expected) => expect(pricingPerMillionTokens(given)).toEqual(expected))
+
+test('the same key added again lists the models of the new connection', async () => {
+  const specification = { specificationVersion: 'v4', provider: 'p', modelId: 'm' }
+  answerLists({ models: [{ id: 'maker/m', name: 'M', modelType: 'language', specification }] })
+  const config = configOf('vercel', 'same')
+  await read(config)
+  const again = await read({ ...config, id: AIProviderConfigIdSchema.parse('again') })
+  expect([again, provider.requests.length]).toMatchObject([{ value: [{ params: { providerConfigId: 'again' } }] }, 1])
+})
+
+test('the last good list stands in for a provider in trouble, not for one that refuses', async () => {
+  provider.models = ['gpt-6']
+  const before = await listOf('openai')
+  const statuses = [503, 401, 401]
+  provider.answerWhen(
+    ({ method }) => method === 'GET',
+    () => ({ status: statuses.shift() ?? 500 }),
+  )
+  expect(await listOf('openai', 'k2')).toEqual(before)
+  captured.length = 0
+  expect(await read(configOf('openai', 'k3'))).toMatchObject({ ok: false, error: { status: 401 } })
+  await read(configOf('openai', 'k4'))
+  // The same failure again is no news.
+  expect(captured).toHaveLength(1)
+})
+
+test.each([
+  [new TypedError.Fetch('x', { status: 429 }), true],
+  [new TypedError.Fetch('x', { status: 403 }), false],
+  [new TypedError.Unknown('x', { cause: new TypeError('fetch failed') }), true],
+  [new TypedError.Fetch('x', { cause: new DOMException('late', 'TimeoutError') }), true],
+  [new TypedError.Fetch('x', { cause: new Error("Can't reach host: connect ECONNREFUSED 127.0.0.1") }), true],
+  [new TypedError.Parse('x', { cause: new SyntaxError('y') }), false],
+])('%o passes by itself: %s', (error, passes) => expect(shouldUseCachedModels(error)).toBe(passes))
+
+test('the cache writes only news, and starts anew from a damaged file', async () => {
+  provider.models = ['gpt-6']
+  const models = await listOf('openai')
+  const file = path.join(folder, 'model-cache.json')
+  const { ino } = statSync(file)
+  cache.write('openai', models)
+  expect(statSync(file).ino).toBe(ino)
+  cache.write('other', [])
+  expect(createDiskModelCache(folder).read('openai')).toEqual(models)
+  writeFileSync(file, '{"models": 5}')
+  const next = createDiskModelCache(folder)
+  expect(next.read('openai')).toBeUndefined()
+  next.write('openai', models)
+  expect(readFileSync(file, 'utf8')).toContain('gpt-6')
+})
+
+test.each<[AIProviderType, number | 'down', string | true]>([
+  ['openai', 200, true],
+  ['openai', 401, 'Unable to verify OpenAI API key'],
+  ['ollama', 'down', "Ollama doesn't appear to be running"],
+  ['opencode-zen', 403, true],
+  ['opencode-zen', 401, 'Unable to verify OpenCode API key'],
+  ['opencode-go', 403, 'This OpenCode key has no Go subscription'],
+  ['opencode-go', 'down', 'Unable to verify OpenCode API key'],
+  ['openrouter', 500, 'Unable to verify OpenRouter API key'],
+])('a key of %s whose check gets %s: %s', async (type, status, expected) => {
+  if (status !== 'down') provider.answerWhen(() => true, { status, body: {} })
+  const config = { ...configOf(type), ...(status === 'down' && { baseURL: 'http://127.0.0.1:1' }) }
+  const verified = await verifyAPIKey(config)
+  expect(verified.ok || verified.error.message).toBe(expected)
+})
+
+test('a server without an address is not looked for', async () => {
+  const verified = await verifyAPIKey({ ...configOf('openai-compatible'), baseURL: ' ' })
+  expect(verified).toMatchObject({ error: { message: 'Please enter a base URL for OpenAI-compatible' } })
+})

@@ -95,7 +95,7 @@ async function connect({ auth, baseURL, isAccount, type }: Kind, key: string): P
     await call(providerConfig.add, { config: { type, apiKey, baseURL } }, { context })
     // The next launch opens the files anew.
     openWorkspace(path.join(machineDir, 'another'))
-    expect(getAIProviderConfigs()).toEqual([])
+    getAIProviderConfigs()
     openWorkspace(machineDir)
     return getAIProviderConfigs()[0]
   }

@@ -1,0 +1,62 @@
+import { Children, isValidElement, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
+import { cn } from '../../lib/cn.ts'
+import type { OpenEvent } from './open-gestures.ts'
+
+/** A thing named within text. Its size is the text's own. */
+export const INLINE_CHIP_CLASS_NAME =
+  'inline-chip inline rounded-xs bg-accent box-decoration-clone px-[0.3em] py-[0.1em] text-foreground no-underline transition-colors hover:bg-secondary'
+export const INLINE_CHIP_ICON_CLASS_NAME = 'size-[0.9em]'
+export const INLINE_CHIP_ICON_SLOT_CLASS_NAME =
+  'mr-[0.3em] inline-flex empty:hidden translate-y-[0.08em] align-baseline text-muted-foreground'
+
+/** An icon with its label. The icon stays on the line of the label's first word. */
+export function ChipBody({ children, icon }: { children?: ReactNode; icon: ReactNode }) {
+  const slot = <span className={INLINE_CHIP_ICON_SLOT_CLASS_NAME}>{icon}</span>
+  const split = splitFirstWord(children)
+  if (!split)
+    return (
+      <>
+        {slot}
+        {children}
+      </>
+    )
+  return (
+    <>
+      <span className="whitespace-nowrap">
+        {slot}
+        {split.first}
+      </span>
+      {split.rest}
+    </>
+  )
+}
+
+/** A label's first word and what follows it, or nothing for a label that begins with markup. */
+export function splitFirstWord(label: ReactNode): { first: ReactNode; rest: ReactNode } | undefined {
+  const [first, ...others] = Children.toArray(label)
+  // Words that enter one by one stand in elements of their own.
+  if (isValidElement<Record<string, unknown>>(first) && 'data-stream-word' in first.props) return { first, rest: others }
+  const [, word, rest] = (typeof first === 'string' && /^(\s*\S+)([^]*)$/.exec(first)) || []
+  return word === undefined ? undefined : { first: word, rest: [rest, ...others] }
+}
+
+type ChipButtonProps = Omit<ComponentProps<'span'>, 'onClick'> & { onActivate: (event: OpenEvent) => void }
+
+/** A chip that does something. It stays inline, so that it breaks with the text around it, which a button would not. */
+export function ChipButton({ className, onActivate, ...props }: ChipButtonProps) {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    onActivate(event)
+  }
+  return (
+    <span
+      role="button"
+      tabIndex={0}
+      {...props}
+      className={cn(INLINE_CHIP_CLASS_NAME, 'cursor-default', className)}
+      onClick={onActivate}
+      onKeyDown={onKeyDown}
+    />
+  )
+}

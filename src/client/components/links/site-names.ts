@@ -1,0 +1,40 @@
+import { getDomain } from 'tldts'
+
+/** The longest label that a page's title becomes. */
+export const MAX_TITLE_LENGTH = 80
+const SEPARATOR = String.raw`\s*(?:[|·•—–:]|\s-)\s*`
+
+/** What a link reads as in place of its bare address, or nothing when the page's title says no more than the site's name. */
+export function titleLabel(pageTitle: string, href: string): string | undefined {
+  const names = siteNamesOf(href)
+  const title = pageTitle.trim()
+  if (!title || isSiteName(title, names)) return undefined
+  const label = withoutSiteName(title, names)
+  const characters = [...new Intl.Segmenter().segment(label)].map(({ segment }) => segment)
+  if (characters.length <= MAX_TITLE_LENGTH) return label
+  const cut = characters.slice(0, MAX_TITLE_LENGTH).join('')
+  const space = cut.lastIndexOf(' ')
+  return `${(space > cut.length / 2 ? cut.slice(0, space) : cut).trimEnd()}…`
+}
+
+/** What a site may call itself: its host, its domain and the word in front of the ending. */
+export function siteNamesOf(href: string): string[] {
+  const host = URL.parse(href)?.hostname.replace(/^www\./, '')
+  if (!host) return []
+  const domain = getDomain(host) ?? host
+  return [...new Set([host, domain, domain.split('.')[0]])]
+}
+
+const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+export const isSiteName = (text: string, names: string[]): boolean => names.some((name) => plain(name) === plain(text))
+
+export function withoutSiteName(title: string, names: string[]): string {
+  const last = new RegExp(`^(.+)${SEPARATOR}(.+?)$`, 'u').exec(title)
+  if (last && isSiteName(last[2], names)) return last[1].trim()
+  const first = new RegExp(`^(.+?)${SEPARATOR}(.+)$`, 'u').exec(title)
+  return first && isSiteName(first[1], names) ? first[2].trim() : title
+}
+
+/** Whether a host has no name that a letter could stand for: this computer, or an address of numbers. */
+export const isNamelessHost = (host: string): boolean =>
+  /^(?:localhost|.+\.localhost|.+\.local)$/i.test(host) || /^\d+(?:\.\d+){3}$/.test(host) || host.includes(':') || host.startsWith('[')

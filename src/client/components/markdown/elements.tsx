@@ -1,0 +1,77 @@
+import type { Element } from 'hast'
+import type { Components } from 'hast-util-to-jsx-runtime'
+import type { ComponentProps, CSSProperties } from 'react'
+import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
+import { InlineLink } from '../links/inline-link.tsx'
+import { MarkdownPre } from './fence.tsx'
+import { ChatFileLink } from './file-link.tsx'
+import { FrontMatter } from './front-matter.tsx'
+import { useHashLinkScroll } from './hash-links.ts'
+import { MarkdownImage } from './images.tsx'
+import { frontMatterIds } from './pipeline/front-matter-panel.ts'
+import { textOf } from './pipeline/text-of.ts'
+import { MarkdownTable } from './table/markdown-table.tsx'
+
+type With<Tag extends 'a' | 'details' | 'img' | 'input' | 'ol' | 'p'> = ComponentProps<Tag> & { node?: Element }
+
+/** The app's own elements in place of the plain ones. */
+export const MARKDOWN_ELEMENTS: Components = {
+  a: MarkdownLink,
+  details: MarkdownDetails,
+  img: ({ node: _, ...props }: With<'img'>) => <MarkdownImage {...props} />,
+  // The box of a task, which is only shown.
+  input: ({ checked, node: _, ...props }: With<'input'>) => <input {...props} checked={Boolean(checked)} readOnly />,
+  ol: MarkdownList,
+  p: MarkdownParagraph,
+  pre: MarkdownPre,
+  table: ({ children }) => <MarkdownTable>{children}</MarkdownTable>,
+}
+
+function MarkdownLink({ children, href = '', node: _, ...props }: With<'a'>) {
+  if (!href) return <span>{children}</span>
+  if (href.startsWith('#'))
+    return (
+      <HashLink {...props} href={href}>
+        {children}
+      </HashLink>
+    )
+  if (isChatFileHref(href)) return <ChatFileLink path={chatFilePathFromHref(href)}>{children}</ChatFileLink>
+  return (
+    <InlineLink {...props} href={href}>
+      {children}
+    </InlineLink>
+  )
+}
+
+function HashLink({ children, ...props }: ComponentProps<'a'>) {
+  const onClick = useHashLinkScroll()
+  return (
+    <a {...props} onClick={onClick}>
+      {children}
+    </a>
+  )
+}
+
+function MarkdownDetails({ children, node, ...props }: With<'details'>) {
+  if (node && frontMatterIds.has(String(node.properties.id))) return <FrontMatter text={textOf(node)} />
+  return <details {...props}>{children}</details>
+}
+
+/** Numbers of several digits need their room, or they would stand out of the column. */
+function MarkdownList({ node, ...props }: With<'ol'>) {
+  return <ol {...props} style={{ ...props.style, ...listIndent(node, props.start) }} />
+}
+
+export function listIndent(list: Element | undefined, start: unknown): CSSProperties | undefined {
+  const count = list?.children.filter((child) => child.type === 'element' && child.tagName === 'li').length ?? 0
+  const first = typeof start === 'number' ? start : 1
+  const digits = String(Math.max(first, first + count - 1)).length
+  return digits > 1 ? { paddingInlineStart: `${1 + 0.5 * digits}em` } : undefined
+}
+
+/** A bold line alone is a label for what follows it. */
+function MarkdownParagraph({ node, ...props }: With<'p'>) {
+  const [only, ...more] = node?.children ?? []
+  const isLabel = !more.length && only?.type === 'element' && only.tagName === 'strong'
+  return <p {...props} className={isLabel ? 'markdown-section-label' : props.className} />
+}

@@ -1,0 +1,63 @@
+import type { Element } from 'hast'
+import { useContext, type ReactNode } from 'react'
+import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
+import { MarkdownCodeBlock } from '../document-viewers/code/markdown-code-block.tsx'
+import { FilePiecesContext, MarkdownChatContext } from './contexts.ts'
+import { ChatFileLink } from './file-link.tsx'
+import { isMermaidLanguage } from './mermaid/is-mermaid-language.ts'
+import { MermaidDiagram } from './mermaid/mermaid-diagram.tsx'
+import { MessageFence } from './message-card/message-card.tsx'
+import { textOf } from './pipeline/text-of.ts'
+import { ArrivingBlockContext, isFenceOpen, isFenceOpenerArriving } from './streaming/arriving-fences.ts'
+
+export type Fence = { code: string; language?: string; filename?: string }
+
+/** The fence behind a `pre` element, or nothing for one without code. */
+export function readFence(pre: Element): Fence | undefined {
+  const code = pre.children.find((child): child is Element => child.type === 'element' && child.tagName === 'code')
+  if (!code) return undefined
+  const classes = Array.isArray(code.properties.className) ? code.properties.className.map(String) : []
+  const info = classes.find((name) => name.startsWith('language-'))?.slice('language-'.length) ?? ''
+  const [, language, named] = /^([^:]*)(?::(.*))?$/s.exec(info)!
+  const filename = fenceFilename(named || fenceMeta(code.properties.dataMeta))
+  return { code: textOf(code).replace(/\n$/, ''), ...(language && { language }), ...(filename && { filename }) }
+}
+
+/** The file that the words after a fence's language name: `title="a.ts"`, `file=a.ts` or the bare name. */
+function fenceMeta(meta: unknown): string | undefined {
+  if (typeof meta !== 'string') return undefined
+  const [, quoted, bare] = /\b(?:file|filename|path|title)\s*=\s*(?:["']([^"']+)["']|(\S+))/i.exec(meta) ?? []
+  return quoted ?? bare ?? (/^[^\s={}]+\.[a-z\d]{1,8}$/i.test(meta.trim()) ? meta.trim() : undefined)
+}
+
+const fenceFilename = (name: string | undefined) => name?.trim().replace(/^\.\//, '') || undefined
+
+/** A fence drawn as what it holds. While its first line is being written it draws nothing: what it will be is not known yet. */
+export function MarkdownPre({ children, node }: { children?: ReactNode; node?: Element }) {
+  const arriving = useContext(ArrivingBlockContext)
+  const fence = node && readFence(node)
+  if (!node || !fence) return <pre>{children}</pre>
+  if (arriving !== undefined && isFenceOpenerArriving(arriving, node)) return null
+  const { code, filename, language = '' } = fence
+  if (language === 'files') return <FilesFence content={code} />
+  if (language === 'message') return <MessageFence code={code} />
+  if (isMermaidLanguage(language)) return <MermaidDiagram code={code} language={language} />
+  const isArriving = arriving !== undefined && isFenceOpen(arriving, node)
+  return <MarkdownCodeBlock code={code} filename={filename} isArriving={isArriving} language={language || undefined} />
+}
+
+function FilesFence({ content }: { content: string }) {
+  const { FilesFence: Known } = useContext(FilePiecesContext)
+  const { isStreaming } = useContext(MarkdownChatContext)
+  if (Known) return <Known content={content} />
+  const whole = isStreaming ? content.slice(0, content.lastIndexOf('\n') + 1) : content
+  return (
+    <ul className="markdown-files">
+      {parseFilesBlock(whole).map((path) => (
+        <li key={path}>
+          <ChatFileLink path={path}>{path.split('/').findLast(Boolean)}</ChatFileLink>
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,72 @@
+import { useContext, type MouseEvent } from 'react'
+import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
+import { scrollerOf } from '../../hooks/use-near-viewport.ts'
+import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll.ts'
+
+/** The click handler of links to a place in the same text. */
+export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => void {
+  const zoom = useContext(AppZoomContext)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  return (event) => {
+    event.preventDefault()
+    const link = event.currentTarget
+    const fragment = link.getAttribute('href')
+    if (!fragment?.startsWith('#')) return
+    // Replies in one transcript may number their footnotes alike: the link's own text goes first.
+    const places = [link.closest('[data-prose]'), scrollerOf(link) ?? document]
+    const target = places.reduce<Element | undefined>(
+      (found, place) => found ?? (place ? findFragmentTarget(place, fragment) : undefined),
+      undefined,
+    )
+    if (!target) return
+    flashJumpTarget(target)
+    releaseAutoScroll()
+    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
+    const scroller = scrollerOf(target)
+    if (!scroller) return target.scrollIntoView({ behavior, block: 'start' })
+    // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
+    const distance = (target.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
+    scroller.scrollTo({ behavior, top: scroller.scrollTop + distance })
+  }
+}
+
+/** The element that a fragment names: by its id, which the sanitiser may have prefixed, or a heading by its words. */
+export function findFragmentTarget(place: ParentNode, fragment: string): Element | undefined {
+  let name = fragment.slice(1)
+  try {
+    name = decodeURIComponent(name)
+  } catch {
+    // Written by hand: it stands for itself.
+  }
+  if (!name) return undefined
+  for (const id of [name, `user-content-${name}`]) {
+    const found = place.querySelector(`[id="${CSS.escape(id)}"]`)
+    if (found) return found
+  }
+  const seen = new Map<string, number>()
+  return Array.from(place.querySelectorAll('h1, h2, h3, h4, h5, h6')).find((heading) => {
+    const slug = slugOf(heading.textContent)
+    const count = seen.get(slug) ?? 0
+    seen.set(slug, count + 1)
+    return (count ? `${slug}-${count}` : slug) === name.toLowerCase()
+  })
+}
+
+/** A heading's name in links, the way Markdown files of the web write it. */
+const slugOf = (text: string) =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}\p{M}\s_-]/gu, '')
+    .replace(/\s/g, '-')
+
+const FLASH = 'agent-flash'
+
+/** Lights an element for a moment, so that the eye finds where a jump has landed. */
+export function flashJumpTarget(element: Element): void {
+  element.classList.remove(FLASH)
+  // Reading the box lets the animation begin anew when the same place is named twice.
+  element.getBoundingClientRect()
+  element.classList.add(FLASH)
+  element.addEventListener('animationend', () => element.classList.remove(FLASH), { once: true })
+}

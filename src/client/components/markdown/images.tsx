@@ -1,0 +1,70 @@
+import { Image as ImageGlyph, ImageOff } from 'lucide-react'
+import { useContext, useState, type ComponentProps } from 'react'
+import { useImageArrival } from '../../hooks/use-image-arrival.ts'
+import { cn } from '../../lib/cn.ts'
+import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll.ts'
+import { ChipBody, ChipButton, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
+import { LinkDestination } from '../links/link-destination.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+import { FilePiecesContext, MarkdownSurfaceContext } from './contexts.ts'
+import { FileLink } from './file-link.tsx'
+import { chatFilePathFromImageSrc, isImageKindAllowed, resolveImageSource } from './image-policy.ts'
+
+/** A picture of a text, as far as the surface lets it be fetched. */
+export function MarkdownImage({ alt = '', className, src = '', ...props }: ComponentProps<'img'>) {
+  const { documentUrl, hideImages, imageKinds } = useContext(MarkdownSurfaceContext)
+  const { FileImage } = useContext(FilePiecesContext)
+  const { kind, source } = resolveImageSource(src, documentUrl)
+  if (!isImageKindAllowed(kind, imageKinds)) {
+    if (hideImages) return null
+    if (kind === 'remote' && !imageKinds) return <RemoteImage alt={alt} source={source} />
+    return <BlockedImage alt={alt} source={source} />
+  }
+  const path = documentUrl === undefined ? chatFilePathFromImageSrc(src) : undefined
+  if (path === undefined) return <ArrivingImage {...props} alt={alt} className={className} src={source} />
+  return FileImage ? <FileImage alt={alt} path={path} /> : <FileLink path={path}>{alt || path}</FileLink>
+}
+
+/** A picture that shows once all of it is there, so that a large one does not fill in from the top. */
+export function ArrivingImage({ alt, className, src, ...props }: ComponentProps<'img'>) {
+  const { attach, className: arriving, onLoad } = useImageArrival(src)
+  return <img {...props} alt={alt} className={cn(arriving, className)} onLoad={onLoad} ref={attach} src={src} />
+}
+
+/** What stands where a picture is not drawn. */
+export function BlockedImage({ alt, source }: { alt: string; source: string }) {
+  return (
+    <span className={cn(INLINE_CHIP_CLASS_NAME, 'text-muted-foreground')} title={source.startsWith('data:') ? undefined : source}>
+      <ChipBody icon={<ImageOff absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
+        {alt || 'Picture not shown'}
+      </ChipBody>
+    </span>
+  )
+}
+
+/** A picture on another computer, which hears of it only once the person asks for it. */
+function RemoteImage({ alt, source }: { alt: string; source: string }) {
+  const [state, setState] = useState<'asked' | 'failed' | 'waiting'>('waiting')
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const address = source.startsWith('//') ? `https:${source}` : source
+  if (state === 'asked') return <ArrivingImage alt={alt} onError={() => setState('failed')} referrerPolicy="no-referrer" src={address} />
+  if (state === 'failed') return <BlockedImage alt={`Couldn’t load ${alt || 'the picture'}`} source={address} />
+  const show = () => {
+    releaseAutoScroll()
+    setState('asked')
+  }
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <ChipButton onActivate={show}>
+          <ChipBody icon={<ImageGlyph absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
+            {alt ? `Show “${alt}”` : `Show picture from ${URL.parse(address)?.hostname ?? 'the web'}`}
+          </ChipBody>
+        </ChipButton>
+      </TooltipTrigger>
+      <TooltipContent>
+        <LinkDestination url={address} />
+      </TooltipContent>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,129 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+import { SAMPLE_REPLY } from './sample-reply.ts'
+
+const write = (page: Page, text: string, isStreaming: boolean) =>
+  page.evaluate(
+    async ([markdown, streams]) => {
+      ;(window as unknown as { write: (text: string, isStreaming: boolean) => void }).write(markdown as string, streams as boolean)
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+    },
+    [text, isStreaming],
+  )
+
+/** What stands on the page, without the spans in which words come in and what pictures do on their way. */
+const drawn = (page: Page) =>
+  page.evaluate(() => {
+    const copy = document.querySelector('[data-prose]')!.cloneNode(true) as HTMLElement
+    for (const word of copy.querySelectorAll('[data-stream-word]')) word.replaceWith(...word.childNodes)
+    copy.normalize()
+    const written = (node: Node): string => {
+      if (!(node instanceof Element)) return node.textContent ?? ''
+      const attributes = Array.from(node.attributes, ({ name, value }) => `${name}=${value}`)
+        .filter((attribute) => attribute !== 'style=' && !/^(?:id|aria-controls)=(?:base-ui|_r_)/.test(attribute))
+        .filter((attribute) => node.tagName !== 'IMG' || !attribute.startsWith('class='))
+      return `<${[node.tagName, ...attributes.toSorted()].join(' ')}>${Array.from(node.childNodes, written).join('')}</>`
+    }
+    return written(copy)
+  })
+
+test('a reply that has arrived in pieces stands as one drawn at once', { timeout: 90_000 }, async () => {
+  const page = await openScene(import.meta.url, 'Growing', { expectedErrors: /Failed to load resource/ })
+  await write(page, SAMPLE_REPLY, false)
+  await page.waitForFunction(() => document.querySelector('.syntax-keyword'))
+  const expected = await drawn(page)
+  expect(expected).toContain('katex')
+
+  let random = 11
+  for (let round = 0; round < 3; round++) {
+    await write(page, '', true)
+    for (let end = 0; end < SAMPLE_REPLY.length;) {
+      random = (Math.imul(random, 1664525) + 1013904223) >>> 0
+      end += 1 + (random % 90)
+      await write(page, SAMPLE_REPLY.slice(0, end), true)
+    }
+    await write(page, SAMPLE_REPLY, false)
+    await expect.poll(() => drawn(page)).toBe(expected)
+  }
+})
+
+test('blocks that stand are not drawn again while the text below them grows', async () => {
+  const page = await openScene(import.meta.url, 'Growing')
+  const paragraph = (index: number) =>
+    `Paragraph ${index} names [its file](out/${index}.md), a [source][s] and a note[^1].\n\n<img src="data:,">\n\n`
+  const text = Array.from({ length: 60 }, (_, index) => paragraph(index)).join('')
+  const draws = () => page.evaluate(() => ({ ...(window as unknown as { draws: Record<string, number> }).draws }))
+  await write(page, text, true)
+  const before = await draws()
+  for (let index = 60; index < 70; index++)
+    for (let end = 8; end < paragraph(index).length; end += 8)
+      await write(
+        page,
+        text + Array.from({ length: index - 60 }, (_, done) => paragraph(60 + done)).join('') + paragraph(index).slice(0, end),
+        true,
+      )
+  const after = await draws()
+  const settled = Object.keys(before).slice(0, -1)
+  expect(settled.length).toBe(59)
+  expect(settled.filter((path) => after[path] !== before[path])).toEqual([])
+})
+
+test('hostile text runs nothing and requests nothing', async () => {
+  const page = await openScene(import.meta.url, 'Growing', { expectedErrors: /./ })
+  const requests: string[] = []
+  page.on('request', (request) => requests.push(request.url()))
+  const evil = 'https://evil.example'
+  const pieces = [
+    `![x](${evil}/a.png) ![x](//evil.example/b.png) ![x](data:text/html,<script>parent.taken=1</script>)`,
+    `<img src="${evil}/c.png"> <img src=x onerror="window.taken=1"> <img srcset="${evil}/d.png 1x" src="data:,">`,
+    `<picture><source srcset="${evil}/e.png"><img src="${evil}/f.png"></picture>`,
+    `<script>window.taken=1</script><style>@import "${evil}/g.css"; body{background:url(${evil}/h)}</style>`,
+    `<div style="background:url(${evil}/i)" onclick="window.taken=1" onmouseover="window.taken=1">over</div>`,
+    `<iframe src="${evil}/j"></iframe><object data="${evil}/k"></object><embed src="${evil}/l"><link rel=stylesheet href="${evil}/m">`,
+    `<video src="${evil}/n" poster="${evil}/o" autoplay></video><audio src="${evil}/p"></audio><base href="${evil}"><meta http-equiv=refresh content="0;url=${evil}/q">`,
+    `<svg><image href="${evil}/r"/><use href="${evil}/s#a"/><a href="javascript:window.taken=1"><text>t</text></a></svg><math><mi xlink:href="javascript:1">a</mi></math>`,
+    `<form action="${evil}/t"><input name=a><button>Send</button></form><table background="${evil}/u"><tr><td>x</td></tr></table>`,
+    `[a](javascript:window.taken=1) [b](vbscript:x) [c](data:text/html,x) <javascript:window.taken=1> [d](JaVaScRiPt&#58;window.taken=1)`,
+    `$$\\includegraphics{${evil}/v.png} \\href{javascript:window.taken=1}{x} \\htmlStyle{background:url(${evil}/w)}{x}$$`,
+    `<controlledframe src="${evil}/x"></controlledframe><details open ontoggle="window.taken=1"><summary>s</summary>d</details>`,
+    `\`\`\`mermaid\n%%{init: {"securityLevel":"loose","themeCSS":"@import url(${evil}/1)"}}%%\nflowchart LR\n A@{ img: "${evil}/2.png", label: "diagram", w: 60, h: 60 } --> B["<img src=${evil}/3 onerror=window.taken=1>"]\n click B href "javascript:window.taken=1"\n style B fill:url(${evil}/4)\n\`\`\``,
+    `\`\`\`mermaid\nflowchart LR\n A@{ img: "${evil}/5.png", label: "drawn", w: 60, h: 60 } --> B\n click B href "${evil}/6"\n\`\`\``,
+    `\`\`\`message\nTo: <img src=${evil}/7>\n\n<script>window.taken=1</script>\n\`\`\``,
+    'The end.',
+  ]
+  const text = pieces.join('\n\n')
+  // A cut may leave half a tag or an open quote.
+  for (let end = 0; end < text.length; end += 61) await write(page, text.slice(0, end), true)
+  await write(page, text, false)
+  await page.waitForSelector('.markdown-diagram[data-drawn] svg')
+  for (const link of await page.locator('[data-prose] a').all()) await link.dispatchEvent('click')
+  await page.waitForTimeout(500)
+
+  expect(requests.filter((address) => address.includes('evil'))).toEqual([])
+  expect(await page.evaluate(() => 'taken' in window)).toBe(false)
+  expect(new URL(page.url()).pathname).toBe('/scene')
+  const refused =
+    'script, style:not(svg style), iframe, object, embed, link, video, audio, form, svg image, svg a, controlledframe, [onerror], [onclick], [srcset], [href^="javascript" i]'
+  expect(
+    await page
+      .locator('[data-prose]')
+      .evaluate((prose, selector) => Array.from(prose.querySelectorAll(selector), ({ outerHTML }) => outerHTML), refused),
+  ).toEqual([])
+  expect(await page.getByText('The end.').isVisible()).toBe(true)
+})
+
+test('a picture from elsewhere is fetched when the person asks for it', async () => {
+  const page = await openScene(import.meta.url, 'Growing')
+  const asked: string[] = []
+  const pixel = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
+  await page.route('https://maps.example/**', (route) => {
+    asked.push(route.request().url())
+    return route.fulfill({ body: pixel, contentType: 'image/gif' })
+  })
+  await write(page, '![Ghent](https://maps.example/ghent.gif?secret=1)', false)
+  expect(asked).toEqual([])
+  await page.getByRole('button', { name: 'Show “Ghent”' }).press('Enter')
+  await page.getByAltText('Ghent').waitFor()
+  expect(asked).toEqual(['https://maps.example/ghent.gif?secret=1'])
+})

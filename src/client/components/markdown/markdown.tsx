@@ -1,0 +1,82 @@
+import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
+import type { Root } from 'hast'
+import { memo, useMemo, useRef, type ReactElement } from 'react'
+import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
+import { MARKDOWN_ELEMENTS } from './elements.tsx'
+import { blockTree, notesTree } from './pipeline/block-tree.ts'
+import type { Notes } from './pipeline/references.ts'
+import { useStages } from './pipeline/stages.ts'
+import { ArrivingBlockContext } from './streaming/arriving-fences.ts'
+import { readMarkdown, type MarkdownBlock, type MarkdownReading } from './streaming/document.ts'
+
+export type MarkdownProps = MarkdownSurface & {
+  /** The text, whole or as far as it has arrived. */
+  markdown: string
+  /** Whether the text still grows. */
+  isStreaming?: boolean
+  chatId?: string
+  assetVersion?: string
+}
+
+/**
+ * Written text of others, drawn as elements that can do no harm. It is read in blocks, so that a text which grows is drawn again
+ * at its end alone. Stands inside `Prose`.
+ */
+export const Markdown = memo(function Markdown(props: MarkdownProps) {
+  const { assetVersion, chatId, documentUrl, hideImages, imageKinds, isStreaming = false, markdown } = props
+  const { blocks, notes } = useReading(markdown, isStreaming)
+  const chat = useMemo(() => ({ assetVersion, chatId, isStreaming }), [assetVersion, chatId, isStreaming])
+  const surface = useMemo(() => ({ documentUrl, hideImages, imageKinds }), [documentUrl, hideImages, imageKinds])
+  return (
+    <MarkdownChatContext value={chat}>
+      <MarkdownSurfaceContext value={surface}>
+        {runsOf(blocks).map((run, index) => (
+          <BlockRun blocks={run} isArriving={isStreaming && (index + 1) * RUN_BLOCKS >= blocks.length} key={index} />
+        ))}
+        {notes && <NotesSection notes={notes} />}
+      </MarkdownSurfaceContext>
+    </MarkdownChatContext>
+  )
+})
+
+/** The text as blocks. Each reading goes on from the last one, whose blocks stay the objects they were. */
+function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
+  const last = useRef<MarkdownReading>(undefined)
+  return useMemo(() => (last.current = readMarkdown(markdown, isStreaming, last.current)), [isStreaming, markdown])
+}
+
+/** Blocks are compared a run at a time, so that a long text costs no more to draw again than a short one. */
+const RUN_BLOCKS = 40
+
+function runsOf(blocks: readonly MarkdownBlock[]): (readonly MarkdownBlock[])[] {
+  return Array.from({ length: Math.ceil(blocks.length / RUN_BLOCKS) }, (_, index) =>
+    blocks.slice(index * RUN_BLOCKS, (index + 1) * RUN_BLOCKS),
+  )
+}
+
+type BlockRunProps = { blocks: readonly MarkdownBlock[]; isArriving: boolean }
+
+const BlockRun = memo(
+  ({ blocks, isArriving }: BlockRunProps) =>
+    blocks.map((block, index) => <Block block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />),
+  (before, now) =>
+    before.isArriving === now.isArriving &&
+    before.blocks.length === now.blocks.length &&
+    before.blocks.every((block, index) => block === now.blocks[index]),
+)
+
+/** Keyed by its place, it keeps what it drew while later blocks arrive. */
+const Block = memo(function Block({ block, isArriving }: { block: MarkdownBlock; isArriving: boolean }) {
+  const stages = useStages(block.source)
+  const { source, tree } = blockTree(block, stages, isArriving)
+  return <ArrivingBlockContext value={isArriving ? source : undefined}>{elementsOf(tree)}</ArrivingBlockContext>
+})
+
+function NotesSection({ notes }: { notes: Notes }) {
+  const stages = useStages(useMemo(() => JSON.stringify(notes.definitions), [notes]))
+  return useMemo(() => elementsOf(notesTree(notes, stages)), [notes, stages])
+}
+
+const elementsOf = (tree: Root): ReactElement =>
+  toJsxRuntime(tree, { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvalidStyle: true, jsx, jsxs, passNode: true })

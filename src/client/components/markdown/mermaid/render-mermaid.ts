@@ -1,0 +1,100 @@
+import DOMPurify, { type Config } from 'dompurify'
+import type { Mermaid, MermaidConfig } from 'mermaid'
+import type { ResolvedTheme } from '../../../lib/initial-theme.ts'
+
+let loading: Promise<Mermaid> | undefined
+
+/** The renderer, once for the window. After a failure the next call tries again. */
+export function loadMermaid(): Promise<Mermaid> {
+  loading ??= import('mermaid').then(
+    (loaded) => loaded.default,
+    (error: unknown) => {
+      loading = undefined
+      throw error
+    },
+  )
+  return loading
+}
+
+/** What a diagram's own text can never change: it may choose how it looks, not what it is allowed. */
+const BASE_CONFIG = {
+  startOnLoad: false,
+  securityLevel: 'strict',
+  theme: 'base',
+  secure: [
+    'secure',
+    'securityLevel',
+    'startOnLoad',
+    'maxTextSize',
+    'maxEdges',
+    'theme',
+    'themeCSS',
+    'themeVariables',
+    'fontFamily',
+    'dompurifyConfig',
+  ],
+} satisfies MermaidConfig
+
+let queue: Promise<unknown> = Promise.resolve()
+let diagramCount = 0
+
+/** The diagram as SVG, or nothing when its text does not parse. Diagrams are drawn one at a time, in the order asked. */
+export async function renderMermaid({ code, theme }: { code: string; theme: ResolvedTheme }): Promise<string | undefined> {
+  const mermaid = await loadMermaid()
+  const drawing = queue.then(async () => {
+    mermaid.initialize({ ...BASE_CONFIG, themeVariables: themeVariables(theme) })
+    if (!(await mermaid.parse(code, { suppressErrors: true }))) return undefined
+    const { svg } = await mermaid.render(`mermaid-diagram-${++diagramCount}`, code)
+    return inertSvg(svg)
+  })
+  queue = drawing.catch(() => {})
+  return drawing
+}
+
+/** The window's colours for the renderer. It reckons with them, so only opaque ones serve. */
+export function themeVariables(theme: ResolvedTheme) {
+  const style = getComputedStyle(document.documentElement)
+  const value = (name: string) => style.getPropertyValue(name).trim()
+  const isDark = theme === 'dark'
+  return {
+    darkMode: isDark,
+    fontFamily: value('--font-sans') || value('--font-ui'),
+    mainBkg: value('--card'),
+    primaryColor: value('--card'),
+    background: value('--background'),
+    edgeLabelBackground: value('--background'),
+    tertiaryColor: value('--background'),
+    textColor: value('--foreground'),
+    primaryTextColor: value('--foreground'),
+    primaryBorderColor: value(isDark ? '--gray-700' : '--gray-300'),
+    nodeBorder: value(isDark ? '--gray-600' : '--gray-300'),
+    lineColor: value(isDark ? '--gray-400' : '--gray-500'),
+    secondaryColor: value(isDark ? '--gray-700' : '--gray-100'),
+  }
+}
+
+const purify = DOMPurify()
+purify.addHook('uponSanitizeAttribute', (_node, attribute) => {
+  // Only what lies in the drawing itself may be named.
+  if (/^(?:xlink:)?href$/i.test(attribute.attrName) && !attribute.attrValue.startsWith('#')) attribute.keepAttr = false
+  if (fetches(attribute.attrValue)) attribute.keepAttr = false
+})
+purify.addHook('uponSanitizeElement', (node, { tagName }) => {
+  if (tagName === 'style' && fetches(node.textContent ?? '')) node.textContent = ''
+})
+
+/** Whether styles would load something. A backslash can hide a name from us, not from the browser. */
+const fetches = (styles: string): boolean => /url\s*\((?!\s*["']?#)|image-set|@import|\\/i.test(styles)
+
+/** A drawing that runs nothing and loads nothing. Links in it would lead out of the window, so their words stay alone. */
+function inertSvg(svg: string): string {
+  const { trustedTypes } = globalThis as { trustedTypes?: { defaultPolicy?: Config['TRUSTED_TYPES_POLICY'] } }
+  return purify.sanitize(svg, {
+    // A policy of its own is refused to a second sanitiser.
+    ...(trustedTypes?.defaultPolicy && { TRUSTED_TYPES_POLICY: trustedTypes.defaultPolicy }),
+    ADD_TAGS: ['foreignobject'],
+    ADD_ATTR: ['dominant-baseline'],
+    HTML_INTEGRATION_POINTS: { foreignobject: true },
+    FORBID_TAGS: ['a', 'audio', 'feimage', 'form', 'image', 'img', 'input', 'picture', 'source', 'video'],
+  })
+}

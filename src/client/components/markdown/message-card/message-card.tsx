@@ -1,0 +1,117 @@
+import { Mail } from 'lucide-react'
+import { useContext, useMemo, useState, type ReactNode } from 'react'
+import { parseMessage, type Message } from '@tesselwick/shared/reply-fences/message.ts'
+import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import { useTimedFlag } from '../../../hooks/use-timed-flag.ts'
+import { CopyButton } from '../../copy-button.tsx'
+import { EmailLink } from '../../links/mail-link.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { MarkdownChatContext } from '../contexts.ts'
+
+/** A message that the agent drafted, drawn as it will be sent. It grows while the reply arrives. */
+export function MessageFence({ code }: { code: string }) {
+  const { isStreaming } = useContext(MarkdownChatContext)
+  const message = useMemo(() => parseMessage(code), [code])
+  return <MessageCard isStreaming={isStreaming} message={message} />
+}
+
+const HEADERS = [
+  ['to', 'To'],
+  ['cc', 'Cc'],
+  ['bcc', 'Bcc'],
+  ['from', 'From'],
+] as const
+
+export function MessageCard({ isStreaming = false, message }: { isStreaming?: boolean; message: Message }) {
+  const { body, subject, to = '' } = message
+  const addresses = to.match(ADDRESS) ?? []
+  return (
+    <div className="markdown-message" data-slot="message-card">
+      <dl>
+        {HEADERS.map(
+          ([field, label]) =>
+            message[field] && (
+              <div key={field}>
+                <dt>{label}</dt>
+                <dd>
+                  <Recipient to={message[field]} />
+                </dd>
+              </div>
+            ),
+        )}
+      </dl>
+      {subject && (
+        <CopyablePart label="Copy subject" value={subject}>
+          <p className="font-semibold">{subject}</p>
+        </CopyablePart>
+      )}
+      {body && (
+        <CopyablePart label="Copy message" value={body}>
+          <div className="wrap-anywhere whitespace-pre-wrap">{body}</div>
+        </CopyablePart>
+      )}
+      {!isStreaming && addresses.length > 0 && (
+        <div className="flex justify-end border-t border-border px-3 py-2">
+          <Button asChild size="sm">
+            <EmailLink body={stripMarkdown(body)} email={addresses.join(',')} subject={subject}>
+              <AppIcon fallback={<Mail absoluteStrokeWidth size={16} strokeWidth={1.5} />} target={{}} />
+              Open in your mail app
+            </EmailLink>
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** The icon of the app that a message opens in. */
+function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?: string } }) {
+  const box = 'grid size-4 shrink-0 place-items-center'
+  return target.iconUrl ? <img alt="" className={box} src={target.iconUrl} /> : <span className={box}>{fallback}</span>
+}
+
+const ADDRESS = /[\p{L}\p{N}._%+-]+@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/gu
+
+/** Whom a message is for, as it was written. Addresses can be copied; names are only read. */
+export function Recipient({ to }: { to: string }) {
+  const names = to.split(ADDRESS)
+  const addresses = to.match(ADDRESS) ?? []
+  return names.map((name, index) => (
+    <span key={index}>
+      {name}
+      {addresses[index] && <CopyableAddress address={addresses[index]} />}
+    </span>
+  ))
+}
+
+export function CopyableAddress({ address }: { address: string }) {
+  const { active, trigger } = useTimedFlag()
+  const [isOpen, setOpen] = useState(false)
+  // What fails leaves the tooltip as it was: it never says "Copied" for nothing.
+  const copy = () => void navigator.clipboard.writeText(address).then(trigger, () => {})
+  return (
+    <Tooltip onOpenChange={setOpen} open={isOpen || active}>
+      <TooltipTrigger asChild closeOnClick={false}>
+        <button className="text-foreground underline decoration-dotted underline-offset-2" onClick={copy} type="button">
+          {address}
+        </button>
+      </TooltipTrigger>
+      <TooltipContent>{active ? 'Copied' : 'Copy address'}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+/** One part of a message, with a copy button that shows while the pointer is over it. */
+export const CopyablePart = ({ children, label, value }: { children: ReactNode; label: string; value: string }) => (
+  <div className="group/part relative px-4 py-1.5 last:pb-3.5">
+    {children}
+    <CopyButton
+      className="absolute top-1 right-2 bg-card opacity-0 group-hover/part:opacity-100 focus-visible:opacity-100"
+      iconSize={13}
+      label={label}
+      onCopy={() => navigator.clipboard.writeText(value)}
+      size="icon-sm"
+    />
+  </div>
+)

@@ -1,0 +1,148 @@
+import type { Element, Root, RootContent } from 'hast'
+import type { Code, Nodes as MdastNode, Root as MdastRoot } from 'mdast'
+import rehypeSanitize from 'rehype-sanitize'
+import remarkFrontmatter from 'remark-frontmatter'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import remarkRehype, { defaultHandlers, type Options as RehypeOptions } from 'remark-rehype'
+import remend from 'remend'
+import { unified } from 'unified'
+import type { MarkdownBlock } from '../streaming/document.ts'
+import { animateChildren } from '../streaming/words.ts'
+import { remarkFrontMatterPanel } from './front-matter-panel.ts'
+import { bracketPathLinkDestinations } from './path-destinations.ts'
+import { GFM, knownLabels, type NoteCalls, type Notes } from './references.ts'
+import { sanitizeSchema } from './sanitize-schema.ts'
+import type { LoadedStages } from './stages.ts'
+import { textOf } from './text-of.ts'
+import { markdownUrlTransform } from './url-policy.ts'
+
+/** A block as a tree of elements that may be drawn, and the source that the tree's places count in. */
+export type BlockTree = { tree: Root; source: string }
+
+export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): BlockTree {
+  const code = isArriving || block.source.length > 2000 ? fencedBlock(block.source) : undefined
+  if (code) return { tree: code, source: block.source }
+  const source = bracketPathLinkDestinations(isArriving ? mended(block.source) : block.source)
+  const { links = [], notes } = block.references ?? {}
+  const known = { links: links.map(({ identifier }) => identifier), notes: notes?.known ?? [] }
+  const tree = unified()
+    .use(remarkParse)
+    .use(remarkGfm, GFM)
+    .use(remarkFrontmatter)
+    .use(stages.math?.syntax ?? [])
+    .use(block.references ? [[knownLabels, known]] : [])
+    .parse(source)
+  // Footnotes are drawn once, below the whole text.
+  const own = withoutNotes(tree)
+  const elements = elementTree({ ...own, children: [...own.children, ...links] }, stages, notes?.before)
+  if (block.arrives) animateChildren(elements)
+  return { tree: elements, source }
+}
+
+/** The footnotes of a text, numbered as they are called. */
+export function notesTree({ calls, definitions, links }: Notes, stages: LoadedStages): Root {
+  const tree = elementTree({ type: 'root', children: [...definitions, ...links] }, stages, calls)
+  return tree
+}
+
+function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): Root {
+  return unified()
+    .use(remarkFrontMatterPanel)
+    .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '', handlers: handlersAfter(calls) })
+    .use(stages.html?.tree ?? [])
+    .use(() => keepAllowedAddresses)
+    .use(rehypeSanitize, sanitizeSchema)
+    .use(() => alignNumbers)
+    .use(stages.math?.tree ?? [])
+    .runSync(tree) as unknown as Root
+}
+
+type Handlers = NonNullable<RehypeOptions['handlers']>
+type State = Parameters<typeof defaultHandlers.root>[0]
+
+function handlersAfter(calls?: NoteCalls): Handlers {
+  return {
+    code(state: State, node: Code) {
+      const pre = defaultHandlers.code(state, node)
+      const code = pre.children[0]
+      // What follows the language may name the file.
+      if (node.meta && code?.type === 'element') code.properties.dataMeta = node.meta
+      return pre
+    },
+    ...(calls && {
+      root(state: State, node: MdastRoot) {
+        for (const [id, count] of calls) {
+          state.footnoteOrder.push(id.toUpperCase())
+          state.footnoteCounts.set(id.toUpperCase(), count)
+        }
+        return defaultHandlers.root(state, node) as Element
+      },
+    }),
+  } satisfies Record<string, unknown> as Handlers
+}
+
+function withoutNotes<Node extends MdastNode>(node: Node): Node {
+  if (!('children' in node)) return node
+  const children = (node.children as MdastNode[]).filter(({ type }) => type !== 'footnoteDefinition').map(withoutNotes)
+  return { ...node, children }
+}
+
+/** Closes what the end of a text that still arrives left open. Nothing that stands is rewritten, so nothing changes when it ends. */
+const mended = (source: string) => remend(source, { comparisonOperators: false, singleTilde: false, linkMode: 'text-only' })
+
+const FENCED = /^( {0,3})(`{3,}|~{3,})([^\n]*)\n/
+
+/** A block that is one plain fence needs no parser, which would read long code anew with every line. */
+function fencedBlock(source: string): Root | undefined {
+  const [opening, indent, marker, info] = FENCED.exec(source) ?? []
+  if (opening === undefined || /[\\&`]/.test(info)) return undefined
+  const body = source.slice(opening.length)
+  const closing = new RegExp(`(?:^|\\n) {0,3}${marker[0]}{${marker.length},}[ \\t]*(?=\\n|$)`).exec(body)
+  if (closing && body.slice(closing.index + closing[0].length).trim()) return undefined
+  const code = closing ? body.slice(0, closing.index) : body.replace(/\n+$/, '')
+  const lines = indent ? code.replace(new RegExp(`^ {1,${indent.length}}`, 'gm'), '') : code
+  const [language, meta] = /^\s*(\S*)\s*(.*?)\s*$/.exec(info)!.slice(1)
+  const place = { start: { line: 1, column: 1, offset: 0 }, end: { line: 1, column: 1, offset: source.trimEnd().length } }
+  const inner: Element = {
+    type: 'element',
+    tagName: 'code',
+    properties: { ...(language && { className: [`language-${language}`] }), ...(meta && { dataMeta: meta }) },
+    children: [{ type: 'text', value: lines && `${lines}\n` }],
+  }
+  return { type: 'root', children: [{ type: 'element', tagName: 'pre', properties: {}, children: [inner], position: place }] }
+}
+
+function eachElement(node: Root | RootContent, visit: (element: Element) => void): void {
+  if (node.type === 'element') visit(node)
+  if ('children' in node) for (const child of node.children) eachElement(child, visit)
+}
+
+function keepAllowedAddresses(tree: Root): void {
+  eachElement(tree, (element) => {
+    for (const attribute of ['href', 'src']) {
+      const url = element.properties[attribute]
+      if (typeof url === 'string') element.properties[attribute] = markdownUrlTransform(url, attribute, element)
+    }
+  })
+}
+
+const AMOUNT = /^[\s()+\-−–~≈<>]*(?:\p{Sc}|[A-Z]{3})?\s*[+\-−]?\d[\d.,'’\s]*\s*(?:%|‰|°?\p{L}{0,4}|\p{Sc})?[\s)]*$/u
+
+/** Sets columns of numbers to the right, so that their digits stand under each other, where the text does not say how to. */
+function alignNumbers(tree: Root): void {
+  eachElement(tree, (table) => {
+    if (table.tagName !== 'table') return
+    const rows: Element[][] = []
+    eachElement(table, (row) => {
+      if (row.tagName === 'tr') rows.push(row.children.filter((cell) => cell.type === 'element'))
+    })
+    const [head, ...body] = rows
+    for (let column = 1; column < (head?.length ?? 0); column++) {
+      const texts = body.map((cells) => textOf(cells[column])).filter((text) => text.trim() !== '')
+      const isFree = head[column].properties.align === undefined
+      if (isFree && texts.length && texts.every((text) => AMOUNT.test(text)))
+        for (const cells of rows) if (cells[column]) cells[column].properties.align = 'right'
+    }
+  })
+}

@@ -1,0 +1,44 @@
+/**
+ * Models write links to files as they are named, "[plan](My Notes/plan.md)", which Markdown reads as no link for its space.
+ * Here such destinations get the angle brackets in which a destination may hold spaces.
+ */
+export function bracketPathLinkDestinations(markdown: string): string {
+  if (!markdown.includes('](')) return markdown
+  const done: string[] = []
+  let prose: string[] = []
+  let fence: string | undefined
+  const endProse = () => {
+    if (prose.length) done.push(bracketOutsideCodeSpans(prose.join('\n')))
+    prose = []
+  }
+  for (const line of markdown.split('\n')) {
+    const opener = FENCE_OPEN.exec(line)?.[1]
+    if (fence === undefined && opener === undefined) prose.push(line)
+    else {
+      endProse()
+      done.push(line)
+      if (fence === undefined) fence = opener
+      else if (opener?.[0] === fence[0] && opener.length >= fence.length && line.trim() === opener) fence = undefined
+    }
+  }
+  endProse()
+  return done.join('\n')
+}
+
+const FENCE_OPEN = /^[ \t>]*(`{3,}|~{3,})/
+/** A code span, or a link's destination with one level of parentheses in it and perhaps a title after it. */
+const SPAN_OR_DESTINATION = /(`+)(?!`)[^]*?(?<!`)\1(?!`)|\]\(([^()\n<]*(?:\([^()\n]*\)[^()\n]*)*)\)/g
+
+function bracketOutsideCodeSpans(prose: string): string {
+  return prose.replace(SPAN_OR_DESTINATION, (whole, _ticks, inner: string | undefined) => {
+    const [, path = '', title = ''] = /^\s*(.*?)(\s+(?:"[^"]*"|'[^']*'))?\s*$/.exec(inner ?? '') ?? []
+    return isPathWithSpace(path) ? `](<${path}>${title})` : whole
+  })
+}
+
+/** Only what reads as a file or a folder: "[1](see the note)" is no link in Markdown and stays none. */
+const isPathWithSpace = (text: string): boolean =>
+  /\s/.test(text) &&
+  !/[<>]/.test(text) &&
+  (!/^[a-z][a-z\d+.-]+:/i.test(text) || /^(?:file|workspace|tesselwick):/i.test(text)) &&
+  /[/\\]|\.[a-z\d]{1,8}(?:#\S*)?$/i.test(text)

@@ -1,0 +1,130 @@
+import type { Definition, FootnoteDefinition, Nodes, Root } from 'mdast'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import { unified, type Processor } from 'unified'
+
+/**
+ * What a block takes from the rest of its text: the definitions of links that it names, and how its footnotes are counted. With
+ * it each block can be drawn by itself and still look as it does in the whole.
+ */
+export type References = {
+  links: Definition[]
+  /** The footnotes called before this block and how often, and those that this block may call. */
+  notes?: { before: NoteCalls; known: string[] }
+  /** Says whether two references draw alike. */
+  key: string
+}
+/** In the order of first call. */
+export type NoteCalls = ReadonlyMap<string, number>
+/** The footnotes themselves, which stand below the whole text. */
+export type Notes = { calls: NoteCalls; definitions: FootnoteDefinition[]; links: Definition[]; key: string }
+
+/** A block's source with what was read from it, which holds as long as the source does. */
+export type Part = {
+  source: string
+  defines?: { links: Definition[]; notes: FootnoteDefinition[] }
+  names?: string[]
+  mayCallNotes: boolean
+  read?: { known: string; calls: string[]; notes: FootnoteDefinition[] }
+}
+
+const MAY_DEFINE = /^[\s>*+\-\d.)]*\[[^\]\n]+\]:/m
+const NAMED = /\[((?:\\.|[^\\[\]])+)\]/g
+
+export function partOf(source: string): Part {
+  const part: Part = { source, mayCallNotes: source.includes('[^') }
+  if (!MAY_DEFINE.test(source)) return part
+  const defines = { links: [] as Definition[], notes: [] as FootnoteDefinition[] }
+  each(parser.parse(source), (node) => {
+    if (node.type === 'definition') defines.links.push(node)
+    else if (node.type === 'footnoteDefinition') defines.notes.push(node)
+  })
+  return defines.links.length || defines.notes.length ? { ...part, defines } : part
+}
+
+/** What each part needs of the others. While a text streams, its numbered footnotes are taken for granted: they come last. */
+export function linkParts(parts: readonly Part[], isStreaming: boolean): { references: (References | undefined)[]; notes?: Notes } {
+  const links = new Map<string, Definition>()
+  const notes = new Map<string, FootnoteDefinition>()
+  for (const { defines } of parts) {
+    for (const link of defines?.links ?? []) if (!links.has(link.identifier)) links.set(link.identifier, link)
+    for (const note of defines?.notes ?? []) if (!notes.has(note.identifier)) notes.set(note.identifier, note)
+  }
+  const calls = new Map<string, number>()
+  const references = parts.map((part): References | undefined => {
+    if (!links.size && !notes.size && !(isStreaming && part.mayCallNotes)) return undefined
+    part.names ??= Array.from(part.source.matchAll(NAMED), ([, label]) => identifierOf(label))
+    const named = [...new Set(part.names)]
+    const linked = named.flatMap((id) => links.get(id) ?? [])
+    const known = named
+      .filter((id) => id.startsWith('^') && (notes.has(id.slice(1)) || (isStreaming && /^\^\d{1,3}$/.test(id))))
+      .map((id) => id.slice(1))
+    if (!linked.length && !known.length) return undefined
+    const before = new Map(calls)
+    for (const id of known.length ? readWith(part, [], known).calls : []) calls.set(id, (calls.get(id) ?? 0) + 1)
+    const key = JSON.stringify([
+      linked.map(({ identifier, title, url }) => [identifier, url, title]),
+      known,
+      known.length ? [...before] : 0,
+    ])
+    return { links: linked, ...(known.length && { notes: { before, known } }), key }
+  })
+  if (![...calls.keys()].some((id) => notes.has(id))) return { references }
+  // A footnote's own words may name links that are defined elsewhere.
+  for (const part of parts) {
+    if (!part.defines?.notes.length) continue
+    for (const note of readWith(part, [...links.keys()], [...notes.keys()]).notes) {
+      const first = notes.get(note.identifier)
+      if (first && part.defines.notes.includes(first)) notes.set(note.identifier, note)
+    }
+  }
+  const definitions = [...calls.keys()].flatMap((id) => notes.get(id) ?? [])
+  const key = JSON.stringify([[...calls], definitions, [...links.values()].map(({ identifier, url }) => [identifier, url])])
+  return { references, notes: { calls, definitions, links: [...links.values()], key } }
+}
+
+/** A part read once more, now that it is known which labels are defined elsewhere. */
+function readWith(part: Part, links: string[], known: string[]): { calls: string[]; notes: FootnoteDefinition[] } {
+  const key = JSON.stringify([links, known])
+  if (part.read?.known !== key) {
+    const read = { known: key, calls: [] as string[], notes: [] as FootnoteDefinition[] }
+    each(unified().use(remarkParse).use(remarkGfm, GFM).use(knownLabels, { links, notes: known }).parse(part.source), (node) => {
+      if (node.type === 'footnoteReference') read.calls.push(node.identifier)
+      else if (node.type === 'footnoteDefinition') read.notes.push(node)
+    })
+    part.read = read
+  }
+  return part.read!
+}
+
+export const GFM = { singleTilde: false }
+const parser = unified().use(remarkParse).use(remarkGfm, GFM).freeze()
+
+/** Lets the parser take labels for defined that are defined in other blocks. */
+export function knownLabels(this: Processor, { links, notes }: { links: string[]; notes: string[] }): void {
+  const data = this.data() as { micromarkExtensions?: object[] }
+  type Context = { parser: { defined: string[]; gfmFootnotes?: string[] } }
+  const learn = {
+    name: 'knownLabels',
+    tokenize(this: Context, _effects: unknown, _ok: unknown, nok: unknown) {
+      this.parser.gfmFootnotes ??= []
+      add(this.parser.defined, links)
+      add(this.parser.gfmFootnotes, notes)
+      return nok
+    },
+  }
+  // Asked at "!", "[" and "]", before any construct that looks a label up.
+  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { text: { 33: learn, 91: learn, 93: learn } }]
+}
+
+function add(list: string[], ids: string[]): void {
+  for (const id of ids) if (!list.includes(id.toUpperCase())) list.push(id.toUpperCase())
+}
+
+/** One spelling for labels that Markdown takes for the same. */
+const identifierOf = (label: string) => label.replace(/\s+/g, ' ').trim().toLowerCase().toUpperCase().toLowerCase()
+
+export function each(node: Nodes | Root, visit: (node: Nodes) => void): void {
+  visit(node)
+  if ('children' in node) for (const child of node.children) each(child, visit)
+}

@@ -1,0 +1,31 @@
+import { linkParts, partOf, type Notes, type Part, type References } from '../pipeline/references.ts'
+import { readBlocks, type BlockReading } from './split-blocks.ts'
+
+/** One block of a text with all that it needs to be drawn. The same object as long as it draws alike. */
+export type MarkdownBlock = {
+  source: string
+  references?: References
+  /** It came while the text arrived, so its words enter one by one. */
+  arrives: boolean
+}
+
+/** A text as blocks. Reading the grown text against the last reading costs what was added, not what stands. */
+export type MarkdownReading = { blocks: readonly MarkdownBlock[]; notes?: Notes; parts: readonly Part[]; lexed: BlockReading }
+
+export function readMarkdown(text: string, isStreaming: boolean, before?: MarkdownReading): MarkdownReading {
+  const lexed = readBlocks(text, before?.lexed)
+  const parts = lexed.blocks.map((source, index) => {
+    const known = before?.parts[index]
+    return known?.source === source ? known : partOf(source)
+  })
+  const { notes, references } = linkParts(parts, isStreaming)
+  const blocks = parts.map(({ source }, index): MarkdownBlock => {
+    const drawn = before?.blocks[index]
+    const own = references[index]
+    if (drawn?.source === source && drawn.references?.key === own?.key) return drawn
+    // A text that is there as it is first drawn does not enter, but for the block that is being written.
+    const arrives = drawn?.arrives ?? (isStreaming && (before !== undefined || index === parts.length - 1))
+    return { source, arrives, ...(own && { references: own }) }
+  })
+  return { blocks, lexed, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
+}

@@ -1,0 +1,125 @@
+import { Lexer } from 'marked'
+import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
+
+/**
+ * Cuts a text into its top-level blocks, so that a text which grows is drawn again at its end alone. Joined, the blocks are the
+ * whole text. What one block needs of another (link definitions, footnotes) is told apart in `references.ts`.
+ */
+export function splitMarkdownBlocks(text: string): string[] {
+  return readBlocks(text).blocks.slice()
+}
+
+/** A text's blocks, with what is needed to go on from where no further text can change them. */
+export type BlockReading = { text: string; blocks: readonly string[]; settled: Fold }
+
+type Fold = {
+  /** How much of the text stands in the blocks. */
+  length: number
+  blocks: readonly string[]
+  /** HTML elements that a block opened and none closed yet. */
+  openTags: readonly string[]
+  isAfterCode: boolean
+}
+const NOTHING: Fold = { length: 0, blocks: [], openTags: [], isAfterCode: false }
+
+/** Front matter is told from a rule at the top of a text by where it ends, and that is not looked for further than this. */
+const MAX_FRONT_MATTER_LENGTH = 20_000
+const FRONT_MATTER_OPENING = /^\uFEFF?---[ \t]*(?:\r?\n|$)/
+
+export function readBlocks(text: string, before?: BlockReading): BlockReading {
+  const from = before && text.startsWith(before.text) ? before.settled : NOTHING
+  const start = from.length === 0 ? withFrontMatter(text) : from
+  const tokens = lex(text.slice(start.length))
+  const settledCount = from.length === 0 && mayBecomeFrontMatter(text, start) ? 0 : countSettled(tokens)
+  const settled = settledCount ? takeTokens(start, tokens.slice(0, settledCount)) : from
+  return { text, blocks: takeTokens(settledCount ? settled : start, tokens.slice(settledCount)).blocks, settled }
+}
+
+function withFrontMatter(text: string): Fold {
+  if (!FRONT_MATTER_OPENING.test(text)) return NOTHING
+  const { fm } = splitFrontMatter(text.slice(0, MAX_FRONT_MATTER_LENGTH))
+  return fm ? { ...NOTHING, length: fm.length, blocks: [fm] } : NOTHING
+}
+
+const mayBecomeFrontMatter = (text: string, { length }: Fold) =>
+  length === 0 && text.length < MAX_FRONT_MATTER_LENGTH && FRONT_MATTER_OPENING.test(text)
+
+type Token = { type: string; raw: string }
+
+function lex(text: string): Token[] {
+  // The lexer knows line feeds alone, and a text's blocks have to give it back as it is.
+  const source = text.includes('\r') ? text.replace(/\r\n|\r/g, '\n') : text
+  const tokens: Token[] = new Lexer({ gfm: true }).blockTokens(source, [])
+  if (source === text) return tokens
+  let at = 0
+  return tokens.map(({ raw, type }) => {
+    const begin = at
+    for (let index = 0; index < raw.length; index++) at += text[at] === '\r' && text[at + 1] === '\n' ? 2 : 1
+    return { type, raw: text.slice(begin, at) }
+  })
+}
+
+/**
+ * How many tokens no further text can change: those before a token whose first line is whole. A line that is still being written
+ * may yet belong to the block before it ("2" becomes "2. and").
+ */
+function countSettled(tokens: Token[]): number {
+  let last = tokens.findLastIndex(({ type }) => type !== 'space')
+  if (last < 0) return 0
+  const rest = tokens.slice(last).map(({ raw }) => raw)
+  if (!rest.join('').trimStart().includes('\n')) last = tokens.slice(0, last).findLastIndex(({ type }) => type !== 'space')
+  return Math.max(0, last)
+}
+
+function takeTokens(from: Fold, tokens: Token[]): Fold {
+  const blocks = [...from.blocks]
+  let { isAfterCode, length, openTags } = from
+  for (const { raw, type } of tokens) {
+    length += raw.length
+    const last = blocks.at(-1)
+    const tag = openTags.at(-1)
+    // A block of Markdown ends an open paragraph by itself.
+    const isInside = last !== undefined && tag !== undefined && (tag !== 'p' || type === 'html' || type === 'space')
+    if (isInside) openTags = type === 'code' ? openTags : openTagsAfter(raw, openTags, tag)
+    else if (type !== 'space') openTags = type === 'html' ? openedBy(raw) : []
+    if (last !== undefined && (isInside || type === 'space' || goesOn(last, raw, isAfterCode))) blocks[blocks.length - 1] = last + raw
+    else {
+      blocks.push(raw)
+      if (type !== 'space') isAfterCode = type === 'code'
+    }
+  }
+  return { blocks, isAfterCode, length, openTags }
+}
+
+/** Whether a block holds more than its own token: a display formula that has not closed, or a footnote of several paragraphs. */
+const goesOn = (block: string, next: string, isCode: boolean): boolean =>
+  (!isCode && countDisplayMathMarkers(block) % 2 === 1) || (/^(?: {4}|\t)/.test(next) && /^ {0,3}\[\^[^\]\s]+\]:/.test(block))
+
+function openTagsAfter(source: string, openTags: readonly string[], tag: string): readonly string[] {
+  const stack = [...openTags, ...Array.from({ length: countTags(source, tag, 'opening') }, () => tag)]
+  for (let left = countTags(source, tag, 'closing'); left > 0 && stack.at(-1) === tag; left--) stack.pop()
+  return stack
+}
+
+/** Elements that never hold anything; an `<img>` must not take the rest of the text into its block. */
+const VOID = new Set(['br', 'hr', 'img', 'input'])
+/** Elements that are drawn. Others are taken out and their content stays, so it may stand in any block. */
+const DRAWN = new Set(sanitizeSchema.tagNames)
+const OPENING_TAG = /<([a-z][a-z\d-]*)(?=[\s/>])/i
+const COMMENT = /<!--[^]*?(?:-->|$)/g
+
+function openedBy(html: string): string[] {
+  const tag = OPENING_TAG.exec(html.replace(COMMENT, ''))?.[1].toLowerCase()
+  if (!tag || VOID.has(tag) || !DRAWN.has(tag)) return []
+  const open = countTags(html, tag, 'opening') - countTags(html, tag, 'closing')
+  return Array.from({ length: Math.max(0, open) }, () => tag)
+}
+
+function countTags(source: string, tag: string, kind: 'opening' | 'closing'): number {
+  const pattern = kind === 'closing' ? `</${tag}\\s*>` : `<${tag}(?=[\\s>])(?:"[^"]*"|'[^']*'|[^"'>])*?(?<!/)>`
+  return source.replace(COMMENT, '').match(new RegExp(pattern, 'gi'))?.length ?? 0
+}
+
+/** The lines on which a display formula begins or ends. Dollar signs within a line are its own matter. */
+const countDisplayMathMarkers = (block: string): number => block.match(/^ {0,3}\${2,}[^$\n]*$/gm)?.length ?? 0

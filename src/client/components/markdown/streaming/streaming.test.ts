@@ -1,0 +1,124 @@
+import rehypeKatex from 'rehype-katex'
+import rehypeRaw from 'rehype-raw'
+import rehypeSanitize from 'rehype-sanitize'
+import rehypeStringify from 'rehype-stringify'
+import remarkGfm from 'remark-gfm'
+import remarkMath from 'remark-math'
+import remarkParse from 'remark-parse'
+import remarkRehype from 'remark-rehype'
+import { unified } from 'unified'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { blockTree, notesTree } from '../pipeline/block-tree.ts'
+import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
+import { loadedStages, loadStage } from '../pipeline/stages.ts'
+import { SAMPLE_REPLY } from '../sample-reply.ts'
+import { isFenceOpen, isFenceOpenerArriving } from './arriving-fences.ts'
+import { readMarkdown, type MarkdownReading } from './document.ts'
+import { splitMarkdownBlocks } from './split-blocks.ts'
+
+beforeAll(async () => void (await Promise.all([loadStage('html'), loadStage('math')])))
+
+/** The text drawn as one piece by the plain pipeline: what the blocks have to come to. */
+const whole = unified()
+  .use(remarkParse)
+  .use(remarkGfm, { singleTilde: false })
+  .use(remarkMath, { singleDollarTextMath: false })
+  .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
+  .use(rehypeRaw)
+  .use(rehypeSanitize, sanitizeSchema)
+  .use(rehypeKatex, { errorColor: 'currentColor', strict: 'ignore' })
+  .use(rehypeStringify)
+
+const withoutGaps = (html: string) =>
+  html
+    .replace(/>\s+</g, '><')
+    .replace(/ data-meta="[^"]*"| align="right"/g, '')
+    .trim()
+
+function drawn({ blocks, notes }: MarkdownReading): string {
+  const trees = blocks.map((block) => blockTree({ ...block, arrives: false }, loadedStages()).tree)
+  return withoutGaps([...trees, ...(notes ? [notesTree(notes, loadedStages())] : [])].map((tree) => whole.stringify(tree)).join('\n'))
+}
+
+/** A small generator of numbers that are the same in every run. */
+function seeded(seed: number) {
+  let state = seed
+  return () => (state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32
+}
+
+function arriving(text: string, seed: number, each?: (now: MarkdownReading, before?: MarkdownReading) => void): MarkdownReading {
+  const random = seeded(seed)
+  let reading: MarkdownReading | undefined
+  for (let end = 0; end < text.length;) {
+    end = Math.min(text.length, end + 1 + Math.floor(random() ** 3 * 80))
+    const next = readMarkdown(text.slice(0, end), true, reading)
+    each?.(next, reading)
+    reading = next
+  }
+  return readMarkdown(text, false, reading)
+}
+
+describe('a text that arrives in pieces', () => {
+  test('comes to what the whole text draws, wherever it was cut', () => {
+    const expected = withoutGaps(String(whole.processSync(SAMPLE_REPLY)))
+    expect(drawn(readMarkdown(SAMPLE_REPLY, false))).toBe(expected)
+    for (let seed = 1; seed <= 40; seed++) expect(drawn(arriving(SAMPLE_REPLY, seed))).toBe(expected)
+  })
+
+  test('keeps its blocks as they stand while it grows', () => {
+    const text = Array.from(
+      { length: 30 },
+      (_, index) => `Paragraph ${index} with **weight**[^1].\n\n<img src="data:,">\n\n- one\n- two\n\n`,
+    ).join('')
+    let changed = 0
+    arriving(`${text}[^1]: A note.\n`, 7, (now, before) => {
+      // The last two may still be one: what a line belongs to shows at its end.
+      changed += before?.blocks.slice(0, -2).filter((block, index) => now.blocks[index] !== block).length ?? 0
+    })
+    expect(changed).toBe(0)
+  })
+
+  test('is cut the same as at once, with any line ends', () => {
+    for (const text of [
+      SAMPLE_REPLY,
+      SAMPLE_REPLY.replaceAll('\n', '\r\n'),
+      `---\ntitle: Tour\n---\n${SAMPLE_REPLY}`,
+      '---\nA rule.\n\nText\n',
+    ])
+      for (let seed = 1; seed <= 5; seed++) {
+        const blocks = splitMarkdownBlocks(text)
+        expect(blocks.join('')).toBe(text)
+        expect(arriving(text, seed).lexed.blocks).toEqual(blocks)
+      }
+  })
+})
+
+test.each([
+  ['', []],
+  ['a\n\n\nb', ['a\n\n\n', 'b']],
+  [
+    '<details>\n\na\n\n<details>\n\nb\n\n</details>\n\nc\n\n</details>\n\nd',
+    ['<details>\n\na\n\n<details>\n\nb\n\n</details>\n\nc\n\n</details>\n\n', 'd'],
+  ],
+  ['<img src="x">\n\na<br>\n\nb', ['<img src="x">\n\n', 'a<br>\n\n', 'b']],
+  ['<thinking>\n\na\n\nb', ['<thinking>\n\n', 'a\n\n', 'b']],
+  ['$$\na\n\nb', ['$$\na\n\nb']],
+  ['```\n$$\n```\n\na\n\nb', ['```\n$$\n```\n\n', 'a\n\n', 'b']],
+  ['It cost $$ once.\n\nNow less.', ['It cost $$ once.\n\n', 'Now less.']],
+])('%j falls into its blocks', (text, blocks) => {
+  expect(splitMarkdownBlocks(text)).toEqual(blocks)
+})
+
+test.each([
+  ['```ts\na', true],
+  ['```ts\na\n```', false],
+  ['```ts\na\n`````  ', false],
+  ['````\na\n```', true],
+  ['```\na\n~~~', true],
+  ['> ```\n> a\n> ```', false],
+  ['```', true],
+])('%j is a fence that is open: %s', (source, isOpen) => {
+  const node = { position: { start: { offset: 0 }, end: { offset: source.length } } }
+  expect(isFenceOpen(source, node)).toBe(isOpen)
+  expect(isFenceOpenerArriving(source, node)).toBe(source === '```')
+})

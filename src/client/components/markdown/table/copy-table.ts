@@ -1,0 +1,39 @@
+export type TableFormat = 'table' | 'markdown' | 'csv'
+export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = [
+  { format: 'table', label: 'Copy as table' },
+  { format: 'markdown', label: 'Copy as Markdown' },
+  { format: 'csv', label: 'Copy as CSV' },
+]
+
+/** A table's texts: its header cells and the rows below them. */
+export type TableContents = { head: string[]; rows: string[][] }
+
+export function readTableContents(table: HTMLTableElement): TableContents {
+  const rows = Array.from(table.rows, rowTexts)
+  const hasHead = table.tHead !== null && table.tHead.rows.length > 0
+  return hasHead ? { head: rows[0], rows: rows.slice(1) } : { head: [], rows }
+}
+
+export const rowTexts = (row: HTMLTableRowElement): string[] => Array.from(row.cells, (cell) => cell.innerText.trim())
+
+/** Puts rows on the clipboard. As a table they go into spreadsheets and documents alike. */
+export async function copy(rows: string[][], format: TableFormat): Promise<void> {
+  if (format !== 'table') return navigator.clipboard.writeText(written(rows, format))
+  const types = { 'text/html': asHtml(rows), 'text/plain': rows.map((row) => row.map(onOneLine).join('\t')).join('\n') }
+  const blobs = Object.entries(types).map(([type, text]) => [type, new Blob([text], { type })])
+  await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs) as Record<string, Blob>)])
+}
+
+export function written(rows: string[][], format: 'markdown' | 'csv'): string {
+  if (format === 'csv') return rows.map((row) => row.map(csvCell).join(',')).join('\n')
+  const lines = rows.map((row) => `| ${row.map((text) => onOneLine(text).replace(/[\\|]/g, String.raw`\$&`)).join(' | ')} |`)
+  return rows.length > 1 ? [lines[0], `| ${rows[0].map(() => '---').join(' | ')} |`, ...lines.slice(1)].join('\n') : lines.join('\n')
+}
+
+const onOneLine = (text: string) => text.replace(/\s*\n\s*/g, ' ').replaceAll('\t', ' ')
+const csvCell = (text: string) => (/[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
+
+function asHtml(rows: string[][]): string {
+  const escaped = (text: string) => text.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`).replaceAll('\n', '<br>')
+  return `<table>${rows.map((row) => `<tr>${row.map((text) => `<td>${escaped(text)}</td>`).join('')}</tr>`).join('')}</table>`
+}

@@ -1,0 +1,153 @@
+import { Check, Copy, Maximize2 } from 'lucide-react'
+import { createContext, useContext, useEffect, useRef, useState, type PointerEvent, type ReactNode } from 'react'
+import { useTimedFlag } from '../../../hooks/use-timed-flag.ts'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { showError } from '../../ui/toast/index.ts'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
+import { copy, readTableContents, rowTexts, TABLE_FORMATS, type TableFormat } from './copy-table.ts'
+import { placeRowCopy, watchScrollEdges } from './table-layout.ts'
+import { MarkdownTableModal } from './table-modal.tsx'
+
+/** Whether a table is drawn in the dialog that shows it large. */
+const IsLargeContext = createContext(false)
+const COPIED_MS = 2000
+
+/** A table that scrolls when it is wide, with controls to copy all of it or the row under the pointer, and to open it large. */
+export function MarkdownTable({ children }: { children?: ReactNode }) {
+  const isLarge = useContext(IsLargeContext)
+  const [isOpen, setOpen] = useState(false)
+  const [rowMenuOpen, setRowMenuOpen] = useState(false)
+  const frame = useRef<HTMLDivElement>(null)
+  const chip = useRef<HTMLDivElement>(null)
+  const copied = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const whole = useTimedFlag()
+  const releaseAutoScroll = useReleaseAutoScroll()
+
+  useEffect(() => {
+    const element = frame.current
+    if (!element) return
+    const stop = watchScrollEdges(element, () => {
+      if (chip.current?.hasAttribute('data-visible')) placeRowCopy(chip.current, element)
+    })
+    return () => {
+      stop()
+      clearTimeout(copied.current)
+    }
+  }, [])
+
+  const followRow = ({ target }: PointerEvent) => {
+    const [control, box] = [chip.current, frame.current]
+    if (!control || !box || !(target instanceof Element) || rowMenuOpen || control.contains(target)) return
+    const row = target.closest<HTMLTableRowElement>('tbody tr')
+    if (!row) return
+    if (control.dataset.row !== String(row.rowIndex)) delete control.dataset.copied
+    control.dataset.row = String(row.rowIndex)
+    control.style.top = `${box.offsetTop + row.offsetTop}px`
+    control.style.height = `${row.offsetHeight}px`
+    placeRowCopy(control, box)
+    control.dataset.visible = ''
+  }
+
+  const copyRow = async (format: TableFormat) => {
+    const table = frame.current?.querySelector('table')
+    const row = table?.rows[Number(chip.current?.dataset.row)]
+    if (!table || !row || !chip.current) return
+    const { head } = readTableContents(table)
+    if (!(await tryCopy(format === 'table' || !head.length ? [rowTexts(row)] : [head, rowTexts(row)], format))) return
+    clearTimeout(copied.current)
+    chip.current.dataset.copied = ''
+    copied.current = setTimeout(() => delete chip.current?.dataset.copied, COPIED_MS)
+  }
+
+  const copyWhole = async (format: TableFormat) => {
+    const table = frame.current?.querySelector('table')
+    if (!table) return
+    const { head, rows } = readTableContents(table)
+    if (await tryCopy(head.length ? [head, ...rows] : rows, format)) whole.trigger()
+  }
+
+  const WholeGlyph = whole.active ? Check : Copy
+  return (
+    <div
+      className="markdown-table"
+      onPointerLeave={() => !rowMenuOpen && chip.current && delete chip.current.dataset.visible}
+      onPointerMove={followRow}
+    >
+      <div className="markdown-table-frame" ref={frame}>
+        <table>{children}</table>
+      </div>
+      <div className="markdown-table-toolbar" data-open={rowMenuOpen || undefined}>
+        <CopyMenu label="Copy table" onCopy={copyWhole}>
+          <WholeGlyph absoluteStrokeWidth size={14} strokeWidth={1.5} />
+        </CopyMenu>
+        {!isLarge && (
+          <ToolbarTooltip label="Open large">
+            <Button
+              aria-label="Open large"
+              onClick={() => {
+                releaseAutoScroll()
+                setOpen(true)
+              }}
+              size="icon-sm"
+              type="button"
+              variant="ghost"
+            >
+              <Maximize2 absoluteStrokeWidth size={14} strokeWidth={1.5} />
+            </Button>
+          </ToolbarTooltip>
+        )}
+      </div>
+      <div className="markdown-table-row-copy" ref={chip}>
+        <div className="markdown-table-control">
+          <CopyMenu label="Copy row" onCopy={copyRow} onOpenChange={setRowMenuOpen}>
+            <Copy absoluteStrokeWidth className="in-data-copied:hidden" size={13} strokeWidth={1.5} />
+            <Check absoluteStrokeWidth className="hidden in-data-copied:block" size={13} strokeWidth={1.5} />
+          </CopyMenu>
+        </div>
+      </div>
+      {isOpen && (
+        <MarkdownTableModal onOpenChange={setOpen} open>
+          <IsLargeContext value>
+            <MarkdownTable>{children}</MarkdownTable>
+          </IsLargeContext>
+        </MarkdownTableModal>
+      )}
+    </div>
+  )
+}
+
+async function tryCopy(rows: string[][], format: TableFormat): Promise<boolean> {
+  try {
+    await copy(rows, format)
+    return true
+  } catch (cause) {
+    showError('Couldn’t copy the table', { cause })
+    return false
+  }
+}
+
+type CopyMenuProps = {
+  children: ReactNode
+  label: string
+  onCopy: (format: TableFormat) => Promise<void>
+  onOpenChange?: (open: boolean) => void
+}
+
+const CopyMenu = ({ children, label, onCopy, onOpenChange }: CopyMenuProps) => (
+  <DropdownMenu onOpenChange={(open) => onOpenChange?.(open)}>
+    <DropdownMenuTrigger asChild>
+      <Button aria-label={label} size="icon-sm" title={label} type="button" variant="ghost">
+        {children}
+      </Button>
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="end">
+      {TABLE_FORMATS.map(({ format, label: name }) => (
+        <DropdownMenuItem key={format} onClick={() => void onCopy(format)}>
+          {name}
+        </DropdownMenuItem>
+      ))}
+    </DropdownMenuContent>
+  </DropdownMenu>
+)

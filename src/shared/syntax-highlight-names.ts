@@ -1,0 +1,84 @@
+/** Names of languages that no grammar carries, from file extensions and the fences of replies, with the grammar each stands for. */
+export const ALIASES: Readonly<Record<string, string>> = {
+  console: 'shell',
+  docker: 'dockerfile',
+  fish: 'shell',
+  jsonc: 'json',
+  matlab: 'octave',
+  mdx: 'markdown',
+  shellscript: 'shell',
+  vb: 'vb.net',
+}
+
+/** The words that ask for plain text. */
+export const PLAIN_TEXT: ReadonlySet<string> = new Set(['plain', 'plaintext', 'text', 'txt'])
+
+const OWN_ID = `abap ada astro bash bat c cmake coffee cpp css csv dart diff docker dockerfile elm fish gleam glsl go graphql groovy haml
+  html ini java json jsonc jsx latex less lisp lua makefile mdx nim nix perl php proto pug r sass scala scheme scss sql svelte swift
+  tcl toml tsx vb vim vue wasm xml yaml zig`
+const OTHER_ID = `cc cpp, cjs javascript, clj clojure, cljs clojure, cs csharp, cts typescript, cxx cpp, env bash, erl erlang, ex elixir,
+  exs elixir, fs fsharp, fsx fsharp, gd gdscript, gml xml, gql graphql, h c, hbs handlebars, hpp cpp, hs haskell, htm html, hx haxe,
+  hxx cpp, jl julia, js javascript, kml xml, kt kotlin, lock json, m matlab, md markdown, mjs javascript, ml ocaml, mts typescript,
+  objc objective-c, pas pascal, patch diff, pl perl, properties ini, ps1 powershell, py python, rb ruby, rs rust, rss xml, sh bash,
+  sol solidity, styl stylus, svg xml, tex latex, ts typescript, xhtml html, yml yaml, zsh bash`
+
+/** The language of a file by its extension. */
+export const EXTENSION_MAP: ReadonlyMap<string, string> = new Map([
+  ...OWN_ID.split(/\s+/).map((id): [string, string] => [id, id]),
+  ...OTHER_ID.split(/,\s*/).map((row) => row.split(' ') as [string, string]),
+])
+
+/** What readers see of the languages whose name is not their id with a capital first letter. */
+export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
+  bash: 'Shell',
+  c: 'C',
+  cmake: 'CMake',
+  coffee: 'CoffeeScript',
+  cpp: 'C++',
+  csharp: 'C#',
+  css: 'CSS',
+  csv: 'CSV',
+  fsharp: 'F#',
+  gdscript: 'GDScript',
+  glsl: 'GLSL',
+  graphql: 'GraphQL',
+  html: 'HTML',
+  ini: 'INI',
+  javascript: 'JavaScript',
+  json: 'JSON',
+  jsonc: 'JSONC',
+  jsx: 'JSX',
+  latex: 'LaTeX',
+  matlab: 'MATLAB',
+  mdx: 'MDX',
+  'objective-c': 'Objective-C',
+  objective_c: 'Objective-C',
+  ocaml: 'OCaml',
+  php: 'PHP',
+  plaintext: 'Text',
+  postcss: 'PostCSS',
+  powershell: 'PowerShell',
+  proto: 'Protocol Buffers',
+  r: 'R',
+  scss: 'SCSS',
+  sql: 'SQL',
+  toml: 'TOML',
+  tsx: 'TSX',
+  typescript: 'TypeScript',
+  vb: 'Visual Basic',
+  wasm: 'WebAssembly',
+  xml: 'XML',
+  yaml: 'YAML',
+}
+
+/** The name that readers see for a language id, or for an extension that stands for one. */
+export function languageName(language: string): string {
+  const id = EXTENSION_MAP.get(language) ?? language
+  return Object.hasOwn(LANGUAGE_NAMES, id) ? LANGUAGE_NAMES[id] : id.charAt(0).toUpperCase() + id.slice(1)
+}
+
+/** The language id of a file by its name or path. Names such as "Makefile" and ".env" count as their own extension. */
+export function getLanguageFromFilePath(path: string): string | undefined {
+  const name = path.split(/[/\\]/).at(-1) ?? ''
+  return EXTENSION_MAP.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase())
+}

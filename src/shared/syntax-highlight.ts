@@ -1,0 +1,107 @@
+// Colours code that is only shown, from the grammars and the table of token kinds that the code editor uses too.
+import { LanguageDescription, type Language } from '@codemirror/language'
+import { languages } from '@codemirror/language-data'
+import { highlightCode, tagHighlighter, tags, type Tag } from '@lezer/highlight'
+import { ALIASES, PLAIN_TEXT } from './syntax-highlight-names.ts'
+
+/** The kinds of token that are coloured. A token has the class `syntax-<kind>`. */
+export const TOKEN_KINDS: Readonly<Record<string, readonly Tag[]>> = {
+  keyword: [
+    tags.keyword,
+    tags.modifier,
+    tags.controlKeyword,
+    tags.operatorKeyword,
+    tags.definitionKeyword,
+    tags.moduleKeyword,
+    tags.operator,
+    tags.escape,
+    tags.character,
+  ],
+  string: [tags.string, tags.special(tags.string), tags.regexp, tags.docString],
+  constant: [
+    tags.number,
+    tags.bool,
+    tags.null,
+    tags.atom,
+    tags.self,
+    tags.constant(tags.variableName),
+    tags.standard(tags.variableName),
+    tags.standard(tags.typeName),
+    tags.special(tags.variableName),
+    tags.unit,
+    tags.color,
+    tags.url,
+    tags.attributeName,
+    tags.monospace,
+  ],
+  comment: [tags.comment, tags.meta],
+  function: [
+    tags.function(tags.variableName),
+    tags.function(tags.propertyName),
+    tags.function(tags.definition(tags.variableName)),
+    tags.macroName,
+  ],
+  entity: [tags.typeName, tags.className, tags.namespace, tags.definition(tags.typeName), tags.labelName, tags.changed],
+  tag: [tags.tagName, tags.quote, tags.inserted],
+  invalid: [tags.invalid],
+  deleted: [tags.deleted],
+  property: [tags.propertyName, tags.definition(tags.propertyName)],
+  heading: [tags.heading],
+  emphasis: [tags.emphasis],
+  strong: [tags.strong],
+  strikethrough: [tags.strikethrough],
+  link: [tags.link],
+}
+
+export const syntaxClassHighlighter = tagHighlighter(
+  Object.entries(TOKEN_KINDS).flatMap(([kind, kindTags]) => kindTags.map((tag) => ({ tag, class: `syntax-${kind}` }))),
+)
+
+export const syntaxLanguages: readonly LanguageDescription[] = languages
+
+/** The grammar that answers to an id, an alias or an extension. */
+export function syntaxLanguage(name: string | undefined): LanguageDescription | undefined {
+  const asked = name?.toLowerCase()
+  if (!asked || PLAIN_TEXT.has(asked)) return undefined
+  const wanted = Object.hasOwn(ALIASES, asked) ? ALIASES[asked] : asked
+  return (
+    LanguageDescription.matchLanguageName(syntaxLanguages, wanted, false) ??
+    syntaxLanguages.find(({ extensions }) => extensions.includes(wanted))
+  )
+}
+
+/** The loaded grammar of a description. */
+export function loadedLanguage({ name, support }: LanguageDescription): Language {
+  if (!support) throw new Error(`The ${name} grammar is not loaded yet`)
+  return support.language
+}
+
+/** The code's markup, a string a line; joined with line feeds it is one block. */
+export function highlightLoaded(code: string, description: LanguageDescription): string[] {
+  const { parser } = loadedLanguage(description)
+  const lines: string[] = []
+  let line = ''
+  const endLine = () => {
+    lines.push(`<span class="line">${line}</span>`)
+    line = ''
+  }
+  const put = (text: string, classes: string) => {
+    line += classes ? `<span class="${classes}">${escapeMarkup(text)}</span>` : escapeMarkup(text)
+  }
+  highlightCode(code, parser.parse(code), syntaxClassHighlighter, put, endLine)
+  endLine()
+  lines[0] = `<pre class="code-highlight" data-language="${escapeMarkup(description.name.toLowerCase())}"><code>${lines[0]}`
+  lines[lines.length - 1] += '</code></pre>'
+  return lines
+}
+
+/** Loads the grammar first; nothing when none answers to the name. */
+export async function highlightLines(code: string, language: string): Promise<string[] | undefined> {
+  const description = syntaxLanguage(language)
+  if (!description) return undefined
+  await description.load()
+  return highlightLoaded(code, description)
+}
+
+const REFERENCES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
+const escapeMarkup = (text: string) => text.replace(/[&<>]/g, (character) => REFERENCES[character])

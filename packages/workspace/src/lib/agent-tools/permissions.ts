@@ -153,6 +153,8 @@ export type RuleSet = {
   readonly home: string
   readonly rules: readonly Rule[]
   readonly dangerouslyAllowEveryFolder: boolean
+  /** Folders that some chat of this computer may change: whoever put a link there, it opens nothing. */
+  readonly changeable?: readonly string[]
   readonly asker?: RuleAsker
 }
 

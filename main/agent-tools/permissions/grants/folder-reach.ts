@@ -1,0 +1,49 @@
+import os from 'node:os'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { MountedFolder, type FolderReach } from '../../../shell/contracts.ts'
+import { effectiveFolderAccess } from '../../../shell/paths/folder-access.ts'
+import { statsAt } from '../places/host-paths.ts'
+import { outputFolderPath } from '../places/output-folder.ts'
+import { placePaths, WORK_PLACES } from '../places/places.ts'
+import { readPermissionSettings } from '../settings.ts'
+import { chatGrants, type Grant } from './chat-grants.ts'
+import { projectFolderPaths } from './project-folders.ts'
+
+/**
+ * The folders that a chat reaches, by path, in the order in which the agent is told of them: the home folder and
+ * the workspace's, what the chat was granted, its project's, and those that the settings open to every chat.
+ * Worked out afresh each time; the window's own shell reaches the first two alone.
+ */
+export async function folderReach(chatId: string, grants?: readonly Grant[]): Promise<FolderReach> {
+  const standing = [os.homedir(), outputFolderPath()].map(standingFolder)
+  if (chatId === WINDOW_ID) return byPath(standing)
+  const granted = (grants ?? chatGrants(chatId))
+    .filter(({ kind }) => kind !== 'file')
+    .toSorted((one, other) => one.grantedAt.getTime() - other.grantedAt.getTime())
+    .map(({ path }) => mountedFolder(`grant:${path}`, path))
+  const ofProject = (await projectFolderPaths(chatId)).map(standingFolder)
+  return byPath([...standing, ...granted, ...ofProject, ...foldersOpenToAll().map(standingFolder)])
+}
+
+function foldersOpenToAll(): string[] {
+  const { folders, places } = readPermissionSettings()
+  const chosen = folders.flatMap(({ level, path }) => (level === 'allow' ? [path] : []))
+  const ofPlaces = placePaths().flatMap(({ id, paths }) =>
+    id !== 'output' && WORK_PLACES.includes(id) && places[id] === 'allow' ? paths : [],
+  )
+  return [...chosen, ...ofPlaces].filter((folder) => statsAt(folder))
+}
+
+const standingFolder = (path: string) => mountedFolder(`folder:${path}`, path)
+
+const mountedFolder = (id: string, path: string): MountedFolder => ({
+  access: effectiveFolderAccess({ access: 'read-write', path }),
+  id: MountedFolder.IdSchema.parse(id),
+  path,
+})
+
+function byPath(folders: MountedFolder[]): FolderReach {
+  const reach: FolderReach = {}
+  for (const folder of folders) reach[folder.path] ??= folder
+  return reach
+}

@@ -1,0 +1,57 @@
+import { readdirSync, realpathSync } from 'node:fs'
+import path from 'node:path'
+import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import type { Layout, NativeReach } from '../../../shell/contracts.ts'
+
+/** What the programs of a shell are held to, besides its rules: the parts of the app that they run on. */
+export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
+  const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const skills = (readOnly: boolean) => layout.skills.flatMap((mount) => (mount.readOnly === readOnly ? [mount.hostRoot] : []))
+  return {
+    readOnly: [
+      ...ownBundle(),
+      ...skills(true),
+      ...toolBinFolders(runtime.bin),
+      ...[runtime.python, runtime.environments, runtime.preload, runtime.pythonBase, runtime.office, runtime.installCaches],
+    ],
+    readWrite: [layout.chat.hostRoot, ...skills(false), runtime.caches, runtime.config],
+    rules,
+  }
+}
+
+/** On a Mac the app is a folder that programs started by it may have to read. */
+function ownBundle(): string[] {
+  const bundle = process.platform === 'darwin' ? /^.*?\.app(?=\/)/.exec(process.execPath)?.[0] : undefined
+  return bundle ? [bundle] : []
+}
+
+const knownToolFolders = new Map<string, string[]>()
+
+/** The folder of the runtime's programs, and the folders that its entries lead to. */
+export function toolBinFolders(bin: string): string[] {
+  const known = knownToolFolders.get(bin)
+  if (known) return known
+  const folders = [...new Set([bin, ...entriesOf(bin).flatMap((name) => folderOfTarget(path.join(bin, name)))])]
+  knownToolFolders.set(bin, folders)
+  return folders
+}
+
+function entriesOf(bin: string): string[] {
+  try {
+    return readdirSync(bin)
+  } catch {
+    // Nothing is installed yet.
+    return []
+  }
+}
+
+function folderOfTarget(entry: string): string[] {
+  try {
+    return [path.dirname(realpathSync(entry))]
+  } catch {
+    // It leads nowhere: there is nothing to run behind it.
+    return []
+  }
+}

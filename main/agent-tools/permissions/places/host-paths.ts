@@ -1,0 +1,127 @@
+import { lstatSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+
+// How every room compares a path of this computer with a folder.
+
+/** As many links in a row as systems follow. */
+const MAX_LINKS = 40
+
+/** How a system spells and compares paths; tests judge another system's paths with it. */
+export type PathSystem = {
+  platform: NodeJS.Platform
+  /** Where a path really is, as far as it exists; null where that cannot be told. */
+  canonical: (hostPath: string) => string | null
+  /** Every link that is followed on the way there. */
+  linksOn: (hostPath: string) => string[]
+}
+
+export const THIS_SYSTEM: PathSystem = {
+  platform: process.platform,
+  canonical: (hostPath) => canonicalizeThroughMissing(hostPath),
+  linksOn,
+}
+
+export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
+export const ignoresCase = (platform: NodeJS.Platform) => platform === 'win32' || platform === 'darwin'
+
+/**
+ * The form in which two names of one file are equal on disks that ignore case. Upper case first: such
+ * disks also take "ſ" for "s", which lower case alone keeps apart.
+ */
+export const foldCase = (hostPath: string) => hostPath.normalize('NFC').toUpperCase().toLowerCase().normalize('NFC')
+
+/**
+ * Where a path really is: every link on it followed, and the names that do not exist yet put back
+ * below. A link to a file that does not exist counts as a link, since a write through it would make that
+ * file. Null where links go in circles, a file lies in the middle or a folder may not be looked into:
+ * the caller then refuses instead of guessing.
+ */
+export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath: string) => string = realpathSync.native): string | null {
+  let existing = path.resolve(hostPath)
+  let missing: string[] = []
+  for (let links = 0; ;) {
+    try {
+      return path.join(resolve(existing), ...missing)
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') return null
+    }
+    const parent = path.dirname(existing)
+    if (parent === existing) return null
+    const target = linkTarget(existing)
+    if (target === undefined) {
+      missing.unshift(path.basename(existing))
+      existing = parent
+      continue
+    }
+    const folder = ++links > MAX_LINKS ? null : canonicalizeThroughMissing(parent, resolve)
+    if (folder === null) return null
+    existing = path.resolve(folder, target, ...missing)
+    missing = []
+  }
+}
+
+/** Steps that a link's own text names (".." among them) are walked like those of the path. */
+function linksOn(hostPath: string): string[] {
+  const links: string[] = []
+  const { root } = path.parse(path.resolve(hostPath))
+  const names = path.resolve(hostPath).slice(root.length).split(path.sep)
+  for (let at = root; names.length > 0 && links.length < MAX_LINKS;) {
+    const step = path.join(at, names.shift() ?? '')
+    const target = linkTarget(step)
+    if (target === undefined) {
+      at = step
+      continue
+    }
+    links.push(step)
+    const from = path.isAbsolute(target) ? path.parse(target).root : at
+    names.unshift(...target.slice(path.isAbsolute(target) ? from.length : 0).split(path.sep))
+    at = from
+  }
+  return links
+}
+
+function linkTarget(hostPath: string) {
+  try {
+    return lstatSync(hostPath).isSymbolicLink() ? readlinkSync(hostPath) : undefined
+  } catch {
+    // Nothing lies there, which is what the caller takes it for.
+    return undefined
+  }
+}
+
+/**
+ * The part of a path below a root, in the path's own spelling: "/" for the root itself, "/a/b" below it,
+ * null outside it.
+ */
+export function hostPathWithin(root: string, hostPath: string, platform: NodeJS.Platform = process.platform): string | null {
+  const paths = pathsOf(platform)
+  const [from, to] = [paths.resolve(root), paths.resolve(hostPath)]
+  const below = ignoresCase(platform) ? paths.relative(foldCase(from), foldCase(to)) : paths.relative(from, to)
+  if (below === '') return '/'
+  if (below === '..' || below.startsWith(`..${paths.sep}`) || paths.isAbsolute(below)) return null
+  const names = to.split(paths.sep)
+  return `/${names.slice(names.length - below.split(paths.sep).length).join('/')}`
+}
+
+export const isAtOrIn = (root: string, hostPath: string, platform?: NodeJS.Platform) => hostPathWithin(root, hostPath, platform) !== null
+
+/** Read once: the interpreter keeps the environment from whatever runs under its commands. */
+const SYSTEM_DRIVE = process.env['SystemDrive'] ?? 'C:'
+
+/** A disk's own root that the person is never asked for. Another drive of Windows is asked for like any folder. */
+export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = process.platform, systemDrive = SYSTEM_DRIVE): boolean {
+  if (platform !== 'win32') return path.posix.resolve(folder) === '/'
+  const drive = /^([a-z]):[\\/]?$/i.exec(folder)?.[1]
+  if (drive) return drive.toLowerCase() === systemDrive.charAt(0).toLowerCase()
+  return path.win32.parse(folder).root !== '' && path.win32.resolve(folder) === path.win32.parse(path.win32.resolve(folder)).root
+}
+
+/** What lies at a path, links followed; nothing where there is none or it may not be looked at. */
+export function statsAt(hostPath: string): Stats | undefined {
+  try {
+    return statSync(hostPath)
+  } catch {
+    return undefined
+  }
+}

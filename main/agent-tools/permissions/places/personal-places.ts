@@ -1,0 +1,146 @@
+import path from 'node:path'
+
+// Names below a home folder. What a system does not have is simply not there.
+
+type PerPlatform = { darwin: readonly string[]; linux: readonly string[]; win32: readonly string[] }
+
+const inHome = (home: string, platform: NodeJS.Platform, everywhere: readonly string[], own: PerPlatform) => {
+  const names = [...everywhere, ...own[platform === 'darwin' || platform === 'linux' ? platform : 'win32']]
+  return names.map((name) => (platform === 'win32' ? path.win32 : path.posix).join(home, name))
+}
+
+/** Keys and tokens with which programs sign in for the person. */
+const SIGN_IN_PLACES = [
+  '.ssh',
+  '.gnupg',
+  '.aws',
+  '.azure',
+  '.kube',
+  '.docker',
+  '.config/gcloud',
+  '.config/gh',
+  '.config/git/credentials',
+  '.git-credentials',
+  '.netrc',
+  '.npmrc',
+  '.pypirc',
+  '.terraform.d',
+]
+export const signInPlaces = (home: string, platform: NodeJS.Platform) =>
+  inHome(home, platform, SIGN_IN_PLACES, { darwin: [], linux: [], win32: ['AppData/Roaming/gcloud', 'AppData/Roaming/GitHub CLI'] })
+
+/** Password stores of the system, of browsers and of password managers. */
+const PASSWORD_PLACES: PerPlatform = {
+  darwin: [
+    'Library/Keychains',
+    'Library/Cookies',
+    'Library/Application Support/Google/Chrome',
+    'Library/Application Support/Firefox',
+    'Library/Application Support/Microsoft Edge',
+    'Library/Application Support/BraveSoftware',
+    'Library/Application Support/Arc',
+    'Library/Group Containers/2BUA8C4S2C.com.1password',
+  ],
+  linux: [
+    '.local/share/keyrings',
+    '.local/share/kwalletd',
+    '.mozilla',
+    '.config/google-chrome',
+    '.config/chromium',
+    '.config/microsoft-edge',
+    '.config/BraveSoftware',
+    '.config/1Password',
+    '.config/Bitwarden',
+  ],
+  win32: [
+    'AppData/Roaming/Microsoft/Credentials',
+    'AppData/Roaming/Microsoft/Protect',
+    'AppData/Roaming/Microsoft/Vault',
+    'AppData/Local/Microsoft/Credentials',
+    'AppData/Local/Microsoft/Vault',
+    'AppData/Local/Google/Chrome/User Data',
+    'AppData/Local/Microsoft/Edge/User Data',
+    'AppData/Local/BraveSoftware',
+    'AppData/Local/1Password',
+    'AppData/Roaming/Mozilla',
+  ],
+}
+export const passwordPlaces = (home: string, platform: NodeJS.Platform) => inHome(home, platform, ['.password-store'], PASSWORD_PLACES)
+
+/** Where Windows keeps what the person did: recent files, searches, the timeline. */
+export const windowsActivityPlaces = (home: string) =>
+  inHome(home, 'win32', [], {
+    darwin: [],
+    linux: [],
+    win32: [
+      'AppData/Roaming/Microsoft/Windows/Recent',
+      'AppData/Roaming/Microsoft/Windows/PowerShell/PSReadLine',
+      'AppData/Local/ConnectedDevicesPlatform',
+      'AppData/Local/Microsoft/Windows/History',
+      'AppData/Local/Microsoft/Windows/WebCache',
+      'AppData/Local/CoreAIPlatform.00',
+    ],
+  })
+
+/** What runs every time the person logs in or opens a terminal. */
+const STARTUP_PLACES: PerPlatform = {
+  darwin: ['Library/LaunchAgents'],
+  linux: [
+    '.config/autostart',
+    '.config/environment.d',
+    '.config/plasma-workspace/env',
+    '.config/systemd/user',
+    '.local/share/systemd/user',
+    '.pam_environment',
+    '.xinitrc',
+    '.xprofile',
+    '.xsession',
+    '.xsessionrc',
+  ],
+  win32: [
+    'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup',
+    'Documents/PowerShell/Microsoft.PowerShell_profile.ps1',
+    'Documents/PowerShell/profile.ps1',
+    'Documents/WindowsPowerShell/Microsoft.PowerShell_profile.ps1',
+    'Documents/WindowsPowerShell/profile.ps1',
+  ],
+}
+const SHELL_PROFILES = [
+  '.bash_login',
+  '.bash_logout',
+  '.bash_profile',
+  '.bashrc',
+  '.config/fish/conf.d',
+  '.config/fish/config.fish',
+  '.profile',
+  '.zlogin',
+  '.zlogout',
+  '.zprofile',
+  '.zshenv',
+  '.zshrc',
+]
+export const startupPaths = (home: string, platform: NodeJS.Platform) => inHome(home, platform, SHELL_PROFILES, STARTUP_PLACES)
+
+/** Folders that hold a folder for each app: a card names one app's folder, not these. */
+const APP_FOLDER_PARENTS: PerPlatform = {
+  darwin: [
+    'Library',
+    ...['Application Support', 'Caches', 'Containers', 'Group Containers', 'Preferences'].map((name) => `Library/${name}`),
+  ],
+  linux: ['.config', '.local', '.local/share', '.cache'],
+  win32: ['AppData', 'AppData/Local', 'AppData/LocalLow', 'AppData/Roaming', 'AppData/Local/Packages', 'AppData/Local/Programs'],
+}
+export const appFolderParents = (home: string, platform: NodeJS.Platform = process.platform) =>
+  inHome(home, platform, [], APP_FOLDER_PARENTS)
+
+/** What macOS shows to no other app, and never asks the person about. */
+const MACOS_PRIVATE = [
+  'Mail',
+  'Messages',
+  'Safari',
+  'HomeKit',
+  'Suggestions',
+  'PersonalizationPortrait',
+  'Application Support/com.apple.TCC',
+]
+export const macosPrivatePlaces = (home: string) => MACOS_PRIVATE.map((name) => path.posix.join(home, 'Library', name))

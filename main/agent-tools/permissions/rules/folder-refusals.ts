@@ -1,0 +1,92 @@
+import type { FolderOperation, Reach, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import path from 'node:path'
+import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { isAtOrIn, statsAt } from '../places/host-paths.ts'
+import { macosPrivatePlaces } from '../places/personal-places.ts'
+import { accountCanWrite, askableFolder, type Shown } from './folder-to-ask-for.ts'
+import { reachOf, withoutDataVolume } from './reach.ts'
+
+// What the agent reads where the rules keep it from a path, and what the person is told of it.
+
+export type Refused = {
+  hostPath: string
+  op: FolderOperation
+  rules: RuleSet
+  /** Puts a host path into the agent's spelling. */
+  spell: (hostPath: string) => string
+  /** The answer of the rules, where the caller has it. */
+  reach?: Reach
+  isDirectory?: boolean
+  /** Ask for a folder that exists. */
+  onDisk?: boolean
+  /** Tell the agent what to ask for. */
+  asks?: boolean
+}
+
+/** Why the agent may not do something with a path and what it can do about it, or nothing for an open path. */
+export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = false, asks = true, ...given }: Refused): string | undefined {
+  const hostPath = withoutDataVolume(given.hostPath, process.platform)
+  const reach = given.reach ?? reachOf(rules, hostPath, op)
+  if (reach.level === 'allow') return undefined
+  const shown: Shown = (shownPath) => JSON.stringify(spell(shownPath))
+  if (reach.level === 'never') return closedNote(reach, shown(hostPath))
+  if (isMacosPrivate(hostPath, rules.home)) return macosPrivateNote(shown(hostPath))
+  if (op === 'write' && !accountCanWrite(hostPath)) return systemOwnedNote(shown(hostPath))
+  const askable = askableFolder({ hostPath, isDirectory, onDisk, rules, shown, ...(reach.rule && { rule: reach.rule }) })
+  if ('refusal' in askable) return askable.refusal
+  return asks && rules.asker ? askFirstNote(shown(hostPath), shown(askable.folder)) : `${shown(hostPath)} needs the person's yes first.`
+}
+
+export type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refusal: string; why?: string; inSettings?: true }
+
+/** What comes of asking for a folder: it is open already, a card can ask for this one, or it is refused. */
+export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules: RuleSet; shown: Shown }): FolderAsk {
+  const reach = reachOf(rules, hostPath, 'write')
+  if (reach.level === 'allow') return { allowed: true }
+  if (reach.level === 'never') return { refusal: closedNote(reach, shown(hostPath)), ...closedWhy(reach, rules.home) }
+  if (isMacosPrivate(hostPath, rules.home))
+    return { refusal: macosPrivateNote(shown(hostPath)), why: 'Your Mac keeps this folder private. You can attach the file instead.' }
+  if (!accountCanWrite(hostPath)) return { refusal: systemOwnedNote(shown(hostPath)), why: 'Only an administrator can change this folder.' }
+  const isDirectory = statsAt(hostPath)?.isDirectory() ?? true
+  const askable = askableFolder({ hostPath, isDirectory, onDisk: true, rules, shown, ...(reach.rule && { rule: reach.rule }) })
+  return 'folder' in askable ? { allowed: false, folder: askable.folder } : askable
+}
+
+/** The agent's note for a closed path. Only what a setting changes sends the person to the settings. */
+export function closedNote({ rule, stream }: Reach, shown: string): string {
+  if (stream)
+    return `${shown} names a file or folder by one of its streams (the part after a ":"), a second name no rule opens. Use its own path.`
+  if (rule?.appData)
+    return `${shown} is Tesselwick's own data, which no command reads or changes; don't look for another way in. Your work folder ($${FOLDER_VARIABLES.work}) and their Files folder ($${FOLDER_VARIABLES.files}) stay open to you, and a file the person sent is read where they keep it.`
+  if (rule?.denied)
+    return `${shown}: the person said not now to this folder in this chat. Don't look for another way in; say what you skipped without it.`
+  if (rule?.level === 'readOnly') return `${shown} is read-only. Copy what you need out of it and change the copy.`
+  if (rule?.level === 'never' && rule.source === 'system')
+    return `${shown} runs every time the person logs in or opens a terminal, so it is never changed for them, whatever their settings. Tell them what to add and they can add it themselves.`
+  return `${shown} is closed in Settings › Permissions. Don't look for another way in; tell the person what you needed it for.`
+}
+
+/** The same for the person, in the same order of cases. */
+export function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
+  if (stream) return {}
+  if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
+  if (rule?.denied) return { why: 'You said not now to this folder in this chat.' }
+  if (rule?.level === 'readOnly') return { why: 'This folder is read-only here.' }
+  if (rule?.level === 'never' && rule.source === 'system')
+    return { why: 'That file runs every time you log in, so Tesselwick never changes it.' }
+  const name = rule && (home === undefined || path.resolve(rule.path) !== path.resolve(home)) ? path.basename(rule.path) : ''
+  return { why: `You turned off ${name || 'this folder'} in Settings.`, inSettings: true }
+}
+
+/** `asked` is what to name with `ask_permission`: a folder, or "using" and an app's name. */
+export const askFirstNote = (shown: string, asked: string) =>
+  `${shown} needs the person's yes first. Ask for ${asked} with ask_permission, and don't look for another way in.`
+
+const macosPrivateNote = (shown: string) =>
+  `${shown} is in a folder that macOS keeps private, and no setting here opens it. The person can attach the file instead.`
+
+const systemOwnedNote = (shown: string) =>
+  `${shown} belongs to the system or another account, so only an administrator can change it. Work in your work folder, or a folder the person names.`
+
+const isMacosPrivate = (hostPath: string, home: string) =>
+  process.platform === 'darwin' && macosPrivatePlaces(home).some((place) => isAtOrIn(place, hostPath))

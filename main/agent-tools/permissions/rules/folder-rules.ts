@@ -1,0 +1,126 @@
+import os from 'node:os'
+import path from 'node:path'
+import type { ChatPermissions, PermissionSettings, Rule, RuleAsker, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import type { FolderReach } from '../../../shell/contracts.ts'
+import { startupPaths } from '../places/personal-places.ts'
+import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
+import { skillSourceRoots } from '../places/skill-folders.ts'
+import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
+import { reachOf } from './reach.ts'
+
+export type RuleSources = {
+  settings: PermissionSettings
+  home?: string
+  grants?: ChatPermissions['grants']
+  /** Folders that the person said "Not now" to in the chat. */
+  denials?: string[]
+  /** Folders that the chat holds without a grant. */
+  extraAllows?: string[]
+  extraReadOnly?: string[]
+}
+
+/** The rules that a chat's shell and tools are held to, as the settings are at this moment. */
+export function chatRules({
+  chatId,
+  folders = {},
+  ...from
+}: Partial<Omit<RuleAsker, 'chatId'>> & { chatId: RuleAsker['chatId'] | typeof WINDOW_ID; folders?: FolderReach }): RuleSet {
+  const home = os.homedir()
+  const settings = readPermissionSettings()
+  const held = chatPermissionsIn(settings, chatId)
+  const rules = rulesFor({
+    settings,
+    home,
+    // Every chat looks around in the home folder; only the rules say what in it may change.
+    extraAllows: Object.keys(folders).filter((folder) => path.resolve(folder) !== path.resolve(home)),
+    extraReadOnly: skillSourceRoots().flatMap(({ dir, readOnly }) => (readOnly ? [dir] : [])),
+    denials: held.denials.flatMap(({ kind, target }) => (kind === 'folder' ? [target] : [])),
+    grants: chatId === WINDOW_ID ? [] : held.grants,
+  })
+  if (!from.sessionId || chatId === WINDOW_ID) return rules
+  return {
+    ...rules,
+    asker: { chatId: chatId as RuleAsker['chatId'], sessionId: from.sessionId, ...(from.partId && { partId: from.partId }) },
+  }
+}
+
+export function rulesFor({
+  settings,
+  home = os.homedir(),
+  grants = [],
+  denials = [],
+  extraAllows = [],
+  extraReadOnly = [],
+}: RuleSources): RuleSet {
+  const account = accountHome()
+  const homes = account && path.resolve(account) !== path.resolve(home) ? [home, account] : [home]
+  const chosen: Rule[] = [
+    ...homes.slice(1).map((other): Rule => ({ level: 'readOnly', path: other, source: 'system' })),
+    ...homes.flatMap((each) => placeRules(each, settings)),
+    ...settings.folders.map(({ level, path: folder }): Rule => ({ level, path: folder, source: 'folder' })),
+  ]
+  const fixed = extraReadOnly.map((folder): Rule => ({ level: 'readOnly', path: folder, source: 'system' }))
+  const { dangerouslyAllowEveryFolder } = settings
+  const set = (rules: Rule[]): RuleSet => ({ home, rules, dangerouslyAllowEveryFolder, changeable: changeableFolders(settings, home) })
+  // "Not now" takes nothing back that the settings open to every chat.
+  const withoutChat = set([...chosen, ...fixed])
+  const isOpenAnyway = (folder: string) => {
+    const { rule } = reachOf(withoutChat, folder, 'write')
+    return rule?.level === 'allow' && (rule.source === 'folder' || rule.source === 'place')
+  }
+  return set([
+    ...chosen,
+    ...grants.map(({ kind, path: granted }): Rule => ({
+      level: 'allow',
+      path: granted,
+      source: 'grant',
+      ...(kind === 'file' && { file: true }),
+    })),
+    ...extraAllows.map((folder): Rule => ({ level: 'allow', path: folder, source: 'grant' })),
+    ...fixed,
+    ...denials
+      .filter((folder) => !isOpenAnyway(folder))
+      .map((folder): Rule => ({ level: 'never', path: folder, source: 'grant', denied: true })),
+  ])
+}
+
+/** What runs at log-in, and the places that every computer of this system has, in one home folder. */
+export function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
+  return [
+    ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
+    ...placePaths(home, platform).flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
+  ]
+}
+
+export const placeLevel = (id: Place['id'], { places }: PermissionSettings) =>
+  (id === 'output' ? undefined : places[id]) ?? PLACE_DEFAULTS[id]
+
+function rulesOfPlace(place: Place, level: Rule['level']): Rule[] {
+  const listed = place.listed && level === 'ask'
+  const rules = (folders: string[] | undefined, at: Rule['level'], more?: Partial<Rule>) =>
+    (folders ?? []).map((folder): Rule => ({ level: at, path: folder, source: 'place', place: place.id, ...more }))
+  return [
+    ...rules(place.paths, level, listed ? { listed } : {}),
+    ...(listed ? rules(place.unlisted, level) : []),
+    ...rules(place.closedUnlessAllowed, level === 'allow' ? 'allow' : 'never'),
+    ...rules(place.openUnlessClosed, level === 'never' ? 'never' : 'allow'),
+  ]
+}
+
+function changeableFolders({ chats, projects }: PermissionSettings, home: string): string[] {
+  const granted = Object.values(chats).flatMap(({ grants }) => grants.filter(({ kind }) => kind !== 'file'))
+  const ofProjects = Object.values(projects).flatMap(({ folders }) => folders)
+  return [...new Set([homeDataLayout(home).workDir, ...[...granted, ...ofProjects].map((folder) => folder.path)])]
+}
+
+/** The home folder in the system's record of the user, which a changed environment does not move. */
+function accountHome(): string | undefined {
+  try {
+    return os.userInfo().homedir || undefined
+  } catch {
+    // The system has no record of this user.
+    return undefined
+  }
+}

@@ -1,0 +1,85 @@
+import { accessSync, constants, existsSync } from 'node:fs'
+import path from 'node:path'
+import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { hostPathWithin, isAtOrIn, isClosedDiskRoot, statsAt } from '../places/host-paths.ts'
+import { appFolderParents } from '../places/personal-places.ts'
+import { withoutEscapes } from './reach.ts'
+
+/** A host path as a note shows it: in the agent's spelling, quoted so that no name reads as words of the note. */
+export type Shown = (hostPath: string) => string
+
+export type AskableFolder = { folder: string } | { refusal: string; why: string }
+
+type Asked = {
+  hostPath: string
+  isDirectory: boolean
+  /** The rule that decided. */
+  rule?: Rule
+  rules: RuleSet
+}
+
+/**
+ * The folder that a card asks for: one level below the rule that asks, so that the person sees a folder they
+ * made, rather than all of Documents or something five levels down.
+ */
+export function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
+  if (rule?.place === 'passwords') return rule.path
+  const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
+  const root = rule && !rule.dotEntries && !isAboveHome ? rule.path : rules.home
+  const below = hostPathWithin(root, hostPath)
+  if (below === null) return isDirectory ? hostPath : path.dirname(hostPath)
+  const names = below.split('/').filter(Boolean)
+  const segments = isDirectory ? names : names.slice(0, -1)
+  const upTo = (count: number) => path.join(root, ...segments.slice(0, count))
+  const isPassedOver = (folder: string) =>
+    holdsAppData(rules, folder) ||
+    (rule?.place === 'appFiles' && appFolderParents(rules.home).some((parent) => hostPathWithin(parent, folder) === '/'))
+  let count = Math.min(1, segments.length)
+  while (count < segments.length && isPassedOver(upTo(count))) count++
+  return upTo(count)
+}
+
+/** The folder that a card can ask for, or why none can be asked for: in the agent's words and in the person's. */
+export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boolean; shown: Shown }): AskableFolder {
+  const { hostPath, isDirectory, rules } = asked
+  let folder = folderToAskFor(asked)
+  if (onDisk) while (!existsSync(folder) && path.dirname(folder) !== folder) folder = path.dirname(folder)
+  // A folder of another account can be asked for only where this account may change something in it.
+  const deepest = isDirectory ? hostPath : path.dirname(hostPath)
+  while (existsSync(folder) && !accountCanWrite(folder)) {
+    const next = hostPathWithin(folder, deepest)?.split('/').find(Boolean)
+    if (!next) break
+    folder = path.join(folder, next)
+  }
+  if (hostPathWithin(rules.home, folder) === '/' || isClosedDiskRoot(folder))
+    return {
+      refusal: `${shown(hostPath)} is directly in ${shown(folder)}, which can't be asked for whole. Work in your work folder, or a folder the person names.`,
+      why: 'Tesselwick never asks for your whole home folder or a whole disk.',
+    }
+  if (holdsAppData(rules, folder, { beyondWorkspaces: true }))
+    return {
+      refusal: `${shown(hostPath)} is in ${shown(folder)}, which holds Tesselwick's own data, so it can't be asked for whole. Work in your work folder, or a folder the person names.`,
+      why: "That folder has Tesselwick's own data in it.",
+    }
+  return { folder }
+}
+
+/** Whether a folder is the app's own data or holds any; `beyondWorkspaces` leaves out what a workspace keeps in itself. */
+export function holdsAppData({ rules }: RuleSet, folder: string, { beyondWorkspaces = false } = {}): boolean {
+  const spellings = new Set([folder, withoutEscapes(folder)])
+  return rules.some(
+    (rule) => rule.appData && !(beyondWorkspaces && rule.workspaceData) && [...spellings].some((spelled) => isAtOrIn(spelled, rule.path)),
+  )
+}
+
+/** Whether this account could change the path, whatever the person answered; for a new one, its nearest folder tells. */
+export function accountCanWrite(hostPath: string): boolean {
+  let existing = hostPath
+  while (!statsAt(existing) && path.dirname(existing) !== existing) existing = path.dirname(existing)
+  try {
+    accessSync(existing, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,179 @@
+import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { foldCase, ignoresCase, isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
+
+/**
+ * Whether the agent may read, list or change a path: the one answer that the shell, the file tools, the
+ * sandboxes around programs and the agent's browser hold to. It judges the path as written; whoever
+ * follows links judges where they lead as well. It asks nobody and changes nothing.
+ */
+export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOperation, system: PathSystem = THIS_SYSTEM): Reach {
+  const { platform } = system
+  if (platform === 'win32' && /^.{2}.*:/s.test(withoutLongPrefix(hostPath))) return { level: 'never', stream: true }
+  const own =
+    platform === 'linux' && PROCESS_DATA.test(pathsOf(platform).resolve(hostPath)) ? PROCESS_RULE : escapedAppData(rules, hostPath, system)
+  if (own) return { level: 'never', rule: own }
+  const compiled = compiledRules(rules, system)
+  return judge(rules, compiled, comparedForm(hostPath, system), operation)
+}
+
+/**
+ * Files and folders inside a folder that have rules of their own by which the agent may not change them.
+ * Moving the folder, or another one into its place, would take them out of these rules.
+ */
+export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = THIS_SYSTEM): string[] {
+  const prefix = withSeparator(comparedForm(folder, system), system)
+  const inside = compiledRules(rules, system).entries.filter(
+    ({ root, rule }) => root.startsWith(prefix) && root !== prefix && !rule.dotEntries,
+  )
+  return [...new Set(inside.map(({ place }) => place))].filter((place) => reachOf(rules, place, 'write', system).level !== 'allow')
+}
+
+/**
+ * Through a process's folder a program reads the memory, the environment and the open files of others,
+ * this app among them, past every rule on paths.
+ */
+const PROCESS_DATA = /^\/proc\/(?:\d+|self|thread-self|kcore|kmsg|kpage\w+|sysrq-trigger)(?:\/|$)/
+const PROCESS_RULE: Rule = { level: 'never', path: '/proc/self', source: 'system', appData: true }
+
+/**
+ * Which kind of rule decides where several hold the same folder. A grant opens a place that asks; what the
+ * person said "Not now" to or closed in the settings stays closed whatever was granted before.
+ */
+export function ruleRank({ denied, level, source }: Rule): number {
+  if (source === 'system') return 5
+  if (denied) return 4
+  if (source === 'folder' && (level === 'never' || level === 'readOnly')) return 3
+  if (source === 'grant') return 2
+  return source === 'folder' ? 1 : 0
+}
+
+type Entry = {
+  rule: Rule
+  /** One spelling of the rule's folder, and the form in which it is compared. */
+  place: string
+  root: string
+  prefix: string
+  depth: number
+}
+type Compiled = { entries: Entry[]; home: { prefix: string; root: string; depth: number } }
+
+/** Where links lead is looked up once for each rule set, and forgotten with it. */
+const compiledSets = new WeakMap<RuleSet, Compiled>()
+
+function compiledRules(rules: RuleSet, system: PathSystem): Compiled {
+  const known = system === THIS_SYSTEM ? compiledSets.get(rules) : undefined
+  if (known) return known
+  const made = compile(rules, system)
+  if (system === THIS_SYSTEM) compiledSets.set(rules, made)
+  return made
+}
+
+/**
+ * Every rule holds its folder as written and where the folder really is. A rule that opens is followed
+ * only through links that no chat could have put there: else the agent could swap a folder it was given
+ * for a link to one it was not, and so give itself that one.
+ */
+function compile(set: RuleSet, system: PathSystem): Compiled {
+  const home = entryOf({ level: 'ask', path: set.home, source: 'system' }, set.home, system)
+  const written = set.rules.map((rule) => entryOf(rule, rule.path, system))
+  const real = set.rules.map((rule) => {
+    const place = system.canonical(rule.path)
+    return place === null ? undefined : entryOf(rule, place, system)
+  })
+  const sure: Compiled = {
+    home,
+    entries: [...written, ...real.filter((entry) => entry !== undefined && !opens(entry.rule.level))] as Entry[],
+  }
+  const couldBePlanted = (link: string) => {
+    const folder = pathsOf(system.platform).dirname(link)
+    if (judge(set, sure, comparedForm(link, system), 'write').level === 'never') return false
+    if (set.changeable?.some((changeable) => isAtOrIn(changeable, folder, system.platform))) return true
+    return judge(set, sure, comparedForm(folder, system), 'write').level === 'allow'
+  }
+  const entries = written.flatMap((entry, index) => {
+    const followed = real[index]
+    if (!followed || followed.root === entry.root) return [entry]
+    return opens(entry.rule.level) && system.linksOn(entry.rule.path).some(couldBePlanted) ? [entry] : [entry, followed]
+  })
+  return { home, entries }
+}
+
+const opens = (level: Level) => level === 'allow' || level === 'readOnly'
+
+function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
+  const root = comparedForm(place, system)
+  const depth = root.split(pathsOf(system.platform).sep).filter(Boolean).length
+  return { rule, place, root, prefix: withSeparator(root, system), depth }
+}
+
+function judge(set: RuleSet, { entries, home }: Compiled, target: string, operation: FolderOperation): Reach {
+  const decided = deepest(entries, target)
+  // Leave to change a whole disk is no leave to change the home folder on it.
+  const isTooWide =
+    operation === 'write' &&
+    decided?.rule.level === 'allow' &&
+    decided.depth < home.depth &&
+    (target === home.root || target.startsWith(home.prefix))
+  const rule = isTooWide ? undefined : decided?.rule
+  if (!rule) return { level: operation === 'write' ? 'ask' : 'allow' }
+  return { level: levelFor(rule, operation, set.dangerouslyAllowEveryFolder), rule }
+}
+
+function levelFor(rule: Rule, operation: FolderOperation, everyFolder: boolean): Reach['level'] {
+  if (rule.level === 'readOnly') return operation === 'write' ? 'never' : 'allow'
+  if (rule.level !== 'ask') return rule.level
+  if (operation === 'list' && rule.listed) return 'allow'
+  return everyFolder && rule.place !== 'passwords' ? 'allow' : 'ask'
+}
+
+function deepest(entries: Entry[], target: string): { rule: Rule; depth: number } | undefined {
+  let found: { rule: Rule; depth: number } | undefined
+  for (const { depth, prefix, root, rule } of entries) {
+    const holds = rule.dotEntries ? target.startsWith(`${prefix}.`) : target === root || target.startsWith(prefix)
+    if (!holds) continue
+    const at = rule.dotEntries ? depth + 1 : depth
+    if (!found || at > found.depth || (at === found.depth && ruleRank(rule) > ruleRank(found.rule))) found = { rule, depth: at }
+  }
+  return found
+}
+
+/** A path into the app's own data whose name was broken up by a shell's backslashes names it all the same. */
+function escapedAppData(rules: RuleSet, hostPath: string, system: PathSystem): Rule | undefined {
+  const plain = withoutEscapes(hostPath, system.platform)
+  if (plain === hostPath) return undefined
+  const target = comparedForm(plain, system)
+  return compiledRules(rules, system).entries.find(
+    ({ prefix, root, rule }) => rule.appData && (target === root || target.startsWith(prefix)),
+  )?.rule
+}
+
+/** On Windows a backslash parts names and escapes nothing. */
+export const withoutEscapes = (hostPath: string, platform: NodeJS.Platform = process.platform) =>
+  platform === 'win32' ? hostPath : hostPath.replace(/\\(.)/gs, '$1')
+
+/** One form for all spellings by which a system opens the same path. */
+function comparedForm(hostPath: string, system: PathSystem): string {
+  const opened = spelledAsOpened(hostPath, system)
+  return ignoresCase(system.platform) ? foldCase(opened) : opened
+}
+
+function spelledAsOpened(hostPath: string, { canonical, platform }: PathSystem): string {
+  if (platform === 'darwin') return withoutDataVolume(pathsOf(platform).resolve(hostPath))
+  if (platform !== 'win32') return pathsOf(platform).resolve(hostPath)
+  const whole = pathsOf(platform).resolve(withoutLongPrefix(hostPath))
+  // Windows drops dots and blanks at the end of a name, and gives long names short ones such as "PROGRA~1".
+  const trimmed = whole.replace(/(?<=[^\\:])[. ]+(?=\\|$)/g, '')
+  return (/~\d/.test(trimmed) ? canonical(trimmed) : undefined) ?? trimmed
+}
+
+const withoutLongPrefix = (hostPath: string) => hostPath.replace(/^\\\\[?.]\\(?:UNC\\)?/i, (prefix) => (/UNC/i.test(prefix) ? '\\\\' : ''))
+
+/** macOS shows its Data volume a second time, below this folder. */
+const DATA_VOLUME = /^\/System\/Volumes\/Data(?=\/|$)/i
+export const withoutDataVolume = (hostPath: string, platform: NodeJS.Platform = 'darwin') =>
+  platform === 'darwin' ? hostPath.replace(DATA_VOLUME, '') || '/' : hostPath
+
+const withSeparator = (folder: string, { platform }: PathSystem) => {
+  const { sep } = pathsOf(platform)
+  return folder.endsWith(sep) ? folder : folder + sep
+}

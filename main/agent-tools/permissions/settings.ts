@@ -1,0 +1,98 @@
+import { renameSync } from 'node:fs'
+import path from 'node:path'
+import {
+  PermissionSettingsShape,
+  type ChatPermissions,
+  type PermissionSettings,
+} from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+
+// What the person lets the agent use, on this computer alone: the file never travels with the workspace,
+// where the same path would open another folder, and no command of the agent reaches it.
+
+export const permissionsFileIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions)
+const currentFile = () => permissionsFileIn(getWorkspaceConfig().workspaceMachineDir)
+
+/** The file is there but says nothing that can be read. To go on without it would open all that the person closed. */
+export class UnreadablePermissionsError extends Error {
+  override name = 'UnreadablePermissionsError'
+  constructor(cause: unknown) {
+    super(
+      'The permission settings on this computer can’t be read, so nothing is open to the agent. Settings › Permissions can reset them.',
+      { cause },
+    )
+  }
+}
+
+/** The settings as they are now; a missing file means that nothing was set. Throws `UnreadablePermissionsError`. */
+export function readPermissionSettings(): PermissionSettings {
+  const read = readJsonRecordSync(currentFile())
+  if (read.kind === 'unreadable') throw new UnreadablePermissionsError(read.cause)
+  return permissionSettingsOf(read.kind === 'read' ? read.record : {})
+}
+
+export function permissionSettingsOf(record: Record<string, unknown>): PermissionSettings {
+  const parsed = PermissionSettingsShape.safeParse(record)
+  if (!parsed.success) throw new UnreadablePermissionsError(parsed.error)
+  return parsed.data
+}
+
+/** Changes the settings in their turn among all changes, and answers them as written. */
+export async function updatePermissionSettings(change: (settings: PermissionSettings) => PermissionSettings): Promise<PermissionSettings> {
+  const written = await updateJsonRecord(currentFile(), (record) => recordOf(change(permissionSettingsOf(record))))
+  return permissionSettingsOf(written)
+}
+
+/** A member that the settings no longer hold has to be named to go from the file. */
+const recordOf = (settings: PermissionSettings) => ({ ...settings, unreadable: settings.unreadable })
+
+/** Puts everything back to how it was before the person chose anything. A damaged file is set aside. */
+export async function resetPermissionSettings(): Promise<PermissionSettings> {
+  const file = currentFile()
+  let chats: string[] = []
+  const nothingSet = permissionSettingsOf({})
+  try {
+    await updatePermissionSettings((settings) => {
+      chats = Object.keys(settings.chats)
+      return nothingSet
+    })
+  } catch (error) {
+    if (readJsonRecordSync(file).kind !== 'unreadable' && !(error instanceof UnreadablePermissionsError)) throw error
+    renameSync(file, `${file}.unreadable-${Date.now()}`)
+    await updatePermissionSettings(() => nothingSet)
+  }
+  chats.forEach(tellOfChat)
+  return nothingSet
+}
+
+const nothingHeld = (): ChatPermissions => ({ grants: [], appGrants: [], denials: [] })
+
+export const chatPermissionsIn = (settings: PermissionSettings, chatId: string): ChatPermissions =>
+  Object.hasOwn(settings.chats, chatId) ? (settings.chats[chatId] ?? nothingHeld()) : nothingHeld()
+
+/** Changes what one chat holds; a chat that holds nothing any more leaves the file. */
+export async function updateChatPermissions(chatId: string, change: (held: ChatPermissions) => ChatPermissions): Promise<ChatPermissions> {
+  let now = nothingHeld()
+  await updatePermissionSettings((settings) => {
+    now = change(chatPermissionsIn(settings, chatId))
+    const others = Object.entries(settings.chats).filter(([id]) => id !== chatId)
+    const holds = now.grants.length + now.appGrants.length + now.denials.length > 0
+    return { ...settings, chats: Object.fromEntries(holds ? [...others, [chatId, now]] : others) }
+  })
+  tellOfChat(chatId)
+  return now
+}
+
+/** For a chat that is gone: what it was granted and denied goes too. */
+export async function forgetChatPermissions(chatId: string): Promise<void> {
+  if (Object.hasOwn(readPermissionSettings().chats, chatId)) await updateChatPermissions(chatId, nothingHeld)
+}
+
+function tellOfChat(chatId: string) {
+  const id = ChatIdSchema.safeParse(chatId)
+  if (id.success) publisher.publish('record.changed', { id: id.data, kind: 'settings' })
+}

@@ -1,0 +1,67 @@
+import { InMemoryFs, type IFileSystem } from 'just-bash'
+import type { ShellFileSystem } from '../contracts.ts'
+import { fileError } from './file-error.ts'
+
+export type ReadOnlyBase = {
+  /** What is read; an empty file system without it. */
+  disk?: ShellFileSystem
+  /** Asked, without a disk, about a path that could not be read: whether it was refused rather than missing. */
+  onMissing?: (path: string) => 'refused' | undefined | void
+  /** Told of each write before it is refused. */
+  onWrite?: (path: string) => void
+}
+
+type Read<Name extends 'lstat' | 'stat' | 'readdir' | 'readFile' | 'readFileBuffer' | 'readlink' | 'realpath'> = IFileSystem[Name]
+
+/** What lies under every mount of a shell: read at most, and never written. */
+export class ReadOnlyBaseFs implements ShellFileSystem {
+  readonly #base: ShellFileSystem
+  readonly #given: ReadOnlyBase
+  /** Only where the base tells entry types: an answer without them would read every folder as a file. */
+  readonly readdirWithFileTypes?: NonNullable<ShellFileSystem['readdirWithFileTypes']>
+
+  constructor(given: ReadOnlyBase = {}) {
+    this.#given = given
+    this.#base = given.disk ?? new InMemoryFs()
+    const listing = this.#base.readdirWithFileTypes?.bind(this.#base)
+    if (listing) this.readdirWithFileTypes = (path) => this.#read(path, () => listing(path))
+  }
+
+  async #read<Answer>(path: string, read: () => Promise<Answer>): Promise<Answer> {
+    try {
+      return await read()
+    } catch (error) {
+      if (!this.#given.disk && this.#given.onMissing?.(path) === 'refused') throw fileError('EACCES', 'open', path)
+      throw error
+    }
+  }
+
+  lstat: Read<'lstat'> = (path) => this.#read(path, () => this.#base.lstat(path))
+  stat: Read<'stat'> = (path) => this.#read(path, () => this.#base.stat(path))
+  readdir: Read<'readdir'> = (path) => this.#read(path, () => this.#base.readdir(path))
+  readFile: Read<'readFile'> = (path, options) => this.#read(path, () => this.#base.readFile(path, options))
+  readFileBuffer: Read<'readFileBuffer'> = (path) => this.#read(path, () => this.#base.readFileBuffer(path))
+  readlink: Read<'readlink'> = (path) => this.#read(path, () => this.#base.readlink(path))
+  realpath: Read<'realpath'> = (path) => this.#read(path, () => this.#base.realpath(path))
+
+  exists = (path: string) => this.#base.exists(path)
+  getAllPaths = () => this.#base.getAllPaths()
+  resolvePath = (base: string, path: string) => this.#base.resolvePath(base, path)
+
+  async #refuse(operation: string, path: string): Promise<never> {
+    this.#given.onWrite?.(path)
+    throw fileError('EROFS', operation, path)
+  }
+
+  appendFile = (path: string) => this.#refuse('append', path)
+  chmod = (path: string) => this.#refuse('chmod', path)
+  cp = (_from: string, to: string) => this.#refuse('cp', to)
+  createExclusive = (path: string) => this.#refuse('open', path)
+  link = (_existing: string, newPath: string) => this.#refuse('link', newPath)
+  mkdir = (path: string) => this.#refuse('mkdir', path)
+  mv = (_from: string, to: string) => this.#refuse('mv', to)
+  rm = (path: string) => this.#refuse('rm', path)
+  symlink = (_target: string, linkPath: string) => this.#refuse('symlink', linkPath)
+  utimes = (path: string) => this.#refuse('utimes', path)
+  writeFile = (path: string) => this.#refuse('write', path)
+}

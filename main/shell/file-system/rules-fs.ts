@@ -1,0 +1,465 @@
+import { constants, type Dirent, type Stats } from 'node:fs'
+import { link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { codeOf, NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { unsafeBytesFromLatin1, type ByteString, type CpOptions, type FsStat, type MkdirOptions, type RmOptions } from 'just-bash'
+import { heldBelow, reachOf } from '../../agent-tools/permissions/rules/reach.ts'
+import type { Layout, ShellFileSystem } from '../contracts.ts'
+import { resolveHostPath } from '../paths/layout.ts'
+import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
+import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
+import { fileError, toldAs } from './file-error.ts'
+import { atPlace, holdChild, placeIn, type HeldFolder, type Place } from './held-folder.ts'
+
+export type RulesFsOptions = {
+  layout: Layout
+  /** Hears each note of the rules as it is given. */
+  onRefusal: (note: string) => void
+  /** How many folders the call has listed; only for the first is the agent told what to ask for. */
+  listings: { count: number }
+  /** The most bytes of a file that are read whole. */
+  readLimit: number
+}
+
+type Encoding = Parameters<ShellFileSystem['readFile']>[1]
+type Content = Parameters<ShellFileSystem['writeFile']>[1]
+type DirentEntry = Awaited<ReturnType<NonNullable<ShellFileSystem['readdirWithFileTypes']>>>[number]
+type Look = 'look'
+type Judged = { shown: string; op: FolderOperation | Look; options?: RefusalOptions }
+
+/**
+ * The disk as the chat's rules leave it. Each call is judged for the path as written and for every place that
+ * its links lead to, and then works on that very place: what was swapped meanwhile is not reached.
+ */
+export class RulesFs implements ShellFileSystem {
+  readonly #options: RulesFsOptions
+
+  constructor(options: RulesFsOptions) {
+    this.#options = options
+  }
+
+  async readFile(given: string, options?: Encoding): Promise<string> {
+    const encoding = (typeof options === 'string' ? options : options?.encoding) ?? 'utf8'
+    return (await this.#read(given)).toString(encoding)
+  }
+
+  async readFileBytes(given: string): Promise<ByteString> {
+    return unsafeBytesFromLatin1((await this.#read(given)).toString('latin1'))
+  }
+
+  async readFileBuffer(given: string): Promise<Uint8Array> {
+    return this.#read(given)
+  }
+
+  #read(given: string): Promise<Buffer> {
+    return this.#at(given, 'open', { op: 'read' }, true, async (place) => {
+      const handle = await open(place.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+      try {
+        await place.folder.confirm()
+        const stats = await handle.stat()
+        if (stats.isDirectory()) throw fileError('EISDIR', 'read', given)
+        // A device may be a whole disk, past every rule on the files that it holds.
+        if (!stats.isFile()) return await readDevice(handle, place.real, given)
+        return await readWhole(handle, stats.size, this.#options.readLimit, given)
+      } finally {
+        await handle.close()
+      }
+    })
+  }
+
+  async writeFile(given: string, content: Content, options?: Encoding): Promise<void> {
+    await this.#write(given, bytesOf(content, options), 'replace')
+  }
+
+  async appendFile(given: string, content: Content, options?: Encoding): Promise<void> {
+    await this.#write(given, bytesOf(content, options), 'append')
+  }
+
+  #write(given: string, bytes: Uint8Array, how: 'replace' | 'append'): Promise<void> {
+    return this.#at(given, 'open', { op: 'write' }, true, async (place) => {
+      const flags = constants.O_WRONLY | constants.O_CREAT | NO_FOLLOW | NO_WAIT | (how === 'append' ? constants.O_APPEND : 0)
+      const handle = await open(place.at, flags, 0o666)
+      try {
+        await place.folder.confirm()
+        const stats = await handle.stat()
+        if (!stats.isFile()) {
+          if (place.real === '/dev/null') return
+          throw fileError('EACCES', 'open', given)
+        }
+        // The file's other names may lie where the agent changes nothing: this name gets a file of its own.
+        if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
+        if (how === 'replace') await handle.truncate(0)
+        await handle.writeFile(bytes)
+      } finally {
+        await handle.close()
+      }
+    })
+  }
+
+  async #withOld(given: string, bytes: Uint8Array) {
+    return Buffer.concat([await this.#read(given), bytes])
+  }
+
+  async exists(given: string): Promise<boolean> {
+    try {
+      await this.stat(given)
+      return true
+    } catch {
+      // Nothing there, or nothing that the agent may know of.
+      return false
+    }
+  }
+
+  stat(given: string): Promise<FsStat> {
+    return this.#at(given, 'stat', { op: 'look' }, true, async ({ at }) => statOf(await lstat(at)))
+  }
+
+  lstat(given: string): Promise<FsStat> {
+    return this.#at(given, 'lstat', { op: 'look' }, false, async ({ at }) => statOf(await lstat(at)))
+  }
+
+  async readdir(given: string): Promise<string[]> {
+    return (await this.#list(given)).map(({ name }) => name)
+  }
+
+  async readdirWithFileTypes(given: string): Promise<DirentEntry[]> {
+    return (await this.#list(given)).map((entry) => ({
+      name: entry.name,
+      isFile: entry.isFile(),
+      isDirectory: entry.isDirectory(),
+      isSymbolicLink: entry.isSymbolicLink(),
+    }))
+  }
+
+  async #list(given: string): Promise<Dirent[]> {
+    const { listings } = this.#options
+    const options = { isDirectory: true, asks: listings.count === 0 }
+    const entries = await this.#at(given, 'scandir', { op: 'list', options }, true, async (place) => {
+      const folder = await holdChild(place)
+      try {
+        return (await readdir(folder.at(''), { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
+      } finally {
+        await folder.release()
+      }
+    })
+    listings.count++
+    return entries
+  }
+
+  readlink(given: string): Promise<string> {
+    return this.#at(given, 'readlink', { op: 'look' }, false, async ({ at }) => shellPath(await readlink(at)))
+  }
+
+  realpath(given: string): Promise<string> {
+    return this.#at(given, 'realpath', { op: 'look' }, true, async ({ at, real }) => {
+      await lstat(at)
+      return shellPath(real)
+    })
+  }
+
+  async mkdir(given: string, { recursive = false }: MkdirOptions = {}): Promise<void> {
+    if (recursive) {
+      const found = await this.#lookAt(given)
+      if (found?.isDirectory) return
+      if (found) throw fileError('EEXIST', 'mkdir', given)
+      const parent = path.posix.dirname(normalizePath(given))
+      if (parent !== normalizePath(given) && !(await this.#lookAt(parent))) await this.mkdir(parent, { recursive })
+    }
+    await this.#at(given, 'mkdir', { op: 'write' }, false, async ({ at }) => {
+      await mkdir(at).catch((error: unknown) => {
+        if (!recursive || codeOf(error) !== 'EEXIST') throw error
+      })
+    })
+  }
+
+  /** What lies there; a refusal is not asked after here, since the call that follows meets it again. */
+  async #lookAt(given: string): Promise<FsStat | undefined> {
+    try {
+      return await this.stat(given)
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return undefined
+      throw error
+    }
+  }
+
+  async createExclusive(given: string, { directory, mode }: { mode: number; directory?: boolean }): Promise<void> {
+    await this.#at(given, 'open', { op: 'write' }, false, async ({ at }) => {
+      if (directory) await mkdir(at, { mode })
+      else await (await open(at, constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY | NO_FOLLOW, mode)).close()
+    })
+  }
+
+  async rm(given: string, { force = false, recursive = false }: RmOptions = {}): Promise<void> {
+    try {
+      await this.#at(given, 'rm', { op: 'write' }, false, (place) => this.#remove(place, recursive))
+    } catch (error) {
+      if (!force || codeOf(error) !== 'ENOENT') throw error
+    }
+  }
+
+  async #remove(place: Place, recursive: boolean): Promise<void> {
+    this.#judge(place.real, { shown: shellPath(place.real), op: 'write' })
+    if (!(await lstat(place.at)).isDirectory()) return unlink(place.at)
+    if (recursive) await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeIn(folder, name), true)))
+    await rmdir(place.at)
+  }
+
+  async cp(from: string, to: string, { recursive = false }: CpOptions = {}): Promise<void> {
+    await this.#at(from, 'cp', { op: 'read' }, !recursive, (source) =>
+      this.#at(to, 'cp', { op: 'write' }, true, async (place) => {
+        if (isWithin(source.real, place.real)) throw fileError('EINVAL', 'cp', from)
+        await this.#copy(source, place, recursive)
+      }),
+    )
+  }
+
+  async #copy(source: Place, target: Place, recursive: boolean): Promise<void> {
+    this.#judge(source.real, { shown: shellPath(source.real), op: 'read' })
+    this.#judge(target.real, { shown: shellPath(target.real), op: 'write' })
+    const stats = await lstat(source.at)
+    if (stats.isSymbolicLink()) {
+      this.#judgeEntry(target.real)
+      await unlink(target.at).catch(ignoreMissing)
+      return symlink(await readlink(source.at), target.at)
+    }
+    if (!stats.isDirectory()) return copyFile(source, target, stats)
+    if (!recursive) throw fileError('EISDIR', 'cp', shellPath(source.real))
+    await mkdir(target.at, { mode: stats.mode }).catch((error: unknown) => {
+      if (codeOf(error) !== 'EEXIST') throw error
+    })
+    await inside(source, (from, names) =>
+      inside(target, (to) => eachOf(names, (name) => this.#copy(placeIn(from, name), placeIn(to, name), true))),
+    )
+  }
+
+  async mv(from: string, to: string): Promise<void> {
+    await this.#at(from, 'rename', { op: 'write' }, false, (source) =>
+      this.#at(to, 'rename', { op: 'write' }, false, async (place) => {
+        // What is read freely but not changed stays where its rules hold it, and so does what a moved folder holds.
+        this.#judge(source.real, { shown: from, op: 'read' })
+        this.#judgeEntry(place.real)
+        await this.#judgeBelow(source, source.real)
+        await this.#judgeBelow(source, place.real)
+        try {
+          await rename(source.at, place.at)
+        } catch (error) {
+          if (codeOf(error) !== 'EXDEV') throw error
+          await this.#copy(source, place, true)
+          await this.#remove(source, true)
+        }
+      }),
+    )
+  }
+
+  /** Refuses to move a folder with something in it that has a closer rule, where it is or where it would come to lie. */
+  async #judgeBelow(source: Place, from: string) {
+    for (const held of heldBelow(this.#options.layout.rules, from)) {
+      const inSource = path.join(source.at, path.relative(from, held))
+      const isThere = await lstat(inSource).then(
+        () => true,
+        (error: unknown) => codeOf(error) !== 'ENOENT' && codeOf(error) !== 'ENOTDIR',
+      )
+      if (isThere) this.#judge(held, { shown: shellPath(held), op: 'write' })
+    }
+  }
+
+  async chmod(given: string, mode: number): Promise<void> {
+    await this.#at(given, 'chmod', { op: 'write' }, true, async ({ at }) => {
+      // No program gets another's rights by a file that the agent made.
+      await onFile(at, (handle) => handle.chmod(mode & 0o777))
+    })
+  }
+
+  async utimes(given: string, accessed: Date, modified: Date): Promise<void> {
+    await this.#at(given, 'utimes', { op: 'write' }, true, async ({ at }) => {
+      await onFile(at, (handle) => handle.utimes(accessed, modified))
+    })
+  }
+
+  async symlink(target: string, linkPath: string): Promise<void> {
+    await this.#at(linkPath, 'symlink', { op: 'write' }, false, async ({ at, real }) => {
+      this.#judgeEntry(real)
+      await symlink(hostPathOf(target), at)
+    })
+  }
+
+  async link(existing: string, newPath: string): Promise<void> {
+    // A second name opens the file by the rules of its own folder, so both must let it be changed.
+    await this.#at(existing, 'link', { op: 'write' }, true, (source) =>
+      this.#at(newPath, 'link', { op: 'write' }, false, async (place) => {
+        this.#judge(source.real, { shown: existing, op: 'read' })
+        this.#judgeEntry(place.real)
+        await link(source.at, place.at)
+      }),
+    )
+  }
+
+  resolvePath(base: string, given: string): string {
+    return normalizePath(given.startsWith('/') ? given : `${base}/${given}`)
+  }
+
+  getAllPaths(): string[] {
+    return []
+  }
+
+  async #at<Answer>(
+    given: string,
+    operation: string,
+    judged: Omit<Judged, 'shown'>,
+    follow: boolean,
+    work: (place: Place) => Promise<Answer>,
+  ) {
+    const { layout } = this.#options
+    if (given.includes('\0')) throw fileError('ENOENT', operation, given)
+    const held = resolveHostPath(layout, given)
+    const hostPath = held?.hostPath ?? hostPathOf(normalizePath(given))
+    if (held?.mount.readOnly && judged.op === 'write') throw fileError('EROFS', operation, given)
+    const judge = (real: string) => this.#judge(real, { ...judged, shown: given })
+    judge(hostPath)
+    try {
+      return await atPlace(hostPath, { follow, judge: (real) => (real === hostPath ? undefined : judge(real)) }, work)
+    } catch (error) {
+      throw toldAs(error, operation, given)
+    }
+  }
+
+  #judge(hostPath: string, { op, options, shown }: Judged) {
+    const { layout, onRefusal } = this.#options
+    if (op === 'look' ? mayLookAt(layout, hostPath) : isOpen(reachOf(layout.rules, hostPath, op))) return
+    const note = pathRefusal(layout, shellPath(hostPath), op === 'look' ? 'read' : op, options)
+    if (note === undefined) return
+    onRefusal(note)
+    throw fileError('EACCES', 'open', shown)
+  }
+
+  /**
+   * A link, or a folder moved into place, changes what a path stands for. The folder around it must be the agent's
+   * to change as well: to be given one folder is no leave to put another in its stead.
+   */
+  #judgeEntry(real: string) {
+    this.#judge(path.dirname(real), { shown: shellPath(real), op: 'write', options: { isDirectory: true } })
+  }
+}
+
+/** On Windows a path without a rule is open in mounts alone, which the refusal tells. */
+const isOpen = ({ level, rule }: Reach) => level === 'allow' && (process.platform !== 'win32' || rule !== undefined)
+
+/** The name, kind and size of an entry are part of its folder's listing. */
+function mayLookAt({ rules }: Layout, hostPath: string) {
+  const may = (place: string, op: FolderOperation) => reachOf(rules, place, op).level === 'allow'
+  return may(hostPath, 'read') || may(hostPath, 'list') || may(path.dirname(hostPath), 'list')
+}
+
+async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: string[]) => Promise<Answer>): Promise<Answer> {
+  const folder = await holdChild(place)
+  try {
+    return await work(folder, await readdir(folder.at('')))
+  } finally {
+    await folder.release()
+  }
+}
+
+async function eachOf(names: string[], work: (name: string) => Promise<void>) {
+  for (const name of names) await work(name)
+}
+
+/** Through a handle, so that a link put in the file's place meanwhile is not followed. */
+async function onFile(at: string, work: (handle: FileHandle) => Promise<void>) {
+  const handle = await open(at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+  try {
+    await work(handle)
+  } finally {
+    await handle.close()
+  }
+}
+
+const isWithin = (folder: string, hostPath: string) => hostPath === folder || hostPath.startsWith(folder + path.sep)
+
+async function copyFile(source: Place, target: Place, { mode }: Stats) {
+  const from = await open(source.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+  try {
+    await source.folder.confirm()
+    const stats = await from.stat()
+    if (!stats.isFile()) throw fileError('EACCES', 'cp', shellPath(source.real))
+    const to = await open(target.at, constants.O_WRONLY | constants.O_CREAT | NO_FOLLOW | NO_WAIT, mode & 0o777)
+    try {
+      await target.folder.confirm()
+      const there = await to.stat()
+      if (!there.isFile()) throw fileError('EACCES', 'cp', shellPath(target.real))
+      if (there.ino === stats.ino && there.dev === stats.dev) throw fileError('EINVAL', 'cp', shellPath(source.real))
+      if (there.nlink > 1) return await replaceLinked(target, there, from)
+      await to.truncate(0)
+      await pour(from, to)
+    } finally {
+      await to.close()
+    }
+  } finally {
+    await from.close()
+  }
+}
+
+async function pour(from: FileHandle, to: FileHandle) {
+  const chunk = Buffer.allocUnsafe(COPY_CHUNK_BYTES)
+  for (let read = await from.read(chunk, 0, chunk.length, null); read.bytesRead > 0; read = await from.read(chunk, 0, chunk.length, null))
+    await to.writeFile(chunk.subarray(0, read.bytesRead))
+}
+const COPY_CHUNK_BYTES = 1024 * 1024
+
+/** Puts a new file in the place of one name of a file that has several. */
+async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, content: Uint8Array | FileHandle) {
+  const temporary = folder.at(`.~${name.slice(0, 100)}.${process.pid}.${Date.now()}.tmp`)
+  const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode & 0o777)
+  try {
+    await (content instanceof Uint8Array ? handle.writeFile(content) : pour(content, handle)).finally(() => handle.close())
+    await rename(temporary, at)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+/** As much of an endless device as a command that reads it whole can use. */
+const DEVICE_BYTES = 64 * 1024
+const READABLE_DEVICES = ['/dev/null', '/dev/zero', '/dev/random', '/dev/urandom']
+
+async function readDevice(handle: FileHandle, real: string, given: string) {
+  if (!READABLE_DEVICES.includes(real)) throw fileError('EACCES', 'open', given)
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(DEVICE_BYTES), 0, DEVICE_BYTES, null)
+  return buffer.subarray(0, bytesRead)
+}
+
+/** Reads to the end, which may lie elsewhere than the file said: it grows, or tells no size. */
+async function readWhole(handle: FileHandle, size: number, limit: number, given: string) {
+  if (size > limit) throw fileError('EFBIG', 'read', given)
+  const chunks: Buffer[] = []
+  for (let total = 0; ;) {
+    const room = Buffer.allocUnsafe(Math.max(size - total, 0) + 4096)
+    const { bytesRead } = await handle.read(room, 0, room.length, null)
+    if (bytesRead === 0) break
+    total += bytesRead
+    if (total > limit) throw fileError('EFBIG', 'read', given)
+    chunks.push(room.subarray(0, bytesRead))
+  }
+  return chunks.length === 1 && chunks[0] ? chunks[0] : Buffer.concat(chunks)
+}
+
+function bytesOf(content: Content, options: Encoding): Uint8Array {
+  if (typeof content !== 'string') return content
+  return Buffer.from(content, (typeof options === 'string' ? options : options?.encoding) ?? 'utf8')
+}
+
+const statOf = (stats: Stats): FsStat => ({
+  isFile: stats.isFile(),
+  isDirectory: stats.isDirectory(),
+  isSymbolicLink: stats.isSymbolicLink(),
+  mode: stats.mode,
+  size: stats.size,
+  mtime: stats.mtime,
+  dev: stats.dev,
+  ino: stats.ino,
+})
+
+function ignoreMissing(error: unknown) {
+  if (codeOf(error) !== 'ENOENT') throw error
+}

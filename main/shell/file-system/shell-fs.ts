@@ -1,0 +1,111 @@
+import { hostPathWithin } from '../../agent-tools/permissions/places/host-paths.ts'
+import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
+import { resolveHostPath } from '../paths/layout.ts'
+import { linkedFs, mountRoots } from '../paths/mount-roots.ts'
+import { outsideFolderRefusal } from '../paths/refusals.ts'
+import { hostPathOf, shellPath } from '../paths/spelling.ts'
+import { originalKeepingFs, type KeepOriginal } from './original-keeping-fs.ts'
+import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
+import { RulesFs } from './rules-fs.ts'
+import { createWalkBudget, type WalkBudget } from './walk-budget.ts'
+import { wrapCalls } from './wrap-calls.ts'
+
+/** The largest file that is read whole. */
+export const SANDBOX_MAX_BYTES = 100 * 1024 * 1024
+/** As many entries as a command may list of the home folder, outside the folders that the chat works in. */
+export const HOME_MAX_TRAVERSAL = 50_000
+
+export type ShellFs = {
+  fs: ShellFileSystem
+  homeWalkBudget: WalkBudget
+  /** Folders listed so far. A file tool sets it to 0 before a listing for the agent, and to 1 before a look of its own. */
+  listings: { count: number }
+  /** What the rules said during the call, each note once. */
+  refusals: Set<string>
+}
+
+/** The disk for one call of the shell or of a file tool, held to the chat's rules. */
+export async function shellFs(layout: Layout, { keep }: { keep?: KeepOriginal } = {}): Promise<ShellFs> {
+  const homeWalkBudget = createWalkBudget(HOME_MAX_TRAVERSAL)
+  const listings = { count: 0 }
+  const refusals = new Set<string>()
+  const fs = await buildBashFs(layout, {
+    homeWalkBudget,
+    keep,
+    listings,
+    onRefusal: (note) => refusals.add(note),
+    readLimit: SANDBOX_MAX_BYTES,
+  })
+  return { fs, homeWalkBudget, listings, refusals }
+}
+
+export type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
+  keep?: KeepOriginal | undefined
+  onRefusal: (note: string) => void
+  readLimit: number
+}
+
+/** Every folder that the chat reaches at its own path, over a base that is only read. */
+export async function buildBashFs(
+  layout: Layout,
+  { homeWalkBudget, keep, listings, onRefusal, readLimit }: BashFsOptions,
+): Promise<ShellFileSystem> {
+  const { links, roots } = await mountRoots(layout)
+  const disk = new RulesFs({ layout, listings, onRefusal, readLimit })
+  const base = new ReadOnlyBaseFs({
+    disk,
+    onWrite: (path) => {
+      const note = outsideFolderRefusal(layout, path, 'write')
+      if (note) onRefusal(note)
+    },
+  })
+  const kept = keep
+    ? originalKeepingFs({ delegate: disk, keep, hostPathOf: (path) => resolveHostPath(roots, path)?.hostPath ?? hostPathOf(path) })
+    : disk
+  const mounted = mountedOver(base, kept, (path) => isMounted(layout, roots, path))
+  const home = layout.rules.home
+  const isOutsideWalk = (folder: string) => {
+    const hostPath = resolveHostPath(layout, folder)?.hostPath ?? hostPathOf(folder)
+    const worksIn = [layout.chat, ...layout.folders].some(
+      ({ hostRoot }) => hostRoot !== home && hostPathWithin(hostRoot, hostPath) !== null,
+    )
+    return worksIn || hostPathWithin(home, hostPath) === null
+  }
+  return linkedFs(homeWalkBudget.wrap(mounted, shellPath(home), isOutsideWalk), links)
+}
+
+/** One file given by itself lies in no mount, and is written all the same. */
+function isMounted(layout: Layout, roots: Mount[], path: string) {
+  const hostPath = hostPathOf(path)
+  return (
+    path === '/dev/null' ||
+    resolveHostPath(roots, path) !== null ||
+    layout.rules.rules.some((rule) => rule.file && rule.level === 'allow' && hostPathWithin(rule.path, hostPath) === '/')
+  )
+}
+
+/** Which argument of a writing call names what is written. */
+const WRITES: Partial<Record<keyof ShellFileSystem, number[]>> = {
+  appendFile: [0],
+  chmod: [0],
+  cp: [1],
+  createExclusive: [0],
+  link: [1],
+  mkdir: [0],
+  mv: [0, 1],
+  rm: [0],
+  symlink: [1],
+  utimes: [0],
+  writeFile: [0],
+}
+
+function mountedOver(base: ShellFileSystem, mounted: ShellFileSystem, isIn: (path: string) => boolean): ShellFileSystem {
+  return wrapCalls(mounted, {
+    around: ({ args, name, run }) => {
+      const outside = WRITES[name]?.find((index) => !isIn(String(args[index])))
+      return outside === undefined
+        ? run()
+        : Reflect.apply(base[name] as (...args: unknown[]) => unknown, base, outside === 0 ? [args[0], args[0]] : args)
+    },
+  })
+}

@@ -1,0 +1,113 @@
+import path from 'node:path'
+import { nameVariants } from '@tesselwick/shared/name-variants.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { Layout, ShellFileSystem } from '../contracts.ts'
+import { resolveHostPath, shellPathWithin } from '../paths/layout.ts'
+import { sessionLayout, type Session } from '../paths/session-layout.ts'
+import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
+import { errnoMessage } from './errno-message.ts'
+import type { KeepOriginal } from './original-keeping-fs.ts'
+import { shellFs } from './shell-fs.ts'
+
+const MAX_SIMILAR = 3
+
+export type ToolFs = {
+  fs: ShellFileSystem
+  /** A path as the agent typed it, as an absolute shell path. */
+  resolve: (typed: string) => Result<string>
+  /** A resolved path as the agent reads it. */
+  shown: (resolved: string) => string
+  /** The path, or the spelling of it that is there. */
+  existing: (resolved: string) => Promise<string>
+  inWorkFolder: (resolved: string) => boolean
+  /** Where the file really is on this computer. */
+  hostPath: (resolved: string) => Promise<string>
+  list: (resolved: string, limit: number) => Promise<{ entries: string[]; truncated: boolean }>
+  /** Entries beside a missing one whose names are like its own. */
+  similar: (resolved: string) => Promise<string[]>
+  /** What a tool answers when the disk or the rules failed it. */
+  failure: (error: unknown, resolved: string) => Promise<Result<never>>
+}
+
+export type ToolFsOptions = {
+  keep?: KeepOriginal
+  /** What the system's own protection kept a program from changing there, if anything. */
+  protectionNote?: (hostPath: string) => Promise<string | undefined>
+}
+
+/** The disk for one call of a file tool: the shell's own, with what the tools say of paths. */
+export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOptions = {}): Promise<ToolFs> {
+  const { fs, listings, refusals } = await shellFs(layout, keep ? { keep } : {})
+  const work = layout.chat.shellRoot
+  const home = shellPath(layout.rules.home)
+
+  const shown = (resolved: string) => {
+    const below = shellPathWithin(work, normalizePath(resolved))
+    return below === null || below === '/' ? resolved : `.${below}`
+  }
+  const isFolder = async (entry: string) => (await fs.stat(entry)).isDirectory
+
+  return {
+    fs,
+    shown,
+    resolve(typed) {
+      const given = typed.trim()
+      if (!given) return fail(new Error('Path is required but was not provided'))
+      return ok(
+        fs.resolvePath(
+          work,
+          shellPath(given).replace(/^~(?=\/|$)/, () => home),
+        ),
+      )
+    },
+    async existing(resolved) {
+      for (const spelled of [resolved, ...nameVariants(resolved)]) if (await fs.exists(spelled)) return spelled
+      return resolved
+    },
+    inWorkFolder: (resolved) => shellPathWithin(work, normalizePath(resolved)) !== null,
+    hostPath: async (resolved) => hostPathOf(await fs.realpath(resolved)),
+    async list(resolved, limit) {
+      listings.count = 0
+      const names = (await fs.readdir(resolved)).toSorted((one, other) => one.localeCompare(other))
+      const entries = names.slice(0, limit).map(async (name) => {
+        // What cannot be looked at is listed all the same.
+        const isDirectory = await isFolder(path.posix.join(resolved, name)).catch(() => false)
+        return isDirectory ? `${name}/` : name
+      })
+      return { entries: await Promise.all(entries), truncated: names.length > limit }
+    },
+    async similar(resolved) {
+      listings.count = 1
+      const folder = path.posix.dirname(resolved)
+      try {
+        const alike = (await fs.readdir(folder)).filter((name) => isAlike(name, path.posix.basename(resolved)))
+        return alike.slice(0, MAX_SIMILAR).map((name) => path.posix.normalize(shown(path.posix.join(folder, name))))
+      } catch {
+        // A folder that is missing or closed has nothing to suggest.
+        return []
+      } finally {
+        refusals.clear()
+      }
+    },
+    async failure(error, resolved) {
+      if (refusals.size > 0) {
+        const notes = [...refusals].join('\n')
+        refusals.clear()
+        return fail(new Error(notes))
+      }
+      const protection = await protectionNote?.(resolveHostPath(layout, resolved)?.hostPath ?? hostPathOf(resolved))
+      return fail(new Error([errnoMessage(error, shown(resolved)), protection].filter(Boolean).join('\n')))
+    },
+  }
+}
+
+/** The disk that the file tools of a session use, with its rules as they are now. */
+export async function sessionToolFs(chatId: Session['chatId'], sessionId?: Session['sessionId']): Promise<ShellFileSystem> {
+  const layout = await sessionLayout({ chatId, ...(sessionId && { sessionId }) })
+  return (await toolFs(layout)).fs
+}
+
+function isAlike(name: string, wanted: string) {
+  const [one, other] = [name.toLowerCase(), wanted.toLowerCase()]
+  return one.includes(other) || other.includes(one) || path.posix.parse(one).name === path.posix.parse(other).name
+}

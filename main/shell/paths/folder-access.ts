@@ -1,0 +1,23 @@
+import { canonicalizeThroughMissing, isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
+import type { MountedFolder } from '../contracts.ts'
+import { appDataFolders } from './layout-rules.ts'
+
+/**
+ * The access that a folder of a chat really gets: one that is the app's own data, or holds this computer's, is
+ * only read, whatever was granted. The workspace's data in a folder takes nothing from it, since the rules
+ * close that data by itself.
+ */
+export function effectiveFolderAccess({ access, path }: Pick<MountedFolder, 'access' | 'path'>): MountedFolder['access'] {
+  if (access !== 'read-write') return 'read-only'
+  const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
+  const places = [path, userDataDir, workspaceDataDir, homeDataDir, workDir].map((folder) => canonicalizeThroughMissing(folder))
+  const [folder, userData, workspaceData, homeData, work] = places
+  // Where one of them cannot be told, nothing is opened.
+  if (!folder || !userData || !workspaceData || !homeData || !work) return 'read-only'
+  const isOwnData =
+    isAtOrIn(userData, folder) ||
+    isAtOrIn(folder, userData) ||
+    isAtOrIn(workspaceData, folder) ||
+    (isAtOrIn(homeData, folder) && !isAtOrIn(work, folder))
+  return isOwnData ? 'read-only' : 'read-write'
+}

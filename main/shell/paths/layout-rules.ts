@@ -1,0 +1,79 @@
+import os from 'node:os'
+import path from 'node:path'
+import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { homeDataLayout, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
+import { projectsDir } from '../../agent-tools/permissions/places/output-folder.ts'
+import { skillSourceRoots } from '../../agent-tools/permissions/places/skill-folders.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import type { Layout } from '../contracts.ts'
+import { chosenTempFolders } from './spelling.ts'
+
+/** Where the app keeps its own data: on this computer, in the workspace, and in the home folder. */
+export function appDataFolders() {
+  const { rootDir, userDataDir } = getWorkspaceConfig()
+  const home = homeDataLayout()
+  return { userDataDir, workspaceDataDir: workspaceLayout(rootDir).dataDir, homeDataDir: home.dataDir, workDir: home.workDir }
+}
+
+/**
+ * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'
+ * records are only ever read: whoever could write there could answer the person's cards, and so grant
+ * itself anything. For the same reason no grant or setting opens anything inside this data but work folders.
+ */
+export function layoutRules(given: RuleSet | undefined, chatHostRoot: string, recordHostRoot: string | undefined): RuleSet {
+  const { chatsDir, runtimeDir } = getWorkspaceConfig()
+  const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
+  const runtime = runtimeLayout(runtimeDir)
+  const closed = [userDataDir, workspaceDataDir, homeDataDir]
+  const set: RuleSet = given ?? { home: os.homedir(), rules: [], dangerouslyAllowEveryFolder: false }
+  const isOwnData = (folder: string) => closed.some((data) => isAtOrIn(data, folder)) && !isAtOrIn(workDir, folder)
+  const opensOwnData = ({ level, path: folder, source }: Rule) =>
+    level !== 'never' &&
+    (source === 'grant' || source === 'folder') &&
+    (isOwnData(folder) || isOwnData(canonicalizeThroughMissing(folder) ?? folder))
+  const rule = (level: Level, folder: string, more?: Partial<Rule>): Rule => ({ level, path: folder, source: 'system', ...more })
+  return {
+    ...set,
+    rules: [
+      ...set.rules.filter((each) => !opensOwnData(each)),
+      // A temporary folder is open like a folder the chat was given: the person can still close it.
+      ...chosenTempFolders().folders.map((folder) => rule('allow', folder, { source: 'grant' })),
+      rule('never', userDataDir, { appData: true }),
+      rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
+      rule('never', homeDataDir, { appData: true }),
+      rule('readOnly', workDir),
+      rule('allow', chatHostRoot),
+      ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot)] : []),
+      rule('allow', projectsDir(), { source: 'grant' }),
+      ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),
+      ...[
+        runtime.bin,
+        runtime.python,
+        runtime.pythonBase,
+        runtime.environments,
+        runtime.preload,
+        runtime.office,
+        runtime.installCaches,
+      ].map((folder) => rule('readOnly', folder)),
+      ...[runtime.caches, runtime.config].map((folder) => rule('allow', folder)),
+    ],
+  }
+}
+
+/**
+ * The app's own data as a walk meets it: what is closed, and what is open inside. For walks that nothing
+ * else holds; the deepest of these folders that holds a path decides.
+ */
+export function appDataBounds({ rules: { rules } }: Layout): { closed: string[]; open: string[] } {
+  const whereItIs = (chosen: Rule[]) => [...new Set(chosen.flatMap((rule) => canonicalizeThroughMissing(rule.path) ?? []))]
+  const closed = whereItIs(rules.filter((rule) => rule.appData))
+  const open = whereItIs(
+    rules.filter(({ appData, dotEntries, level }) => !appData && !dotEntries && (level === 'allow' || level === 'readOnly')),
+  )
+  return {
+    closed,
+    open: open.filter((folder) => closed.some((data) => path.resolve(data) !== path.resolve(folder) && isAtOrIn(data, folder))),
+  }
+}

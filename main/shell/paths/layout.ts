@@ -1,0 +1,109 @@
+import path from 'node:path'
+import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { canonicalizeThroughMissing, hostPathWithin } from '../../agent-tools/permissions/places/host-paths.ts'
+import { skillSourceRoots } from '../../agent-tools/permissions/places/skill-folders.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { FolderReach, Layout, Mount } from '../contracts.ts'
+import { layoutRules } from './layout-rules.ts'
+import { chosenTempFolders, hostPathOf, normalizePath, shellPath } from './spelling.ts'
+
+export type LayoutFrom = {
+  folders: FolderReach
+  /** The chat's rules; those for the app's own data are added here. */
+  rules?: RuleSet
+  /** The chat's work folder. */
+  chatHostRoot: string
+  /** The chat's records; absent for the window's own shell, which is no chat's. */
+  recordHostRoot?: string
+  keepsMemory?: boolean
+}
+
+/** The disk as one chat's shell sees it. Looks at no folder of the chat, so that paths can be resolved against it at once. */
+export function buildWorkspaceFsLayout({ chatHostRoot, folders, keepsMemory = false, recordHostRoot, rules }: LayoutFrom): Layout {
+  return {
+    chat: mountAt(chatHostRoot),
+    ...(recordHostRoot && { chats: mountAt(getWorkspaceConfig().chatsDir), record: mountAt(recordHostRoot) }),
+    folders: Object.values(folders).map((folder) => mountAt(folder.path)),
+    skills: buildSkillMounts(),
+    temp: tempMounts(),
+    rules: layoutRules(rules, chatHostRoot, recordHostRoot),
+    ...(keepsMemory && { keepsMemory }),
+  }
+}
+
+const mountAt = (hostRoot: string, readOnly = false): Mount => ({ hostRoot, shellRoot: shellPath(hostRoot), readOnly })
+
+export const buildSkillMounts = (): Mount[] => skillSourceRoots().map(({ dir, readOnly }) => mountAt(dir, readOnly))
+
+function tempMounts(): Mount[] {
+  const { areChosen, folders } = chosenTempFolders()
+  const mounts = folders.map((folder) => mountAt(folder))
+  return process.platform === 'win32' && !areChosen
+    ? [...mounts, { hostRoot: hostPathOf('/tmp'), shellRoot: '/tmp', readOnly: false }]
+    : mounts
+}
+
+/** Every mount, the most particular kinds first: the order decides only between equal shell roots. */
+export const mountsOf = ({ chat, chats, folders, record, skills, temp }: Layout): Mount[] => [
+  chat,
+  ...(record ? [record] : []),
+  ...(chats ? [chats] : []),
+  ...skills,
+  ...folders,
+  ...temp,
+]
+
+/** A mount whose shell path is a second name of its folder. */
+export const isAliased = ({ hostRoot, shellRoot }: Mount) => shellRoot !== shellPath(hostRoot)
+
+/** The host path of an absolute shell path and the mount that holds it, or null where none does. */
+export function resolveHostPath(layout: Layout | Mount[], givenPath: string): { hostPath: string; mount: Mount } | null {
+  const wanted = normalizePath(givenPath)
+  let found: { mount: Mount; below: string } | undefined
+  for (const mount of Array.isArray(layout) ? layout : mountsOf(layout)) {
+    if (found && mount.shellRoot.length <= found.mount.shellRoot.length) continue
+    const below = shellPathWithin(mount.shellRoot, wanted)
+    if (below !== null) found = { mount, below }
+  }
+  return found ? { hostPath: path.join(found.mount.hostRoot, found.below), mount: found.mount } : null
+}
+
+/** The part of a normalised shell path below a root, "/" for the root itself; null outside it. */
+export function shellPathWithin(root: string, shellPathGiven: string): string | null {
+  if (shellPathGiven === root) return '/'
+  const prefix = root.endsWith('/') ? root : `${root}/`
+  return shellPathGiven.startsWith(prefix) ? `/${shellPathGiven.slice(prefix.length)}` : null
+}
+
+/**
+ * What a host path is to the agent: the mount that holds it, its shell path, and whether it leaves the mount
+ * through a link. Two spellings of one file get one answer. With a mount, only that one is tried.
+ */
+export function classifyHostPath(
+  layout: Layout,
+  hostPath: string,
+  through?: Mount,
+): { mount: Mount; shellPath: string; escapes: boolean } | null {
+  const canonical = canonicalizeThroughMissing(hostPath)
+  const held = through
+    ? closest([through], hostPath, ({ hostRoot }) => hostRoot)
+    : (closest(mountsOf(layout), hostPath, ({ hostRoot }) => hostRoot) ??
+      (canonical === null ? undefined : closest(mountsOf(layout), canonical, ({ hostRoot }) => canonicalizeThroughMissing(hostRoot))))
+  if (!held) return null
+  const realRoot = canonicalizeThroughMissing(held.mount.hostRoot)
+  return {
+    mount: held.mount,
+    shellPath: normalizePath(`${held.mount.shellRoot}/${held.below}`),
+    escapes: canonical === null || realRoot === null || hostPathWithin(realRoot, canonical) === null,
+  }
+}
+
+function closest(mounts: Mount[], hostPath: string, rootOf: (mount: Mount) => string | null) {
+  let found: { mount: Mount; below: string; length: number } | undefined
+  for (const mount of mounts) {
+    const root = rootOf(mount)
+    const below = root === null ? null : hostPathWithin(root, hostPath)
+    if (root !== null && below !== null && (!found || root.length > found.length)) found = { mount, below, length: root.length }
+  }
+  return found
+}

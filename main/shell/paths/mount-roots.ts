@@ -1,0 +1,88 @@
+import { mkdir, realpath, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { hostPathWithin, isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
+import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
+import { wrapCalls } from '../file-system/wrap-calls.ts'
+import { isAliased, mountsOf, shellPathWithin } from './layout.ts'
+import { normalizePath, shellPath } from './spelling.ts'
+
+/** A mounted folder that is a link: its own shell path, and the one it leads to. */
+export type MountLink = { from: string; to: string }
+
+type Present = { mount: Mount; real: string }
+
+/**
+ * The folders that a shell's file system is built from: none lies inside another, and a mount that is a link
+ * stands as a link to where it leads. Makes the chat's work folder and its writable skill folders where they
+ * are missing; what else is missing is left out.
+ */
+export async function mountRoots(layout: Layout): Promise<{ roots: Mount[]; links: MountLink[] }> {
+  const present = await presentMounts(layout)
+  const named = present.filter(({ mount }) => !isAliased(mount))
+  const leadsElsewhere = ({ mount, real }: Present) =>
+    named.some((outer) => {
+      const below = outer.mount === mount ? null : hostPathWithin(outer.mount.hostRoot, mount.hostRoot)
+      return below !== null && below !== '/' && path.join(outer.real, below) !== real
+    })
+  const straight = named.filter((each) => !leadsElsewhere(each))
+  const links: MountLink[] = []
+  const mounts = present.map((each): Mount => {
+    if (isAliased(each.mount) || straight.includes(each)) return each.mount
+    const hostRoot = spelledInside(straight, each.real)
+    const shellRoot = shellPath(hostRoot)
+    if (shellRoot !== each.mount.shellRoot) links.push({ from: each.mount.shellRoot, to: shellRoot })
+    return { ...each.mount, hostRoot, shellRoot }
+  })
+  const roots: Mount[] = []
+  for (const mount of mounts.toSorted((one, other) => one.hostRoot.length - other.hostRoot.length)) {
+    const isCovered = roots.some((root) => !isAliased(root) && isAtOrIn(root.hostRoot, mount.hostRoot))
+    if (isAliased(mount) || !isCovered) roots.push(mount)
+  }
+  return { roots, links }
+}
+
+/** A real path as it is named inside the deepest mount that holds it. */
+function spelledInside(straight: Present[], real: string): string {
+  const [holder] = straight.filter((each) => isAtOrIn(each.real, real)).toSorted((one, other) => other.real.length - one.real.length)
+  return holder ? path.join(holder.mount.hostRoot, hostPathWithin(holder.real, real) ?? '') : real
+}
+
+async function presentMounts(layout: Layout): Promise<Present[]> {
+  const mounts = mountsOf(layout)
+  const present = (await Promise.all(mounts.map(lookAt))).filter((found) => found !== undefined)
+  const own = [layout.chat, ...layout.skills.filter((mount) => !mount.readOnly)]
+  for (const mount of own) {
+    if (present.some((each) => each.mount === mount)) continue
+    const isHeld = present.some((each) => !each.mount.readOnly && isAtOrIn(each.mount.hostRoot, mount.hostRoot))
+    if (mount !== layout.chat && isHeld) continue
+    // A folder that cannot be made is missing below, and each command says so.
+    await mkdir(mount.hostRoot, { recursive: true }).catch(() => {})
+    const made = await lookAt(mount)
+    if (made) present.push(made)
+  }
+  return present
+}
+
+async function lookAt(mount: Mount): Promise<Present | undefined> {
+  try {
+    await stat(mount.hostRoot)
+    return { mount, real: await realpath(mount.hostRoot) }
+  } catch {
+    // Not on this computer (any more).
+    return undefined
+  }
+}
+
+/** The same file system with each linked mount reached by its own name. What lies there is the rules' to decide. */
+export function linkedFs(fs: ShellFileSystem, links: readonly MountLink[]): ShellFileSystem {
+  if (links.length === 0) return fs
+  const follow = (given: string) => {
+    const wanted = normalizePath(given)
+    for (const { from, to } of links) {
+      const below = shellPathWithin(from, wanted)
+      if (below !== null) return below === '/' ? to : `${to}${below}`
+    }
+    return given
+  }
+  return wrapCalls(fs, { paths: follow })
+}

@@ -1,0 +1,76 @@
+import path from 'node:path'
+import type { FolderOperation } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { canonicalizeThroughMissing, isAtOrIn, statsAt } from '../../agent-tools/permissions/places/host-paths.ts'
+import { ruleRefusal } from '../../agent-tools/permissions/rules/folder-refusals.ts'
+import { reachOf } from '../../agent-tools/permissions/rules/reach.ts'
+import type { Layout } from '../contracts.ts'
+import { mountsOf, resolveHostPath, shellPathWithin } from './layout.ts'
+import { hostPathOf, normalizePath, shellPath } from './spelling.ts'
+
+export type RefusalOptions = { isDirectory?: boolean; asks?: boolean }
+
+/**
+ * Why a program that runs as the person may not use a path that the agent named, or nothing. Such a program
+ * follows links out of the folder they sit in, so where the path leads is judged too.
+ */
+export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation): string | undefined {
+  const hostPath = resolveHostPath(layout, shellPathGiven)?.hostPath ?? hostPathOf(shellPathGiven)
+  const asNamed = pathRefusal(layout, shellPathGiven, op)
+  if (asNamed) return asNamed
+  const canonical = canonicalizeThroughMissing(hostPath)
+  if (canonical === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
+  return canonical === path.resolve(hostPath) ? undefined : pathRefusal(layout, shellPath(canonical), op)
+}
+
+/** Why the agent may not use a path as it is written, in a mount or outside every mount. */
+export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation, options: RefusalOptions = {}): string | undefined {
+  const held = resolveHostPath(layout, shellPathGiven)
+  if (!held) return outsideFolderRefusal(layout, shellPathGiven, op, options)
+  return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell: shellPath, ...options })
+}
+
+/** The folders of the system's programs, which every program has to read. */
+const SYSTEM_FOLDERS =
+  process.platform === 'win32'
+    ? [
+        process.env['SystemRoot'] ?? 'C:\\Windows',
+        process.env['ProgramFiles'] ?? 'C:\\Program Files',
+        process.env['ProgramFiles(x86)'] ?? 'C:\\Program Files (x86)',
+      ]
+    : ['/usr', '/bin', '/sbin', '/lib', '/lib64', '/System', '/Library/Developer', '/opt/homebrew']
+
+/** Where the interpreter looks for its own commands. */
+export const SHELL_PATH_DIRS = ['/usr/bin', '/bin']
+
+/** Why the agent may not use a path outside every mount. What the rules close is refused first of all. */
+export function outsideFolderRefusal(
+  layout: Layout,
+  shellPathGiven: string,
+  op: FolderOperation,
+  { asks }: RefusalOptions = {},
+): string | undefined {
+  const wanted = normalizePath(shellPathGiven)
+  const hostPath = hostPathOf(wanted)
+  const reach = reachOf(layout.rules, hostPath, op)
+  if (reach.level !== 'never' && op !== 'write') {
+    if (SHELL_PATH_DIRS.includes(path.posix.dirname(wanted))) return undefined
+    if (mountsOf(layout).some(({ shellRoot }) => wanted !== shellRoot && shellPathWithin(wanted, shellRoot) !== null)) return undefined
+  }
+  if (process.platform === 'win32' && !/^\/(?:[a-z](?:\/|$)|\/)/i.test(wanted))
+    return `${shellPathGiven} is on no drive. On Windows a path starts with its drive, like /c/Users.`
+  if (reach.level !== 'never' && op === 'read' && SYSTEM_FOLDERS.some((folder) => isAtOrIn(folder, hostPath))) return undefined
+  const isUnruledRead = process.platform === 'win32' && reach.level === 'allow' && !reach.rule
+  if (reach.level === 'allow' && !isUnruledRead) return undefined
+  const found = statsAt(hostPath)
+  if (!found && op === 'read' && reach.level !== 'never') return undefined
+  return ruleRefusal({
+    hostPath,
+    op,
+    rules: layout.rules,
+    spell: shellPath,
+    reach: reach.level === 'allow' ? { ...reach, level: 'ask' } : reach,
+    isDirectory: found?.isDirectory() ?? false,
+    onDisk: true,
+    ...(asks !== undefined && { asks }),
+  })
+}

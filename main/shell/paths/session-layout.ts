@@ -1,0 +1,27 @@
+import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { folderReach } from '../../agent-tools/permissions/grants/folder-reach.ts'
+import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reach.ts'
+import { chatRules } from '../../agent-tools/permissions/rules/folder-rules.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Layout, NativeReach } from '../contracts.ts'
+import { buildWorkspaceFsLayout } from './layout.ts'
+
+export type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
+
+/** The folders and rules that a session has right now. With a session id, refusals name what to ask the person for. */
+export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: Session): Promise<Layout> {
+  const folders = await folderReach(chatId)
+  const rules = chatRules({ chatId, folders, ...asker })
+  const recordHostRoot = chatId === WINDOW_ID ? undefined : chatDir(chatId)
+  return buildWorkspaceFsLayout({ chatHostRoot: workDir(chatId), folders, keepsMemory, rules, ...(recordHostRoot && { recordHostRoot }) })
+}
+
+/** What a chat's programs are held to, or nothing where programs run without a sandbox. */
+export async function chatNativeReach(session: Session): Promise<NativeReach | undefined> {
+  if (!getWorkspaceConfig().nativeSandbox) return undefined
+  const layout = await sessionLayout(session)
+  return nativeReachFor(layout.rules, layout)
+}

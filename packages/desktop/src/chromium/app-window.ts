@@ -51,6 +51,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   const { browser, logger } = ground
   const news = createPublisher<WindowEvents>((error, name) => logger.error(`A listener of the window's "${name}" failed`, error))
   const closed = Promise.withResolvers<void>()
+  const begun = Promise.withResolvers<void>()
   const untold: [string, unknown][] = []
   let values = boot instanceof Promise ? undefined : boot
   let arriving = Promise.resolve(boot)
@@ -78,7 +79,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     })
   }
-  function useBootValues(next: BootValues) {
+  function takeBootValues(next: BootValues) {
     values = next
     arriving = Promise.resolve(next)
     renewBootScript()
@@ -90,6 +91,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   })
   session.on('Page.domContentEventFired', () => {
     hasBegun = true
+    begun.resolve()
     for (const [name, value] of untold.splice(0)) self.tell(name, value)
   })
   session.on('Page.loadEventFired', () => news.publish('ready', undefined))
@@ -113,9 +115,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   session.tell('Runtime.runIfWaitingForDebugger')
   watchStack(session)
   if (boot instanceof Promise)
-    boot.then(useBootValues, (error: unknown) => {
+    boot.then(takeBootValues, (error: unknown) => {
       logger.error('The boot values of a window failed', error)
-      useBootValues({})
+      takeBootValues({})
     })
   const pings = setInterval(() => void ping(), PING_EVERY_MS)
   pings.unref()
@@ -137,12 +139,13 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   }
   async function ping() {
     if (isHung || !hasBegun) return
-    const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
-    const isAnswered = await within(HUNG_AFTER_MS, answer)
+    const answer = () => session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
+    const isAnswered = await within(HUNG_AFTER_MS, answer())
     if (isAnswered || isHung || !isOpen) return
     isHung = true
     news.publish('hung', { stack: await readStack(session) })
-    await answer
+    // Asked anew: a page that is stopped for its stack answers what it was asked before.
+    await answer()
     isHung = false
     if (isOpen) news.publish('answering', undefined)
   }
@@ -192,6 +195,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     async focus() {
       await show()
       await browser.send('Target.activateTarget', { targetId })
+      // Not every display tells the page.
+      if (hasBegun && (await runExpression(session, 'document.hasFocus()'))) ground.onNews({ kind: 'focus' })
     },
     bounds: async () => (await placeOf()).bounds,
     async setBounds(bounds) {
@@ -202,9 +207,12 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     state: async () => (await placeOf()).state,
     setState,
     picture: (area) => takePicture(session, whileDrawing, area),
-    run: (expression) => runExpression(session, expression),
+    async run(expression) {
+      await begun.promise
+      return runExpression(session, expression)
+    },
     async setBootValues(next) {
-      useBootValues(next)
+      takeBootValues(next)
       await bootScript
     },
     async reload() {
@@ -237,6 +245,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     gone(isClosed) {
       isOpen = false
       clearInterval(pings)
+      begun.resolve()
       if (isClosed) news.publish('closed', undefined)
       closed.resolve()
     },
@@ -247,7 +256,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
 const ASK_BEFORE_CLOSE = `if (window === window.top) addEventListener('beforeunload', (event) => event.preventDefault())`
 
 /** Only the window's own page gets the link, no frame in it. */
-const bootSource = (link: PageLink) => `if (window === window.top) (${startLink})('${LINK_NAME}', ${literal(link)})`
+const bootSource = (link: PageLink) => `if (window === window.top) (${startLink.toString()})('${LINK_NAME}', ${literal(link)})`
 
 /** A value as an expression. Written as a text that is parsed, no key of it can mean anything else. */
 const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`
@@ -257,7 +266,7 @@ export function reportFrom(session: Session, options: Parameters<typeof watchPag
   session.tell('Runtime.enable')
   session.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: OWN_WORLD })
   session.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${watchPage})(${REPORT_NAME}, ${JSON.stringify(options)})`,
+    source: `(${watchPage.toString()})(${REPORT_NAME}, ${JSON.stringify(options)})`,
     worldName: OWN_WORLD,
     runImmediately: true,
   })

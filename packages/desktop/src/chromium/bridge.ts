@@ -16,7 +16,7 @@ export type BridgeRoom = {
   bridge: Bridge
   /** Answers `<what>/<window>/<more>` of a page. */
   answer(what: string, rest: string, request: IncomingMessage, response: ServerResponse): Promise<void>
-  openSocket(rest: string, request: IncomingMessage, socket: Duplex, head: Buffer): void
+  openSocket: (rest: string, request: IncomingMessage, socket: Duplex, head: Buffer) => void
   stop(): void
 }
 
@@ -38,7 +38,9 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
       onPort: (listener) => ports.subscribe('port', ({ window, port }) => listener(window, port)),
       answerSync(name, handler) {
         handlers.set(name, handler)
-        return () => void (handlers.get(name) === handler && handlers.delete(name))
+        return () => {
+          if (handlers.get(name) === handler) handlers.delete(name)
+        }
       },
       send: (window, name, value) => windowOf(window.id)?.tell(name, value),
     },

@@ -107,7 +107,7 @@ export function createGuests({ session: sessionOf }: Pipe, windows: WindowsRoom,
       page.session.tell('Emulation.setScriptExecutionDisabled', { value: true })
       page.session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
       watchFrame(one, page.session)
-      setTimeout(() => void (one.guest || !held.has(page.targetId) || removeUnclaimed()), CLAIM_WAIT_MS).unref()
+      setTimeout(() => one.guest || !held.has(page.targetId) || removeUnclaimed(), CLAIM_WAIT_MS).unref()
     },
     changed({ targetId, url, title, parentId }) {
       const one = held.get(targetId)
@@ -159,7 +159,7 @@ function createGuest(one: Held, id: string, window: OwnWindow): Guest {
     type: (text) => typeText(session, text, (frameId) => frames.get(frameId)),
     pressKey: (key) => pressKey(session, window, id, key),
     click: (place) => clickAt(session, window, id, place),
-    picture: (area) => takePicture(session, window.whileDrawing, area),
+    picture: (area) => takePicture(session, (work) => window.whileDrawing(work), area),
     savePage: async () => (await session.send('Page.captureSnapshot', { format: 'mhtml' })).data,
     async close() {
       await runExpression(window.session, `document.querySelector('[data-guest=' + CSS.escape(${JSON.stringify(id)}) + ']')?.remove()`)

@@ -8,7 +8,7 @@ import { createPipe, type Pipe } from './pipe.ts'
 /** The browser's own code for a profile that another browser has open. */
 const PROFILE_IN_USE = 21
 /** A browser that is on its way out holds its profile a little longer. */
-const PROFILE_WAIT_MS = 4000
+const PROFILE_WAIT_MS = 2000
 const PROFILE_RETRY_MS = 100
 /** Below this, the browser cannot write its profile. */
 const LEAST_FREE_BYTES = 20 * 1024 * 1024
@@ -29,7 +29,7 @@ export type RunningBrowser = {
   pid: number
   /** Why the browser ended, once it has. */
   ended: Promise<DesktopError>
-  kill(): void
+  kill: () => void
 }
 
 /** What every start of the browser on this profile needs. */
@@ -72,25 +72,28 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, ...options.environment },
   })
+  const pipe = createPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   let said = ''
   child.stderr?.on('data', (text: Buffer) => {
     said = (said + text.toString()).slice(-REASON_LENGTH)
   })
   const ended = new Promise<DesktopError>((resolve) => {
     child.once('error', (error) => resolve(new DesktopError('no-browser', `The browser ${options.path} cannot be run.`, { cause: error })))
-    child.once('exit', (code, signal) => resolve(endOf(options.profile, code, signal, said)))
+    child.once('exit', (code, signal) => resolve(endOf(options.profile, pipe.hasSpoken(), code, signal, said)))
   })
   return {
-    pipe: createPipe(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    pipe,
     pid: child.pid ?? 0,
     ended,
     kill: () => void child.kill('SIGKILL'),
   }
 }
 
-function endOf(profile: string, code: number | null, signal: string | null, said: string): DesktopError {
+function endOf(profile: string, hasSpoken: boolean, code: number | null, signal: string | null, said: string): DesktopError {
   if (freeBytes(profile) < LEAST_FREE_BYTES) return diskFull()
-  if (code === PROFILE_IN_USE) return new DesktopError('profile-in-use', 'Tesselwick is already running with this workspace.')
+  // With a display, it hands its work to the other browser and is content.
+  if (code === PROFILE_IN_USE || (code === 0 && !hasSpoken))
+    return new DesktopError('profile-in-use', 'Tesselwick is already running with this workspace.')
   const reason = /missing x server|\$DISPLAY|cannot open display/i.test(said)
     ? 'it found no display to draw on'
     : signal

@@ -8,9 +8,9 @@ export type Computer = {
   arch: string
   environment: Record<string, string | undefined>
   home: string
-  canRun(file: string): boolean
+  canRun: (file: string) => boolean
   /** The text of a file, or nothing. */
-  read(file: string): string
+  read: (file: string) => string
 }
 
 const ON_PATH = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser', 'microsoft-edge']

@@ -18,7 +18,9 @@ export function createOrigin(base: () => string, logger: Logger): OriginRoom {
     origin: {
       handle(host, handler) {
         handlers.set(host, handler)
-        return () => void (handlers.get(host) === handler && handlers.delete(host))
+        return () => {
+          if (handlers.get(host) === handler) handlers.delete(host)
+        }
       },
       addressOf: (host, path) => `${base()}/at/${[host, ...path.split('/')].map(encodeURIComponent).join('/')}`,
     },

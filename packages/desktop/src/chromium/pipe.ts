@@ -19,10 +19,12 @@ export type Session = {
 export type Pipe = {
   browser: Session
   /** False once the browser has ended. */
-  isOpen(): boolean
-  session(id: string): Session
+  isOpen: () => boolean
+  /** Whether the browser has ever said anything. */
+  hasSpoken: () => boolean
+  session: (id: string) => Session
   /** Ends a session whose page is gone: what it still waits for is rejected. */
-  end(id: string): void
+  end: (id: string) => void
 }
 
 type Message = {
@@ -42,6 +44,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   const begun: Buffer[] = []
   let lastId = 0
   let isOpen = true
+  let hasSpoken = false
 
   function createSession(id: string | undefined) {
     const listeners = new Set<(event: string, params: unknown) => void>()
@@ -95,6 +98,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   }
 
   fromBrowser.on('data', (chunk: Buffer) => {
+    hasSpoken = true
     let start = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
       begun.push(chunk.subarray(start, end))
@@ -115,6 +119,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   return {
     browser: session(undefined),
     isOpen: () => isOpen,
+    hasSpoken: () => hasSpoken,
     session,
     end(id) {
       sessions.delete(id)

@@ -33,7 +33,7 @@ const BOOT_SCRIPT = `if (window === window.top) {
   ask.send(window.name)
   const link = JSON.parse(ask.responseText)
   window.name = link.window
-  ;(${startLink})('${LINK_NAME}', link)
+  ;(${startLink.toString()})('${LINK_NAME}', link)
 }`
 
 /**
@@ -79,14 +79,17 @@ export function makePlainWindow(browser: Session, launch: LaunchOptions): MakeWi
   return async ({ id, address, options, opener }) => {
     const { left, top, width, height } = options.bounds ?? {}
     // Without a display no bar is seen.
-    if (launch.headless)
-      return void (await browser.send('Target.createTarget', { url: address, newWindow: true, left, top, width, height }))
+    if (launch.headless) {
+      await browser.send('Target.createTarget', { url: address, newWindow: true, left, top, width, height })
+      return
+    }
     if (opener) {
       const features = Object.entries({ popup: 1, left, top, width, height }).flatMap(([name, value]) =>
         value === undefined ? [] : `${name}=${value}`,
       )
       const expression = `void window.open(${JSON.stringify(address)}, ${JSON.stringify(id)}, ${JSON.stringify(features.join())})`
-      return void (await opener.session.send('Runtime.evaluate', { expression, userGesture: true }))
+      await opener.session.send('Runtime.evaluate', { expression, userGesture: true })
+      return
     }
     // A second start of the program on the same profile hands the address to the running browser, and ends.
     const handOver = spawn(launch.path, [...commonFlags(launch), `--app=${address}`], { stdio: 'ignore' })

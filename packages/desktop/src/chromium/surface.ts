@@ -38,7 +38,7 @@ export type SurfaceOptions = {
   interfaceFolder: string
   secret: string
   routes: PrivateRoutes
-  windows(): WindowsRoom | undefined
+  windows: () => WindowsRoom | undefined
 }
 
 /** Windows as isolated apps: a surface of their own, an origin that no other page reaches, and guests. Answers why not. */
@@ -124,16 +124,17 @@ export async function endBrowser({ pipe, ended, kill }: RunningBrowser) {
 }
 const END_WAIT_MS = 5000
 
-const makeIsolatedWindow =
-  (browser: Session): MakeWindow =>
-  async ({ address, options: { bounds, state, focus } }) =>
-    void (await browser.send('Target.createTarget', {
+function makeIsolatedWindow(browser: Session): MakeWindow {
+  return async ({ address, options: { bounds, state, focus } }) => {
+    await browser.send('Target.createTarget', {
       url: address,
       newWindow: true,
       ...bounds,
       ...(state && { windowState: state }),
       ...(focus === false && { background: true, focus: false }),
-    }))
+    })
+  }
+}
 
 const interfaceFiles = ({ interfaceFolder, appName }: SurfaceOptions, headers: Record<string, string>, head: string): InterfaceFiles => ({
   folder: interfaceFolder,

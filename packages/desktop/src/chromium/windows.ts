@@ -42,6 +42,12 @@ export type WindowsRoom = {
   focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean): void
 }
 
+/** A plain window opens where the browser likes. */
+async function arrange(window: OwnWindow, { bounds, state }: WindowOptions) {
+  if (bounds) await window.setBounds(bounds)
+  if (state) await window.setState(state)
+}
+
 export function createWindows(ground: WindowsGround): WindowsRoom {
   const { browser, origin, logger } = ground
   const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>((error, name) =>
@@ -63,6 +69,7 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
     const timer = setTimeout(() => made.reject(new Error('The browser opened no window')), OPENING_WAIT_MS)
     try {
       const [window] = await Promise.all([made.promise, ground.make(request)])
+      if (!ground.isIsolated) await arrange(window, options)
       return window
     } finally {
       clearTimeout(timer)
@@ -97,9 +104,10 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
     if (hasFocus) held.add(targetId)
     else held.delete(targetId)
     if (hasFocus) {
+      for (const [other, within] of focused) if (other !== window) within.clear()
       open = [window, ...open.filter((other) => other !== window)]
       for (const other of open) other.setFocused(other === window)
-    } else setTimeout(() => void (held.size || window.setFocused(false)), FOCUS_SETTLES_MS).unref()
+    } else setTimeout(() => held.size || window.setFocused(false), FOCUS_SETTLES_MS).unref()
   }
 
   /** The app opens its windows itself; whatever else comes up was a way out of it, and loads nothing. */

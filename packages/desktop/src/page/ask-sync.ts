@@ -10,6 +10,6 @@ export function askMain(what: 'ask' | 'boot', more: string, value?: unknown): un
   request.open('POST', `${link.base}/${what}/${link.window}/${more}`, false)
   request.send(JSON.stringify(value ?? null))
   const answer: unknown = JSON.parse(request.responseText || 'null')
-  if (request.status !== 200) throw new Error(String(answer ?? 'The main process did not answer'))
+  if (request.status !== 200) throw new Error(typeof answer === 'string' ? answer : 'The main process did not answer')
   return answer
 }

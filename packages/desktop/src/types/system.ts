@@ -34,6 +34,11 @@ export type System = {
   reveal(path: string): Promise<Result<void>>
   /** Puts files on the clipboard, as a file manager does. */
   copyFiles(paths: string[]): Promise<Result<void>>
+  /**
+   * What a page puts on its drag, by type, so that other programs take the files. `address` is where the page itself
+   * reads the file: programs that take no paths get a copy from there.
+   */
+  dragFiles(files: { path: string; address: string }[]): Record<string, string>
   /** The program that opens an address or a file of this kind. */
   appFor(kind: { scheme: string } | { path: string } | 'folder'): Promise<SystemApp | undefined>
   screens(): Promise<Screen[]>
@@ -47,6 +52,7 @@ export type System = {
 
 export type ChooseOptions = { title?: string; buttonLabel?: string; startingAt?: string; extensions?: string[] }
 export type Notification = { title: string; body?: string; silent?: boolean; urgent?: boolean; iconPath?: string; onClick?: () => void }
+/** `path` is what `openPath` takes as `app`. */
 export type SystemApp = { name: string; path?: string; iconPath?: string }
 export type Screen = {
   id: string

@@ -45,7 +45,10 @@ export type AppWindow = {
   setState(state: WindowState): Promise<void>
   /** A PNG of the page or of an area of it, also while the window is minimised. */
   picture(area?: Bounds): Promise<Uint8Array>
-  /** Runs an expression in the page, waits for a promise, and answers its value as JSON carries it. Rejects with what it throws. */
+  /**
+   * Runs an expression in the page, once there is one, waits for a promise, and answers its value as JSON carries it.
+   * Rejects with what it throws.
+   */
   run(expression: string): Promise<unknown>
   /** The values for the page's next load. */
   setBootValues(values: BootValues): Promise<void>

@@ -1,0 +1,178 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import http from 'node:http'
+import https from 'node:https'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { OwnWindow } from './chromium/app-window.ts'
+import { createTestHome, heard, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import type { Port } from './types/bridge.ts'
+import type { Desktop } from './types/desktop.ts'
+
+let home: TestHome
+let desktop: Desktop
+beforeAll(async () => {
+  home = await createTestHome()
+  desktop = await startTestDesktop(home)
+})
+afterAll(async () => {
+  await desktop.stop()
+  await home.remove()
+})
+
+test('a page talks over its port, which closes with a reload and with the window', async () => {
+  const ends: string[] = []
+  onTestFinished(
+    desktop.bridge.onPort((window, port) => {
+      port.addEventListener('message', ({ data }) => port.send(data as string))
+      port.addEventListener('close', () => ends.push(window.id))
+    }),
+  )
+  const window = await openWindow(desktop)
+  const echo = `new Promise((resolve) => {
+    const port = openPort()
+    port.onopen = () => port.send('x'.repeat(5e6))
+    port.onmessage = ({ data }) => resolve(data.byteLength ?? data.length)
+  })`
+  expect(await window.run(echo)).toBe(5e6)
+  await window.reload()
+  await vi.waitFor(() => expect(ends).toEqual([window.id]))
+  await heard(window, 'ready')
+  await window.run(echo)
+  await window.close()
+  await vi.waitFor(() => expect(ends).toHaveLength(2))
+})
+
+test('a page asks and stands still until the answer is there', async () => {
+  const window = await openWindow(desktop)
+  onTestFinished(desktop.bridge.answerSync('kept', async (value, asking) => ({ value, window: asking.id })))
+  expect(await window.run(`askSync('kept', ['ü'])`)).toEqual({ value: ['ü'], window: window.id })
+  await expect(window.run(`askSync('unknown', 1)`)).rejects.toThrow('Nobody answers the ask "unknown"')
+})
+
+test('what is sent before the page listens waits for it', async () => {
+  const window = await desktop.windows.open({ bootValues: {} })
+  onTestFinished(() => window.close())
+  for (const number of [1, 2]) desktop.bridge.send(window, 'count', { number })
+  await heard(window, 'ready')
+  desktop.bridge.send(window, 'count', { number: 3 })
+  const all = `new Promise((resolve) => { const got = []; onMessage('count', ({ number }) => got.push(number) === 3 && resolve(got)) })`
+  expect(await window.run(all)).toEqual([1, 2, 3])
+})
+
+test('a file that the person brings has its path, one that the page made has none', async () => {
+  const file = path.join(home.folder, 'given file.txt')
+  await writeFile(file, 'hello')
+  const window = await openWindow(desktop)
+  await window.run(`void (slot.innerHTML = '<input type="file" id="given">')`)
+  // As the system's file dialog does it.
+  const { session } = window as OwnWindow
+  const { result } = await session.send('Runtime.evaluate', { expression: 'given' })
+  await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
+  expect(await window.run('pathOfFile(given.files[0])')).toBe(file)
+  expect(await window.run(`pathOfFile(new File(['x'], 'a.txt')).then((path) => path ?? 'none')`)).toBe('none')
+})
+
+test('the private host answers parts, streams and pictures to the page', async () => {
+  const content = Buffer.from(Array.from({ length: 100_000 }, (_, index) => index % 251))
+  let done = 0
+  onTestFinished(
+    desktop.origin.handle('files', ({ path: wanted, query }) =>
+      wanted === 'a ü/100%.bin'
+        ? {
+            size: content.length,
+            read: async function* (start, end) {
+              yield content.subarray(start, end)
+            },
+            done: () => void done++,
+          }
+        : { status: 404, body: `no ${wanted} ${query.get('as')}` },
+    ),
+  )
+  const window = await openWindow(desktop)
+  const address = desktop.origin.addressOf('files', 'a ü/100%.bin')
+  const ask = (range?: string) =>
+    window.run(`fetch(${JSON.stringify(address)}, { headers: ${JSON.stringify(range ? { range } : {})} }).then(async (answer) =>
+      [answer.status, answer.headers.get('content-range'), (await answer.arrayBuffer()).byteLength])`)
+  expect(await ask()).toEqual([200, null, 100_000])
+  expect(await ask('bytes=10-19')).toEqual([206, 'bytes 10-19/100000', 10])
+  expect(await ask('bytes=-5')).toEqual([206, 'bytes 99995-99999/100000', 5])
+  expect(await ask('bytes=100000-')).toEqual([416, 'bytes */100000', 0])
+  expect(done).toBe(4)
+  expect(
+    await window.run(`fetch(${JSON.stringify(`${desktop.origin.addressOf('files', 'b')}?as=me`)}).then((answer) => answer.text())`),
+  ).toBe('no b me')
+})
+
+test('an answer that the page gives up is told to whoever streams it', async () => {
+  const gaveUp = Promise.withResolvers<void>()
+  onTestFinished(
+    desktop.origin.handle('live', ({ signal }) => {
+      signal.addEventListener('abort', () => gaveUp.resolve())
+      return {
+        body: (async function* () {
+          yield Buffer.from('begun')
+          await gaveUp.promise
+        })(),
+      }
+    }),
+  )
+  const window = await openWindow(desktop)
+  const address = JSON.stringify(desktop.origin.addressOf('live', ''))
+  const first = `(async () => {
+    const reader = (await fetch(${address})).body.getReader()
+    const { value } = await reader.read()
+    await reader.cancel()
+    return new TextDecoder().decode(value)
+  })()`
+  expect(await window.run(first)).toBe('begun')
+  await gaveUp.promise
+})
+
+test('another process without the secret gets the interface and nothing else', async () => {
+  let ports: Port[] = []
+  onTestFinished(desktop.bridge.onPort((_window, port) => (ports = [...ports, port])))
+  onTestFinished(desktop.origin.handle('files', () => ({ body: 'secret' })))
+  await writeFile(path.join(home.folder, 'above.json'), '{}')
+  const window = await openWindow(desktop)
+  const port = Number(/127\.0\.0\.1:(\d+)/.exec(await readFile(`/proc/${desktop.browser.pid}/cmdline`, 'utf8'))?.[1])
+  const secretPath = new URL(desktop.origin.addressOf('files', 'a')).pathname
+  const ask = (host: string, at: string, headers: http.OutgoingHttpHeaders = {}) =>
+    new Promise<number>((resolve, reject) =>
+      https
+        .get({ port, path: at, rejectUnauthorized: false, headers: { host, ...headers } }, (answer) =>
+          resolve(answer.resume().statusCode ?? 0),
+        )
+        .on('upgrade', () => resolve(101))
+        .on('error', reject),
+    )
+  const files = 'files.localhost:47100'
+  const socket = {
+    connection: 'upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
+  }
+  const portPath = secretPath.replace('/at/files/a', `/port/${window.id}`)
+  expect({
+    interface: await ask('shell.localhost:47100', '/'),
+    'above the interface': await ask('shell.localhost:47100', '/..%2fabove.json'),
+    'wrong secret': await ask(files, secretPath.replace(/^\/../, '/zz')),
+    'no secret': await ask(files, '/at/files/a'),
+    'another name for this computer': await ask('evil.example:47100', secretPath),
+    'another page with the secret': await ask(files, secretPath, { origin: 'https://evil.example' }),
+    'a socket without the secret': await ask(files, `/port/${window.id}`, socket),
+    'a socket of another page': await ask(files, portPath, { ...socket, origin: 'https://evil.example' }),
+    'a socket of no page': await ask(files, portPath, socket),
+  }).toEqual({
+    interface: 200,
+    'above the interface': 404,
+    'wrong secret': 403,
+    'no secret': 403,
+    'another name for this computer': 403,
+    'another page with the secret': 403,
+    'a socket without the secret': 403,
+    'a socket of another page': 403,
+    'a socket of no page': 403,
+  })
+  expect(ports).toEqual([])
+})

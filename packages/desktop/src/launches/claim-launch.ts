@@ -1,0 +1,84 @@
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { Launches, LaunchOptions } from '../types/launches.ts'
+import { claimPlace } from './claim-place.ts'
+import { registerLinkScheme } from './link-scheme.ts'
+import { restartOnExit } from './restart.ts'
+import { sortArguments, type SortedArguments } from './sort-arguments.ts'
+
+export type LaunchGround = {
+  run: RunProgram
+  logger: Logger
+  appName: string
+  /** How this app is started, without what a person adds. */
+  command?: string[]
+  platform?: NodeJS.Platform
+  environment?: Record<string, string | undefined>
+}
+
+type LaunchNews = {
+  arguments: { arguments: string[]; workingFolder: string }
+  link: string
+  files: string[]
+  activate: void
+}
+
+/**
+ * Answers whether this is the first launch of its name; any other has handed its arguments to the first by then, and ends.
+ * The first one's own links and files are told too, so that there is one road for them. Throws, with a sentence for the
+ * person, when the first does not answer.
+ */
+export async function claimLaunch(
+  options: LaunchOptions,
+  ground: LaunchGround,
+): Promise<{ first: true; launches: Launches } | { first: false }> {
+  const { logger, platform = process.platform, environment = process.env, command = startCommand(environment) } = ground
+  const news = createPublisher<LaunchNews>((error, name) => logger.error(`A listener of a launch's "${name}" failed`, error))
+  const kept = new Map<keyof LaunchNews, unknown[]>()
+  const tell = <Name extends keyof LaunchNews>(name: Name, value: LaunchNews[Name]) => {
+    const waiting = kept.get(name)
+    if (waiting !== HEARD) kept.set(name, [...(waiting ?? []), value])
+    else news.publish(name, value)
+  }
+  const tellSorted = ({ links, files }: SortedArguments) => {
+    for (const link of links) tell('link', link)
+    if (files.length) tell('files', files)
+  }
+
+  const message = { arguments: options.arguments, workingFolder: options.workingFolder }
+  const place = await claimPlace({ folder: options.folder, name: options.name, platform, message, onMessage: take })
+  if (!place) return { first: false }
+  tellSorted(sortArguments(message, options.linkScheme))
+
+  function take(later: typeof message) {
+    const sorted = sortArguments(later, options.linkScheme)
+    if (sorted.rest.length) tell('arguments', { arguments: sorted.rest, workingFolder: later.workingFolder })
+    tellSorted(sorted)
+    if (!later.arguments.length) tell('activate', undefined)
+  }
+
+  return {
+    first: true,
+    launches: {
+      on(name, listener) {
+        const end = news.subscribe(name, listener)
+        const waiting = kept.get(name) ?? []
+        kept.set(name, HEARD)
+        for (const value of waiting) news.publish(name, value as LaunchNews[typeof name])
+        return end
+      },
+      registerLinkScheme: () => registerLinkScheme({ ...ground, command, platform, environment, scheme: options.linkScheme }),
+      restart: (extraArguments = []) => restartOnExit([...command, ...extraArguments], options.workingFolder),
+      release: place.release,
+    },
+  }
+}
+
+/** Stands for the kept values of a name that somebody listens to. */
+const HEARD: unknown[] = []
+
+/** An AppImage lies at a path of its own on every launch; its file does not. */
+function startCommand({ APPIMAGE }: Record<string, string | undefined>): string[] {
+  return APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv, process.argv[1]]
+}

@@ -1,0 +1,74 @@
+import { connect, createServer, type Server, type Socket } from 'node:net'
+
+export type LaunchMessage = { arguments: string[]; workingFolder: string }
+
+/** More than a system lets a command line hold. */
+const MAX_MESSAGE_LENGTH = 4 * 1024 * 1024
+const SPEAK_WITHIN_MS = 5000
+const TAKEN = 'taken\n'
+
+/**
+ * Gives the message to the process that listens there. "gone" when none does; "busy" when it did not take the message, and
+ * may yet.
+ */
+export function handOver(address: string, message: LaunchMessage, withinMs: number): Promise<'taken' | 'gone' | 'busy'> {
+  return new Promise((resolve) => {
+    const socket = connect(address)
+    let answer = ''
+    let isGone = false
+    const timer = setTimeout(() => socket.destroy(), withinMs)
+    socket.setEncoding('utf8')
+    socket.on('connect', () => socket.write(`${JSON.stringify(message)}\n`))
+    socket.on('data', (text: string) => {
+      answer += text
+      if (answer.length >= TAKEN.length) socket.destroy()
+    })
+    socket.on('error', ({ code }: NodeJS.ErrnoException) => {
+      isGone = code === 'ECONNREFUSED' || code === 'ENOENT'
+    })
+    socket.on('close', () => {
+      clearTimeout(timer)
+      resolve(answer === TAKEN ? 'taken' : isGone ? 'gone' : 'busy')
+    })
+  })
+}
+
+/** Takes messages at this address for as long as the process runs, without keeping it running. */
+export async function listen(address: string, onMessage: (message: LaunchMessage) => void): Promise<Server> {
+  const server = createServer((socket) => receive(socket, onMessage))
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(address, resolve)
+  })
+  return server.unref()
+}
+
+function receive(socket: Socket, onMessage: (message: LaunchMessage) => void) {
+  let text = ''
+  const timer = setTimeout(() => socket.destroy(), SPEAK_WITHIN_MS)
+  timer.unref()
+  socket.setEncoding('utf8')
+  // Who leaves early has not handed anything over.
+  socket.on('error', () => socket.destroy())
+  socket.on('close', () => clearTimeout(timer))
+  socket.on('data', (more) => {
+    text += more.toString()
+    if (text.length > MAX_MESSAGE_LENGTH) return void socket.destroy()
+    if (!text.endsWith('\n')) return
+    socket.removeAllListeners('data')
+    const message = messageOf(text)
+    if (!message) return void socket.destroy()
+    socket.end(TAKEN)
+    onMessage(message)
+  })
+}
+
+function messageOf(text: string): LaunchMessage | undefined {
+  try {
+    const { arguments: given, workingFolder } = JSON.parse(text) as Partial<Record<keyof LaunchMessage, unknown>>
+    const isWhole = Array.isArray(given) && given.every((one) => typeof one === 'string') && typeof workingFolder === 'string'
+    return isWhole ? { arguments: given, workingFolder } : undefined
+  } catch {
+    return undefined // No launch of ours speaks like this.
+  }
+}

@@ -1,0 +1,176 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { claimLaunch } from './claim-launch.ts'
+import { claimPlace } from './claim-place.ts'
+import { registerLinkScheme } from './link-scheme.ts'
+import { sortArguments } from './sort-arguments.ts'
+
+const newFolder = () => mkdtempSync(path.join(tmpdir(), 'launch-'))
+const nothingRuns: RunProgram = () => Promise.reject(new Error('Nothing runs here'))
+
+async function launch(folder: string, given: string[] = [], name = 'workspace') {
+  const claimed = await claimLaunch(
+    { folder, name, linkScheme: 'tesselwick', arguments: given, workingFolder: folder },
+    { appName: 'Test', logger: silentLogger, run: nothingRuns },
+  )
+  if (claimed.first) onTestFinished(() => claimed.launches.release())
+  return claimed.first ? claimed.launches : undefined
+}
+
+/** A launch in a process of its own, with what it says. */
+function launchProcess(folder: string, given: string) {
+  const child: ChildProcess = spawn(process.execPath, [path.join(import.meta.dirname, 'claim.fixture.ts'), folder, 'workspace', given])
+  const lines: string[] = []
+  child.stdout?.on('data', (text: Buffer) => lines.push(...text.toString().trim().split('\n')))
+  child.stderr?.on('data', (text: Buffer) => lines.push(text.toString()))
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  onTestFinished(() => void child.kill('SIGKILL'))
+  const kill = () => {
+    child.kill('SIGKILL')
+    return ended
+  }
+  return { lines, kill, stop: () => child.kill('SIGSTOP') }
+}
+
+test('of many launches at once exactly one is first and hears all others, also each time after it was killed', async () => {
+  const folder = newFolder()
+  for (const round of [1, 2, 3]) {
+    const names = Array.from({ length: 8 }, (_, index) => `--launch=${round}.${index}`)
+    const launches = names.map((name) => launchProcess(folder, name))
+    await vi.waitFor(() => expect(launches.every(({ lines }) => lines.length)).toBe(true), { timeout: 15_000 })
+    const firsts = launches.filter(({ lines }) => lines[0] === 'first')
+    expect(firsts).toHaveLength(1)
+    expect(launches.filter(({ lines }) => lines[0] === 'handed over')).toHaveLength(7)
+    const others = names.filter((_, index) => launches[index] !== firsts[0])
+    await vi.waitFor(() => expect(firsts[0].lines.slice(1).toSorted()).toEqual(others))
+    await firsts[0].kill()
+  }
+  // What the dead left behind does not pile up.
+  expect(readdirSync(folder).length).toBeLessThan(6)
+}, 60_000)
+
+test('another workspace runs beside it, and a place that was let go is free', async () => {
+  const folder = newFolder()
+  const first = await launch(folder)
+  expect(await launch(folder, [], 'another')).toBeDefined()
+  expect(await launch(folder)).toBeUndefined()
+  await first?.release()
+  expect(await launch(folder)).toBeDefined()
+})
+
+test('what a later launch asks for is told, also when nobody listened yet', async () => {
+  const folder = newFolder()
+  writeFileSync(path.join(folder, 'notes.md'), '')
+  const first = await launch(folder, ['tesselwick://chat/a'])
+  await launch(folder)
+  await launch(folder, ['--new-window', '--', 'notes.md', 'tesselwick://new?text=hi'])
+  const told: unknown[] = []
+  for (const name of ['activate', 'arguments', 'link', 'files'] as const) first?.on(name, (value) => told.push(name, value))
+  const options = { arguments: ['--new-window'], workingFolder: folder }
+  const links = ['link', 'tesselwick://chat/a', 'link', 'tesselwick://new?text=hi']
+  expect(told).toEqual(['activate', undefined, 'arguments', options, ...links, 'files', [path.join(folder, 'notes.md')]])
+  await launch(folder)
+  expect(told.slice(-2)).toEqual(['activate', undefined])
+})
+
+test('a folder whose path is too long for a socket still holds one place', async () => {
+  const folder = path.join(newFolder(), 'long-'.repeat(30))
+  expect(await launch(folder)).toBeDefined()
+  expect(await launch(folder)).toBeUndefined()
+})
+
+test('only the person reaches the place, and what is no launch is turned away', async () => {
+  const folder = path.join(newFolder(), 'open')
+  mkdirSync(folder, { mode: 0o777 })
+  const first = await launch(folder)
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
+  const heard = vi.fn<() => void>()
+  first?.on('arguments', heard)
+  first?.on('activate', heard)
+  const socket = path.join(folder, readdirSync(folder)[0])
+  const speak = (text: string) =>
+    new Promise<string>((resolve) => {
+      let answer = ''
+      const peer = connect(socket, () => peer.write(text))
+      peer.on('data', (more) => (answer += more.toString()))
+      peer.on('error', () => {}) // It is cut off while it still speaks.
+      peer.on('close', () => resolve(answer))
+    })
+  for (const text of ['GET / HTTP/1.1\r\n\r\n', '{"arguments":[1],"workingFolder":"/"}\n', 'x'.repeat(5 * 1024 * 1024)])
+    expect(await speak(text)).toBe('')
+  expect(heard).not.toHaveBeenCalled()
+})
+
+test('a first launch that does not answer is named, and nobody waits for ever', async () => {
+  const folder = newFolder()
+  const first = launchProcess(folder, '--first')
+  await vi.waitFor(() => expect(first.lines).toEqual(['first']), { timeout: 10_000 })
+  first.stop()
+  const message = { arguments: [], workingFolder: folder }
+  await expect(claimPlace({ folder, name: 'workspace', message, onMessage() {}, answerWithinMs: 300 })).rejects.toThrow('does not answer')
+})
+
+test('options keep their values, and only what is there counts as a file', () => {
+  const workingFolder = newFolder()
+  writeFileSync(path.join(workingFolder, 'a b.txt'), '')
+  const file = path.join(workingFolder, 'a b.txt')
+  const sorted = (...given: string[]) => sortArguments({ arguments: given, workingFolder }, 'tesselwick')
+  expect(sorted('--workspace', 'a b.txt', 'a b.txt', 'missing', `file://${encodeURI(file)}`)).toEqual({
+    links: [],
+    files: [file, file],
+    rest: ['--workspace', 'a b.txt', 'missing'],
+  })
+  expect(sorted('TESSELWICK://chat/1', 'https://example.com', 'file://elsewhere/x')).toEqual({
+    links: ['TESSELWICK://chat/1'],
+    files: [],
+    rest: ['https://example.com', 'file://elsewhere/x'],
+  })
+})
+
+test.for([
+  {
+    platform: 'linux',
+    calls: [
+      ['update-desktop-database', '<home>/.local/share/applications'],
+      ['xdg-mime', 'default', 'tesselwick.desktop', 'x-scheme-handler/tesselwick'],
+    ],
+  },
+  {
+    platform: 'darwin',
+    calls: [
+      ['mkdir', '-p', '<home>/Applications'],
+      ['osacompile', '-o', '<home>/Applications/Tesselwick Links.app', '-e', 'use framework "Foundation"', '-e', 'on open location link', '-e', 'current application\'s NSTask\'s launchedTaskWithLaunchPath:"/opt/no\\"de 100%" arguments:{"$HOME/main.js", link as text}', '-e', 'end open location'], // prettier-ignore
+      ['plutil', '-replace', 'CFBundleURLTypes', '-json', '[{"CFBundleURLName":"Tesselwick","CFBundleURLSchemes":["tesselwick"]}]', '<home>/Applications/Tesselwick Links.app/Contents/Info.plist'], // prettier-ignore
+      ['/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister', '-f', '<home>/Applications/Tesselwick Links.app'], // prettier-ignore
+    ],
+  },
+  {
+    platform: 'win32',
+    calls: [
+      ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick', '/ve', '/t', 'REG_SZ', '/d', 'URL:Tesselwick', '/f'],
+      ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick', '/v', 'URL Protocol', '/t', 'REG_SZ', '/d', '', '/f'],
+      ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick\\shell\\open\\command', '/ve', '/t', 'REG_SZ', '/d', '"/opt/no"de 100%" "$HOME/main.js" "%1"', '/f'], // prettier-ignore
+    ],
+  },
+] as const)('links are registered on $platform', async ({ platform, calls }) => {
+  const home = newFolder()
+  const made: string[][] = []
+  const run: RunProgram = async (program, args) => {
+    made.push([program, ...args].map((one) => one.replace(home, '<home>')))
+    return { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, truncated: false }
+  }
+  const command = ['/opt/no"de 100%', '$HOME/main.js']
+  const options = { scheme: 'tesselwick', appName: 'Tesselwick', command, platform, environment: { HOME: home }, run, logger: silentLogger }
+  expect(await registerLinkScheme(options)).toBe(true)
+  expect(made).toEqual(calls)
+  if (platform !== 'linux') return
+  const entry = readFileSync(path.join(home, '.local/share/applications/tesselwick.desktop'), 'utf8')
+  expect(entry).toContain('Exec="/opt/no\\\\"de 100%%" "\\\\$HOME/main.js" %u\n')
+  expect(entry).toContain('MimeType=x-scheme-handler/tesselwick;\n')
+})

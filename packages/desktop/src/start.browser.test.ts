@@ -1,0 +1,124 @@
+import { spawn } from 'node:child_process'
+import { chmod, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { locateBrowser } from './chromium/locate.ts'
+import { DesktopError } from './index.ts'
+import { createTestHome, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+
+let home: TestHome
+beforeAll(async () => {
+  home = await createTestHome()
+})
+afterAll(() => home.remove())
+
+/** A program in place of the browser. */
+async function programOf(name: string, script: string) {
+  const file = path.join(home.folder, name)
+  await writeFile(file, `#!/bin/bash\n${script}`)
+  await chmod(file, 0o755)
+  return file
+}
+const isRunning = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false // There is no such process.
+  }
+}
+
+test.each([
+  ['a chosen browser that is not there', 'exit 0', 'no-browser', { browserPath: '/nowhere/chromium' }],
+  ['a browser that ends at once', 'echo "Missing X server or $DISPLAY" >&2; exit 1', 'browser-ended', {}],
+  ['a browser that is no browser', 'exit 3', 'browser-ended', {}],
+  ['a profile that another browser has open', 'exit 21', 'profile-in-use', {}],
+  [
+    'a browser from years ago',
+    // Answers the first command with a refusal and every other with its version.
+    `printf '{"id":1,"error":{"message":"no such command"}}\\0' >&4
+     while IFS= read -r -d '' line <&3; do
+       [[ "$line" == *Browser.close* ]] && exit 0
+       id=\${line#*:}; printf '{"id":%s,"result":{"product":"Chrome/98.0"}}\\0' "\${id%%,*}" >&4
+     done`,
+    'browser-too-old',
+    {},
+  ],
+])('%s gives one clear sentence', async (name, script, kind, changed) => {
+  const browserPath = await programOf(`browser-${kind}`, script)
+  const error = await startTestDesktop(home, { browserPath, ...changed }).then(
+    () => undefined,
+    (reason: unknown) => reason,
+  )
+  expect([name, error]).toEqual([name, expect.any(DesktopError)])
+  expect(error).toMatchObject({ kind, message: expect.stringMatching(/^[A-Z][^\n]+\.$/) })
+})
+
+test('a second start on the same profile is refused and the first goes on', async () => {
+  const first = await startTestDesktop(home)
+  onTestFinished(() => first.stop())
+  await expect(startTestDesktop(home)).rejects.toMatchObject({ kind: 'profile-in-use' })
+  expect(await (await openWindow(first)).run('1 + 1')).toBe(2)
+})
+
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'a browser ended by %s is told at once, and a new start brings the windows back',
+  async (signal) => {
+    const desktop = await startTestDesktop(home)
+    const window = await desktop.windows.open({ bootValues: {} })
+    const told: string[] = []
+    window.on('closed', () => told.push('closed'))
+    const gone = new Promise((resolve) => desktop.on('gone', resolve))
+    process.kill(desktop.browser.pid, signal)
+    await gone
+    expect([told, window.isOpen(), desktop.windows.list()]).toEqual([[], false, []])
+    const again = await startTestDesktop(home)
+    expect(await (await openWindow(again, { bootValues: { back: true } })).run('boot')).toEqual({ back: true })
+    await again.stop()
+  },
+)
+
+test('the browser ends with the process that started it', async () => {
+  const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')
+  const main = spawn(process.execPath, [script, home.folder, home.interfaceFolder], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const pid = Number(await new Promise((resolve) => main.stdout.once('data', resolve)))
+  expect(isRunning(pid)).toBe(true)
+  main.kill('SIGKILL')
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5000)
+})
+
+test('without isolated apps, plain windows do the same, page tabs apart', async () => {
+  // Installed earlier by the tests above: that alone must not count.
+  const browserPath = await programOf(
+    'without-isolated-apps',
+    `for one; do [[ "$one" == --enable-features=* ]] || kept+=("$one"); done; exec "${locateBrowser(undefined)}" "\${kept[@]}"`,
+  )
+  const desktop = await startTestDesktop(home, { browserPath })
+  onTestFinished(() => desktop.stop())
+  expect(desktop.capabilities).toMatchObject({ withoutGuests: expect.stringContaining('Chrome 143') })
+  expect(desktop.capabilities.guests).toBeUndefined()
+  onTestFinished(desktop.bridge.answerSync('double', (value) => Number(value) * 2))
+  onTestFinished(desktop.bridge.onPort((_window, port) => port.addEventListener('message', ({ data }) => port.send(data as string))))
+  onTestFinished(desktop.origin.handle('files', () => ({ body: 'content' })))
+  const outside: string[] = []
+  desktop.windows.on('outside', ({ address }) => outside.push(address))
+
+  const [one, two] = [
+    await openWindow(desktop, { path: '/one', bootValues: { number: 1 } }),
+    await openWindow(desktop, { bootValues: { number: 2 } }),
+  ]
+  desktop.bridge.send(one, 'word', 'hello')
+  const all = `Promise.all([
+    boot.number, location.pathname, crossOriginIsolated, askSync('double', boot.number),
+    new Promise((resolve) => onMessage('word', resolve)),
+    fetch(${JSON.stringify(desktop.origin.addressOf('files', 'a'))}).then((answer) => answer.text()),
+    new Promise((resolve) => { const port = openPort(); port.onopen = () => port.send('echo'); port.onmessage = ({ data }) => resolve(data) }),
+  ])`
+  expect(await one.run(all)).toEqual([1, '/one', true, 2, 'hello', 'content', 'echo'])
+  await two.reload()
+  await vi.waitFor(async () => expect(await two.run('boot.number')).toBe(2))
+  await one.run(`location.href = 'https://one.invalid/'`)
+  await vi.waitFor(() => expect(outside).toEqual(['https://one.invalid/']))
+  expect(await one.run('location.pathname')).toBe('/one')
+  // What a page of the window gets is refused to everybody else.
+  expect((await fetch(`${String(await one.run('location.origin'))}/boot`, { method: 'POST' })).status).toBe(403)
+})

@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { System, SystemGround } from '../types/system.ts'
+import { createLinuxSystem } from './linux.ts'
+import { createMacSystem } from './macos.ts'
+import type { Choice, PlatformSystem } from './platform.ts'
+import { createSealing, systemKeyring, type Keyring } from './sealing.ts'
+import { watchSystem } from './watch-system.ts'
+import { createWindowsSystem } from './windows.ts'
+
+export type SystemSurroundings = {
+  platform?: NodeJS.Platform
+  environment?: Record<string, string | undefined>
+  keyring?: () => Keyring
+  moveToTrash?: (paths: string[]) => Promise<void>
+}
+
+/** The `system` module for `startDesktop`. Outside programs run only through the ground's runner. */
+export function createSystem(ground: SystemGround, surroundings: SystemSurroundings = {}): System {
+  const { platform = process.platform, environment = process.env, moveToTrash = trashFiles } = surroundings
+  const { appName, run } = ground
+  const own = platformSystem(platform)({ run, appName, environment })
+  const watch = watchSystem({ screens: ground.screens, logger: ground.logger })
+  const choose = (choice: Choice) => {
+    const extensions = choice.extensions?.map((one) => one.replace(/^\./, '')).filter((one) => /^[\w+.-]+$/.test(one))
+    return own.choose({ ...choice, extensions: extensions?.length ? extensions : undefined })
+  }
+
+  return {
+    chooseFiles: ({ several, ...options } = {}) => choose({ ...options, kind: several ? 'files' : 'file' }),
+    chooseFolder: async (options) => firstOf(await choose({ ...options, kind: 'folder' })),
+    chooseSavePath: async (options) => firstOf(await choose({ ...options, kind: 'save' })),
+    notify: own.notify,
+    ...createSealing({ appName, platform, keyring: surroundings.keyring ?? systemKeyring }),
+    async trash(paths) {
+      const missing = missingOf(paths)
+      if (missing) return missing
+      try {
+        await moveToTrash(paths)
+      } catch (error) {
+        return fail(new Error(`Not everything could be moved to the trash: ${messageOf(error)}`, { cause: error }))
+      }
+      const left = await Promise.all(paths.map((one) => lstat(one).then(() => one, () => undefined))) // prettier-ignore
+      const still = left.find((one) => one !== undefined)
+      return still === undefined ? ok() : fail(new Error(`“${path.basename(still)}” could not be moved to the trash.`))
+    },
+    async openAddress(address) {
+      const url = URL.parse(address)
+      return url ? own.open({ address: url.href }) : fail(new Error('This is not an address that can be opened.'))
+    },
+    openPath: async (file, { app } = {}) => missingOf([file]) ?? own.open({ path: file, app }),
+    reveal: async (file) => missingOf([file]) ?? own.reveal(file),
+    copyFiles: async (paths) => missingOf(paths) ?? own.copyFiles(paths),
+    dragFiles: (files) => ({
+      'text/uri-list': uriList(files.map((file) => file.path)),
+      // Browsers take one file this way.
+      ...(files.length === 1 && {
+        DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
+      }),
+    }),
+    appFor: own.appFor,
+    screens: ground.screens,
+    pointer: own.pointer,
+    idleSeconds: own.idleSeconds,
+    on: watch.on,
+    stop: watch.stop,
+  }
+}
+
+function platformSystem(platform: NodeJS.Platform): (ground: Parameters<typeof createLinuxSystem>[0]) => PlatformSystem {
+  if (platform === 'darwin') return createMacSystem
+  return platform === 'win32' ? createWindowsSystem : createLinuxSystem
+}
+
+/** Why these paths can't be handed to the system; an option of a tool, say, is no absolute path. */
+function missingOf(paths: string[]): Result<never> | undefined {
+  const missing = paths.find((one) => !path.isAbsolute(one) || !existsSync(one))
+  if (missing === undefined) return undefined
+  return fail(new Error(`“${path.basename(missing)}” is not there any more.`))
+}
+
+const firstOf = (chosen: Result<string[]>): Result<string | undefined> => (chosen.ok ? ok(chosen.value[0]) : chosen)
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** Addresses of files as drags and clipboards carry them. */
+export const uriList = (paths: string[]): string => paths.map((one) => `${pathToFileURL(one).href}\r\n`).join('')
+
+async function trashFiles(paths: string[]) {
+  const { default: trash } = await import('trash')
+  // A name may hold what reads as a pattern.
+  await trash(paths, { glob: false })
+}

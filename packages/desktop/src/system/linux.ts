@@ -1,0 +1,179 @@
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
+import type { Notification } from '../types/system.ts'
+import { describeApp } from './linux-apps.ts'
+import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformGround, type PlatformSystem } from './platform.ts'
+
+/**
+ * Starts the program given as its arguments and leaves it running: a document's viewer stays as long as the person likes.
+ * Answers the program's exit code if it ends within two seconds.
+ */
+const START_AND_LEAVE = `"$@" </dev/null >/dev/null 2>&1 & program=$!
+for _ in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
+  sleep 0.1
+  kill -0 "$program" 2>/dev/null || { wait "$program"; exit $?; }
+done`
+/** What a shell answers for a program that is not there. */
+const NO_SUCH_PROGRAM = 127
+
+export function createLinuxSystem({ run, appName, environment }: PlatformGround): PlatformSystem {
+  const tool = (program: string, args: string[], options?: Partial<RunOptions>) =>
+    run(program, args, { timeoutMs: TOOL_MS, env: environment, ...options })
+  const callBus = (service: string, object: string, method: string, ...values: string[]) =>
+    tool('gdbus', ['call', '--session', '--dest', service, '--object-path', object, '--method', method, ...values])
+  const leaveOpen = (program: string[], env = environment) => tool('sh', ['-c', START_AND_LEAVE, 'sh', ...program], { env })
+
+  async function choose(choice: Choice): Promise<Result<string[]>> {
+    const isKde = /kde/i.test(environment.XDG_CURRENT_DESKTOP ?? '')
+    for (const dialog of isKde ? [kdialog, zenity] : [zenity, kdialog]) {
+      const outcome = await tool(dialog.program, dialog.args(choice), { timeoutMs: PERSON_MS })
+      if (!outcome.notFound) return chosenOf(outcome, choice, dialog.separator)
+    }
+    return fail(new Error('To choose files and folders, install the program zenity or kdialog.'))
+  }
+
+  async function notify({ title, body, silent, urgent, iconPath, onClick }: Notification) {
+    const look = [
+      `--app-name=${appName}`,
+      ...(urgent ? ['--urgency=critical'] : []),
+      ...(iconPath ? [`--icon=${iconPath}`] : []),
+      ...(silent ? ['--hint=boolean:suppress-sound:true'] : []),
+    ]
+    const texts = ['--', title, ...(body ? [escapeMarkup(body)] : [])]
+    const shown = await tool('notify-send', ['--print-id', ...look, ...texts])
+    if (shown.notFound) return fail(new Error('To see notifications, install the program notify-send (libnotify).'))
+    const id = /^\d+/.exec(shown.stdout)?.[0]
+    if (id === undefined) {
+      // Older ones know no ids; then it can't be withdrawn.
+      const plain = await tool('notify-send', [...look, ...texts])
+      return plain.code === 0 ? ok({ withdraw() {} }) : failed('The notification could not be shown', plain)
+    }
+    if (onClick) {
+      // The same notification again, now with somebody who waits for the click.
+      const clicked = tool('notify-send', [`--replace-id=${id}`, '--action=default=Open', '--wait', ...look, ...texts], {
+        timeoutMs: PERSON_MS,
+      })
+      void clicked.then(({ stdout }) => /^default$/m.test(stdout) && onClick())
+    }
+    const bus = 'org.freedesktop.Notifications'
+    return ok({ withdraw: () => void callBus(bus, '/org/freedesktop/Notifications', `${bus}.CloseNotification`, id) })
+  }
+
+  return {
+    choose,
+    notify,
+    async open(what) {
+      // Without this variable xdg-open looks for the desktop that really runs.
+      const opened =
+        'address' in what
+          ? await leaveOpen(['xdg-open', what.address], { ...environment, XDG_CURRENT_DESKTOP: undefined })
+          : await leaveOpen(openerOf(what.app).concat(what.path))
+      if (opened.code === 0) return ok()
+      if (opened.code === NO_SUCH_PROGRAM)
+        return fail(new Error(`To open this, install the program ${openerOf('app' in what ? what.app : undefined)[0]}.`))
+      return fail(new Error('No program on this computer opens this.'))
+    },
+    async reveal(file) {
+      const manager = 'org.freedesktop.FileManager1'
+      const item = `['${pathToFileURL(file).href.replaceAll("'", '%27')}']`
+      const shown = await callBus(manager, '/org/freedesktop/FileManager1', `${manager}.ShowItems`, item, '')
+      if (shown.code === 0) return ok()
+      const opened = await leaveOpen(['xdg-open', path.dirname(file)])
+      return opened.code === 0 ? ok() : fail(new Error('No file manager answers on this computer.'))
+    },
+    async copyFiles(paths) {
+      const input = paths.map((one) => `${pathToFileURL(one).href}\r\n`).join('')
+      const isWayland = Boolean(environment.WAYLAND_DISPLAY)
+      const copied = isWayland
+        ? await tool('wl-copy', ['--type', 'text/uri-list'], { input })
+        : await tool('xclip', ['-selection', 'clipboard', '-t', 'text/uri-list'], { input })
+      if (copied.code === 0) return ok()
+      if (copied.notFound) return fail(new Error(`To copy files, install the program ${isWayland ? 'wl-copy (wl-clipboard)' : 'xclip'}.`))
+      return failed('The files could not be copied', copied)
+    },
+    async appFor(kind) {
+      const type = await typeOf(kind)
+      const { stdout } = type ? await tool('xdg-mime', ['query', 'default', type]) : { stdout: '' }
+      const id = stdout.trim().split(';')[0]
+      return id ? describeApp(id, environment) : undefined
+    },
+    async pointer() {
+      if (!environment.DISPLAY) return undefined
+      const { stdout } = await tool('xdotool', ['getmouselocation', '--shell'])
+      const [, x, y] = /X=(-?\d+)\s+Y=(-?\d+)/.exec(stdout) ?? []
+      return x === undefined ? undefined : { x: Number(x), y: Number(y) }
+    },
+    async idleSeconds() {
+      const { stdout } = environment.DISPLAY ? await tool('xprintidle', []) : { stdout: '' }
+      if (/^\d+\s*$/.test(stdout)) return Number(stdout) / 1000
+      const monitor = 'org.gnome.Mutter.IdleMonitor'
+      const told = await callBus(monitor, '/org/gnome/Mutter/IdleMonitor/Core', `${monitor}.GetIdletime`)
+      const [, milliseconds] = /uint64 (\d+)/.exec(told.stdout) ?? []
+      return milliseconds === undefined ? undefined : Number(milliseconds) / 1000
+    },
+  }
+
+  async function typeOf(kind: AppKind): Promise<string> {
+    if (kind === 'folder') return 'inode/directory'
+    if ('scheme' in kind) return `x-scheme-handler/${kind.scheme.replace(/:$/, '')}`
+    return path.isAbsolute(kind.path) ? (await tool('xdg-mime', ['query', 'filetype', kind.path])).stdout.trim() : ''
+  }
+}
+
+/** A desktop file is started by the desktop, any other program by itself. */
+function openerOf(app: string | undefined): string[] {
+  if (app === undefined) return ['xdg-open']
+  return app.endsWith('.desktop') ? ['gio', 'launch', app] : [app]
+}
+
+function chosenOf(outcome: RunOutcome, { kind }: Choice, separator: string): Result<string[]> {
+  const chosen = outcome.stdout.replace(/\n$/, '')
+  if (outcome.code === 0) return ok(kind === 'files' ? chosen.split(separator).filter(Boolean) : [chosen].filter(Boolean))
+  const isCancelled = outcome.code === 1 && !/display/i.test(outcome.stderr)
+  return isCancelled || outcome.timedOut ? ok([]) : failed('The dialog could not be shown', outcome)
+}
+
+const startOf = ({ startingAt = '', fileName, kind }: Choice) =>
+  kind === 'save' ? path.join(startingAt, path.basename(fileName ?? '')) : startingAt
+
+const zenity = {
+  program: 'zenity',
+  separator: '\u001f',
+  args(choice: Choice) {
+    const { kind, title, startingAt, extensions } = choice
+    // The slash opens the folder itself, not the one that it lies in.
+    const start = startOf(choice) + (startingAt && kind !== 'save' ? '/' : '')
+    return [
+      '--file-selection',
+      ...(title ? [`--title=${title}`] : []),
+      ...(start ? [`--filename=${start}`] : []),
+      ...(kind === 'folder' ? ['--directory'] : []),
+      ...(kind === 'save' ? ['--save', '--confirm-overwrite'] : []),
+      ...(kind === 'files' ? ['--multiple', `--separator=${zenity.separator}`] : []),
+      ...(extensions ? [`--file-filter=${extensions.map((one) => `*.${one}`).join(' ')}`] : []),
+    ]
+  },
+}
+
+const kdialog = {
+  program: 'kdialog',
+  separator: '\n',
+  args(choice: Choice) {
+    const { kind, title, extensions } = choice
+    const dialog = { file: '--getopenfilename', files: '--getopenfilename', folder: '--getexistingdirectory', save: '--getsavefilename' }[
+      kind
+    ]
+    return [
+      ...(title ? [`--title=${title}`] : []),
+      ...(kind === 'files' ? ['--multiple', '--separate-output'] : []),
+      dialog,
+      path.resolve(startOf(choice) || '.'),
+      ...(extensions ? [extensions.map((one) => `*.${one}`).join(' ')] : []),
+    ]
+  },
+}
+
+/** Bodies may hold markup, and what was typed is none. */
+const escapeMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

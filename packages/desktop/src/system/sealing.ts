@@ -1,0 +1,123 @@
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
+import { createRequire } from 'node:module'
+import type { AsyncEntry } from '@napi-rs/keyring'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { System } from '../types/system.ts'
+
+/** What is used of the system's keyring: texts by name. */
+export type Keyring = {
+  read(service: string, name: string): Promise<string | null>
+  write(service: string, name: string, text: string): Promise<void>
+}
+
+/** Which of the keys in the keyring locks new secrets. */
+const CURRENT = 'current key'
+/** The keyring may ask the person to unlock it first. */
+const ANSWER_WITHIN_MS = 120_000
+const IV_BYTES = 12
+const TAG_BYTES = 16
+const SEALED = /^1\.([\w-]+)\.([\w+/=]+)$/
+
+/**
+ * Locks secrets with a key that lies in the system's keyring, since keyrings hold little. A sealed text names its key, so
+ * that two processes which both make the first one lose nothing.
+ */
+export function createSealing({
+  appName,
+  platform,
+  keyring,
+}: {
+  appName: string
+  platform: NodeJS.Platform
+  keyring: () => Keyring
+}): Pick<System, 'seal' | 'unseal' | 'sealing'> {
+  const keys = new Map<string, Buffer>()
+
+  async function keyOf(id: string): Promise<Buffer | undefined> {
+    const kept = keys.get(id)
+    if (kept) return kept
+    const text = await inTime(keyring().read(appName, `key ${id}`))
+    if (text === null) return undefined
+    const key = Buffer.from(text, 'base64')
+    keys.set(id, key)
+    return key
+  }
+
+  async function currentKey(): Promise<{ id: string; key: Buffer }> {
+    const current = await inTime(keyring().read(appName, CURRENT))
+    const known = current === null ? undefined : await keyOf(current)
+    if (current !== null && known) return { id: current, key: known }
+    const id = randomUUID()
+    const key = randomBytes(32)
+    await inTime(keyring().write(appName, `key ${id}`, key.toString('base64')))
+    await inTime(keyring().write(appName, CURRENT, id))
+    keys.set(id, key)
+    return { id, key }
+  }
+
+  const asking = async <Value>(work: () => Promise<Result<Value>>): Promise<Result<Value>> => {
+    try {
+      return await work()
+    } catch (error) {
+      return fail(new Error(WITHOUT_KEYRING[platform] ?? WITHOUT_KEYRING.linux, { cause: error }))
+    }
+  }
+
+  return {
+    sealing: () =>
+      asking(async () => {
+        await inTime(keyring().read(appName, CURRENT))
+        return ok()
+      }),
+    seal: (secret) =>
+      asking(async () => {
+        const { id, key } = await currentKey()
+        const iv = randomBytes(IV_BYTES)
+        const cipher = createCipheriv('aes-256-gcm', key, iv)
+        const locked = Buffer.concat([cipher.update(secret, 'utf8'), cipher.final()])
+        return ok(`1.${id}.${Buffer.concat([iv, cipher.getAuthTag(), locked]).toString('base64')}`)
+      }),
+    unseal: (sealed) =>
+      asking(async () => {
+        const [, id, text] = SEALED.exec(sealed) ?? []
+        const key = id === undefined ? undefined : await keyOf(id)
+        const value = key && open(Buffer.from(text, 'base64'), key)
+        return value === undefined ? fail(new Error('This was not locked by this computer’s keyring.')) : ok(value)
+      }),
+  }
+}
+
+/** Nothing for a text that was changed or locked with another key. */
+function open(bytes: Buffer, key: Buffer): string | undefined {
+  try {
+    const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, IV_BYTES), { authTagLength: TAG_BYTES })
+    decipher.setAuthTag(bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES))
+    return Buffer.concat([decipher.update(bytes.subarray(IV_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8')
+  } catch {
+    return undefined
+  }
+}
+
+const WITHOUT_KEYRING: Partial<Record<NodeJS.Platform, string>> & { linux: string } = {
+  linux: 'This computer’s keyring does not answer: unlock it, or install and start gnome-keyring or KWallet.',
+  darwin: 'The keychain does not answer: unlock it and allow Tesselwick to use it.',
+  win32: 'The Windows credential store does not answer.',
+}
+
+async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(() => late.reject(new Error('The keyring did not answer in time')), ANSWER_WITHIN_MS)
+  timer.unref()
+  return Promise.race([answer, late.promise]).finally(() => clearTimeout(timer))
+}
+
+/** Its machine code is found beside the package, so the package is loaded from there also in the bundled app. */
+export function systemKeyring(): Keyring {
+  const { AsyncEntry: Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as { AsyncEntry: typeof AsyncEntry }
+  // Without a keyring service the package would take the kernel's, which forgets everything when the computer restarts.
+  const entry = (service: string, name: string) => new Entry(service, name, { linux: { store: 'secret-service' } })
+  return {
+    read: async (service, name) => (await entry(service, name).getPassword()) ?? null,
+    write: (service, name, text) => entry(service, name).setPassword(text),
+  }
+}

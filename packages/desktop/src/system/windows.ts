@@ -1,0 +1,127 @@
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { ok, type Result } from '@tesselwick/shared/result.ts'
+import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
+import type { Notification } from '../types/system.ts'
+import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformGround, type PlatformSystem } from './platform.ts'
+
+/** What a script works on comes to it in this variable, as JSON: no text of others becomes part of a script. */
+const GIVEN = 'TESSELWICK_GIVEN'
+const BEGIN = `$ErrorActionPreference = 'Stop'
+$given = $env:${GIVEN} | ConvertFrom-Json
+Add-Type -AssemblyName System.Windows.Forms, System.Drawing
+function Answer($value) { [Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes((ConvertTo-Json -Compress -InputObject $value))) }
+`
+/** A window that stays in front carries the dialog: one of a program without windows would open behind all others. */
+const CHOOSE = `$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+$dialog = New-Object $given.dialog
+foreach ($option in $given.options.PSObject.Properties) { $dialog.($option.Name) = $option.Value }
+$chosen = @()
+if ($dialog.ShowDialog($owner) -eq 'OK') { $chosen = if ($given.dialog -like '*Folder*') { @($dialog.SelectedPath) } else { @($dialog.FileNames) } }
+Answer @($chosen)`
+const NOTIFY = `$icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Application; Text = $given.app; Visible = $true }
+$script:answer = 'closed'
+$icon.add_BalloonTipClicked({ $script:answer = 'clicked'; [Windows.Forms.Application]::Exit() })
+$icon.add_BalloonTipClosed({ [Windows.Forms.Application]::Exit() })
+$icon.ShowBalloonTip(10000, $given.title, $given.body, $given.kind)
+[Windows.Forms.Application]::Run()
+$icon.Dispose()
+Answer $script:answer`
+const OPEN = `if ($given.app) { [void][Diagnostics.Process]::Start($given.app, [char]34 + $given.what + [char]34) }
+else { [void][Diagnostics.Process]::Start($given.what) }`
+const REVEAL = `[void][Diagnostics.Process]::Start('explorer.exe', '/select,' + [char]34 + $given.path + [char]34)`
+const COPY_FILES = `Set-Clipboard -LiteralPath $given.paths`
+const APP_FOR = `Add-Type -Namespace Tesselwick -Name Shell -MemberDefinition '
+[DllImport("shlwapi.dll", CharSet = CharSet.Unicode)]
+public static extern uint AssocQueryString(uint flags, uint what, string kind, string extra, System.Text.StringBuilder answer, ref uint length);
+public static string Ask(uint what, string kind) {
+  uint length = 1024;
+  var answer = new System.Text.StringBuilder((int)length);
+  return AssocQueryString(0, what, kind, null, answer, ref length) == 0 ? answer.ToString() : null;
+}'
+Answer @([Tesselwick.Shell]::Ask(4, $given.kind), [Tesselwick.Shell]::Ask(2, $given.kind))`
+const POINTER = `$place = [Windows.Forms.Cursor]::Position
+Answer @($place.X, $place.Y)`
+const IDLE = `Add-Type -Namespace Tesselwick -Name LastInput -MemberDefinition '
+[StructLayout(LayoutKind.Sequential)] public struct Info { public uint size; public uint time; }
+[DllImport("user32.dll")] public static extern bool GetLastInputInfo(ref Info info);
+public static uint Idle() {
+  var info = new Info(); info.size = 8;
+  GetLastInputInfo(ref info);
+  return unchecked((uint)Environment.TickCount - info.time);
+}'
+Answer ([Tesselwick.LastInput]::Idle())`
+
+/** A notification that can't be shown fails within this time. */
+const SHOWN_WITHIN_MS = 1500
+
+export function createWindowsSystem({ run, appName, environment }: PlatformGround): PlatformSystem {
+  const script = (text: string, given: object = {}, options?: Partial<RunOptions>) =>
+    run('powershell.exe', ['-NoProfile', '-NonInteractive', '-STA', '-Command', BEGIN + text], {
+      timeoutMs: TOOL_MS,
+      env: { ...environment, [GIVEN]: JSON.stringify(given) },
+      ...options,
+    })
+  const act = async (what: string, text: string, given: object): Promise<Result<void>> => {
+    const outcome = await script(text, given)
+    return outcome.code === 0 ? ok() : failed(what, outcome)
+  }
+
+  async function notify({ title, body, urgent, onClick }: Notification) {
+    const ending = new AbortController()
+    const given = { app: appName.slice(0, 63), title, body: body || ' ', kind: urgent ? 'Warning' : 'None' }
+    const shown = script(NOTIFY, given, { timeoutMs: PERSON_MS, signal: ending.signal })
+    void shown.then((outcome) => answerOf(outcome) === 'clicked' && onClick?.())
+    const early = await Promise.race([shown, wait(SHOWN_WITHIN_MS, undefined, { ref: false })])
+    if (early && early.code !== 0) return failed('The notification could not be shown', early)
+    return ok({ withdraw: () => ending.abort() })
+  }
+
+  return {
+    async choose(choice) {
+      const outcome = await script(CHOOSE, dialogOf(choice), { timeoutMs: PERSON_MS })
+      return outcome.code === 0 ? ok((answerOf(outcome) as string[] | undefined) ?? []) : failed('The dialog could not be shown', outcome)
+    },
+    notify,
+    open: (what) => act('This could not be opened', OPEN, 'address' in what ? { what: what.address } : { what: what.path, app: what.app }),
+    reveal: (file) => act('The folder could not be shown', REVEAL, { path: file }),
+    copyFiles: (paths) => act('The files could not be copied', COPY_FILES, { paths }),
+    async appFor(kind) {
+      const [name, program] = (answerOf(await script(APP_FOR, { kind: associationOf(kind) })) as (string | null)[] | undefined) ?? []
+      return name ? { name, path: program ?? undefined } : undefined
+    },
+    async pointer() {
+      const [x, y] = (answerOf(await script(POINTER)) as number[] | undefined) ?? []
+      return x === undefined || y === undefined ? undefined : { x, y }
+    },
+    async idleSeconds() {
+      const milliseconds = answerOf(await script(IDLE))
+      return typeof milliseconds === 'number' ? milliseconds / 1000 : undefined
+    },
+  }
+}
+
+/** Scripts answer JSON in base64, since a console's own encoding loses letters. */
+function answerOf({ code, stdout }: RunOutcome): unknown {
+  return code === 0 && stdout.trim() ? JSON.parse(Buffer.from(stdout.trim(), 'base64').toString('utf8')) : undefined
+}
+
+function dialogOf({ kind, title, startingAt, extensions, fileName }: Choice) {
+  if (kind === 'folder')
+    return { dialog: 'System.Windows.Forms.FolderBrowserDialog', options: { Description: title ?? '', SelectedPath: startingAt ?? '' } }
+  const patterns = extensions?.map((one) => `*.${one}`).join(';')
+  return {
+    dialog: `System.Windows.Forms.${kind === 'save' ? 'SaveFileDialog' : 'OpenFileDialog'}`,
+    options: {
+      Title: title ?? '',
+      InitialDirectory: startingAt ?? '',
+      Filter: patterns ? `${patterns}|${patterns}` : '',
+      ...(kind === 'save' ? { FileName: path.win32.basename(fileName ?? '') } : { Multiselect: kind === 'files' }),
+    },
+  }
+}
+
+function associationOf(kind: AppKind): string {
+  if (kind === 'folder') return 'Directory'
+  return 'scheme' in kind ? kind.scheme.replace(/:$/, '') : path.win32.extname(kind.path)
+}

@@ -1,0 +1,82 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { build } from 'vite'
+import { onTestFinished } from 'vitest'
+import { startDesktop } from '../index.ts'
+import { CONTENT_POLICY_META } from '../page/content-policy.ts'
+import type { DesktopOptions } from '../types/desktop.ts'
+import type { AppWindow, WindowEvents, WindowOptions } from '../types/windows.ts'
+
+const PAGE = `<!doctype html><html><head><title>Test</title>
+<meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY_META}">
+</head><body style="margin:0"><input id="own"><div id="slot"></div><script type="module" src="./page.ts"></script></body></html>`
+
+/** Everything that a window's page can use, as globals of the page. */
+const SCRIPT = ['trusted-types', 'boot', 'port', 'ask-sync', 'file-path', 'messages', 'guest-element']
+  .map(
+    (name, index) =>
+      `import * as m${index} from '${path.resolve(import.meta.dirname, '../page')}/${name}.ts'; Object.assign(window, m${index})`,
+  )
+  .join('\n')
+
+/** A folder with a small built interface and a home, so that no browser writes into the person's. Removed by the caller. */
+export async function createTestHome() {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tesselwick-desktop-'))
+  for (const [name, at] of Object.entries({ HOME: '', XDG_DATA_HOME: 'data', XDG_CONFIG_HOME: 'config', XDG_CACHE_HOME: 'cache' }))
+    process.env[name] = path.join(folder, at)
+  await writeFile(path.join(folder, 'index.html'), PAGE)
+  await writeFile(path.join(folder, 'page.ts'), SCRIPT)
+  const interfaceFolder = path.join(folder, 'interface')
+  await build({ root: folder, configFile: false, logLevel: 'error', build: { outDir: interfaceFolder, minify: false } })
+  return { folder, interfaceFolder, remove: () => rm(folder, { recursive: true, force: true, maxRetries: 5 }) }
+}
+
+export type TestHome = Awaited<ReturnType<typeof createTestHome>>
+
+export function testOptions(home: TestHome, changed: Partial<DesktopOptions> = {}): DesktopOptions {
+  return {
+    appName: 'Tesselwick',
+    profileFolder: path.join(home.folder, 'browser'),
+    interfaceFolder: home.interfaceFolder,
+    logger: silentLogger,
+    run: () => Promise.reject(new Error('No program runs in this test')),
+    headless: true,
+    ...changed,
+  }
+}
+
+export const startTestDesktop = (home: TestHome, changed?: Partial<DesktopOptions>) => startDesktop(testOptions(home, changed))
+
+/** The next event of that name. */
+export const heard = <Name extends keyof WindowEvents>(window: AppWindow, name: Name) =>
+  new Promise<WindowEvents[Name]>((resolve) => {
+    const stop = window.on(name, (event) => {
+      stop()
+      resolve(event)
+    })
+  })
+
+/** A loaded window that closes with the test. */
+export async function openWindow(desktop: Awaited<ReturnType<typeof startDesktop>>, options: Partial<WindowOptions> = {}) {
+  const window = await desktop.windows.open({ bootValues: {}, ...options })
+  onTestFinished(() => window.close())
+  await heard(window, 'ready')
+  return window
+}
+
+/** A site on loopback that the app knows nothing of. */
+export async function serveSite(answer: (request: IncomingMessage, response: ServerResponse) => void) {
+  const asked: string[] = []
+  const server = http.createServer((request, response) => {
+    asked.push(request.url ?? '')
+    response.setHeader('content-type', 'text/html')
+    answer(request, response)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  return { port, asked, address: `http://127.0.0.1:${port}`, stop: () => server.close() }
+}

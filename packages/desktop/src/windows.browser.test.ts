@@ -1,0 +1,126 @@
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { createTestHome, heard, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import type { Desktop } from './types/desktop.ts'
+import type { WindowState } from './types/windows.ts'
+
+let home: TestHome
+let desktop: Desktop
+beforeAll(async () => {
+  home = await createTestHome()
+  desktop = await startTestDesktop(home)
+})
+afterAll(async () => {
+  await desktop.stop()
+  await home.remove()
+})
+
+test('a window opens where it is wanted, with its values there before the first script', async () => {
+  const bounds = { left: 60, top: 40, width: 700, height: 500 }
+  const window = await openWindow(desktop, {
+    path: '/chats?open=1#last',
+    bounds,
+    bootValues: { name: 'one', __proto__: { odd: 1 }, 'line\u2028': '</script>' },
+  })
+  expect(await window.bounds()).toEqual(bounds)
+  expect(await window.run('location.pathname + location.search + location.hash')).toBe('/chats?open=1#last')
+  expect(await window.run('boot')).toEqual({ name: 'one', 'line\u2028': '</script>' })
+  expect(await window.run('crossOriginIsolated && matchMedia("(display-mode: unframed)").matches')).toBe(true)
+})
+
+test('a reload brings the newest values, also after late ones', async () => {
+  const late = Promise.withResolvers<{ late: boolean }>()
+  const opening = desktop.windows.open({ bootValues: late.promise })
+  setTimeout(() => late.resolve({ late: true }), 150)
+  const window = await opening
+  await heard(window, 'ready')
+  expect(await window.run('boot')).toEqual({ late: true })
+  await window.reload()
+  await heard(window, 'ready')
+  expect(await window.run('boot')).toEqual({ late: true })
+  await window.setBootValues({ count: 2 })
+  await window.reload()
+  await heard(window, 'ready')
+  expect(await window.run('boot')).toEqual({ count: 2 })
+  await window.close()
+})
+
+test('windows opened at once come up each with its own values', async () => {
+  const windows = await Promise.all([1, 2, 3].map((number) => openWindow(desktop, { bootValues: { number } })))
+  expect(await Promise.all(windows.map((window) => window.run('boot.number')))).toEqual([1, 2, 3])
+  expect(new Set(desktop.windows.list().map(({ id }) => id)).size).toBe(3)
+})
+
+test('every state can follow every other', async () => {
+  const window = await openWindow(desktop)
+  const states: WindowState[] = ['maximized', 'fullscreen', 'minimized', 'maximized', 'normal', 'minimized', 'normal']
+  for (const state of states) {
+    await window.setState(state)
+    expect(await window.state()).toBe(state)
+  }
+})
+
+test('a minimised window gives a picture', async () => {
+  const window = await openWindow(desktop)
+  await window.setState('minimized')
+  const picture = await window.picture({ left: 0, top: 0, width: 20, height: 10 })
+  const view = new DataView(picture.buffer, picture.byteOffset)
+  expect([view.getUint32(16), view.getUint32(20)]).toEqual([20, 10])
+})
+
+test('the window that has the focus is in front', async () => {
+  const one = await openWindow(desktop)
+  const two = await openWindow(desktop, { focus: false })
+  const states: string[] = []
+  for (const name of ['focus', 'blur'] as const) one.on(name, () => states.push(name))
+  await two.focus()
+  await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(two))
+  await one.focus()
+  await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(one))
+  expect(states).toEqual(['blur', 'focus'])
+  expect(desktop.windows.list().slice(0, 2)).toEqual([one, two])
+})
+
+test('a page cannot leave the app, nor open windows of its own', async () => {
+  const window = await openWindow(desktop, { path: '/here' })
+  const outside: string[] = []
+  onTestFinished(desktop.windows.on('outside', ({ address }) => outside.push(address)))
+  const ways = [
+    `location.href = 'https://one.invalid/'`,
+    `void open('https://two.invalid/', '_blank')`,
+    `void open('https://three.invalid/', '_blank', 'popup,width=300,height=300')`,
+    `slot.innerHTML = '<a href="https://four.invalid/">x</a>'; slot.firstChild.click()`,
+    `slot.innerHTML = '<a target="_blank" href="https://five.invalid/">x</a>'; slot.firstChild.click()`,
+    `void open('/second', '_blank')`,
+    `location.href = 'data:text/html,six'`,
+  ]
+  for (const way of ways) await window.run(way)
+  await vi.waitFor(() => expect(outside.map((address) => address.slice(8, -9))).toEqual(['one', 'two', 'three', 'four', 'five']))
+  expect(await window.run('location.pathname')).toBe('/here')
+  expect(desktop.windows.list()).toEqual([window])
+})
+
+test('a page that hangs is told with the place where it is busy, and so is its return', async () => {
+  const window = await openWindow(desktop)
+  const [hung, answering] = [heard(window, 'hung'), heard(window, 'answering')]
+  const busy = window.run(`(function countForLong() { for (const end = Date.now() + 9500; Date.now() < end; ); })()`)
+  expect((await hung).stack).toContain('countForLong')
+  await answering
+  await busy
+  expect(await desktop.health.stackOf(window)).toBe('')
+}, 20_000)
+
+test('a crashed page is told and comes back with a reload', async () => {
+  const window = await openWindow(desktop, { bootValues: { still: 'here' } })
+  const crashed = heard(window, 'crashed')
+  const renderers = (await desktop.health.processes()).filter(({ kind }) => kind === 'renderer')
+  for (const { pid } of renderers) process.kill(pid, 'SIGKILL')
+  await crashed
+  await window.reload()
+  await heard(window, 'ready')
+  expect(await window.run('boot')).toEqual({ still: 'here' })
+})
+
+test('the browser and its processes can be looked at', async () => {
+  expect((await desktop.health.processes()).find(({ kind }) => kind === 'browser')).toMatchObject({ pid: desktop.browser.pid })
+  expect(await desktop.health.graphics()).toMatchObject({ isAccelerated: false })
+})

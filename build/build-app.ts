@@ -30,6 +30,8 @@ export async function buildApp(): Promise<boolean> {
       const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
         cwd: root,
         stdio: ['ignore', 'inherit', 'inherit'],
+        // Tests run under a name of their own, with which the libraries' slow development builds would be taken.
+        env: { ...process.env, NODE_ENV: 'production' },
       })
       const code = await new Promise((resolve) => child.once('exit', resolve).once('error', resolve))
       if (code === 0) writeFileSync(mark, state)

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { startApp, type App } from './app/start-app.ts'
+import { startDisplay } from './app/start-display.ts'
 
 const browserOf = (app: App) => Number(execFileSync('pgrep', ['-o', '-P', String(app.pid)], { encoding: 'utf8' }))
 const isRunning = (pid: number) => {
@@ -17,6 +18,23 @@ test('the window draws the places and goes to the one that is clicked', async ()
   const window = await app.window()
   await window.getByRole('button', { name: 'Files' }).click()
   expect(await window.getByRole('main').textContent()).toBe('Your files will be here.')
+})
+
+test('a window on an X display draws its outline while it is not maximised', async () => {
+  const display = await startDisplay()
+  const app = await startApp({ display })
+  const window = await app.window()
+  const isOutlined = () => window.getByTestId('window-border').isVisible()
+  const maximise = (what: 'add' | 'remove') =>
+    execFileSync('wmctrl', ['-r', 'Tesselwick', '-b', `${what},maximized_vert,maximized_horz`], {
+      env: { ...process.env, DISPLAY: display },
+    })
+  await expect.poll(isOutlined).toBe(true)
+  await window.mouse.move(200, 200)
+  maximise('add')
+  await expect.poll(isOutlined).toBe(false)
+  maximise('remove')
+  await expect.poll(isOutlined).toBe(true)
 })
 
 test('a window that loses its connection begins anew, but not twice within a minute', async () => {
@@ -54,7 +72,13 @@ test('when the browser is killed the window comes back, and then the app ends wi
   await app.window()
   const killed = browserOf(app)
   process.kill(killed, 'SIGKILL')
-  while (isRunning(killed) || !(await Promise.resolve().then(() => browserOf(app)).catch(() => 0))) await wait(50)
+  while (
+    isRunning(killed) ||
+    !(await Promise.resolve()
+      .then(() => browserOf(app))
+      .catch(() => 0))
+  )
+    await wait(50)
   await wait(1000)
   process.kill(browserOf(app), 'SIGKILL')
   expect(await app.ended).toBe(1)

@@ -4,18 +4,20 @@
  *
  *     await measure({ name: 'reading a chat of 10,000 messages', ours: () => readChat(file), floor: () => readFile(file), atMost: 3 })
  */
-export type Measure = {
+type Limits = {
+  /** The ratio that makes the command fail when it is passed; without it the measure is only told. */
+  atMost?: number
+  unit?: 'ms' | 's' | 'MB' | '%'
+}
+export type Measure = Limits & {
   name: string
   /** Does the work once. What it takes is measured, unless it answers a number of its own in `unit`. */
   ours: () => Promise<number | void> | number | void
   floor: () => Promise<number | void> | number | void
-  /** The ratio that makes the command fail when it is passed; without it the measure is only told. */
-  atMost?: number
-  unit?: 'ms' | 's' | 'MB' | '%'
   /** How often each side runs; 9 by default. One more run of each goes before and does not count. */
   runs?: number
   /** Leaves out values of either side that tell of something else, such as a machine that stood still. */
-  counts?: (value: number) => boolean
+  counts?: (value: number, side: 'ours' | 'floor') => boolean
 }
 
 export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9, counts = () => true }: Measure): Promise<void> {
@@ -26,9 +28,14 @@ export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9
       const told = await work()
       const took = performance.now() - began
       const value = told ?? (unit === 's' ? took / 1000 : took)
-      if (run > 0 && counts(value)) values[side].push(value)
+      if (run > 0 && counts(value, side)) values[side].push(value)
     }
-  const [mine, least] = [median(values.ours), median(values.floor)]
+  report({ name, ...values, unit, atMost })
+}
+
+/** Prints one line for values that were taken elsewhere, and fails the command when the ratio of the medians passes `atMost`. */
+export function report({ name, ours, floor, unit = 'ms', atMost }: { name: string; ours: number[]; floor: number[] } & Limits): void {
+  const [mine, least] = [median(ours), median(floor)]
   const ratio = mine / least
   console.log(`${name}: ours ${written(mine)} ${unit}, floor ${written(least)} ${unit}, ratio ${ratio.toFixed(2)}`)
   if (atMost === undefined || ratio <= atMost) return

@@ -1,11 +1,12 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 
 /**
  * Everything that rooms of the main process tell each other without knowing who listens. Live
  * procedures are built on these topics. Where there is nothing to say, the payload is null.
  */
-export type Topics = WorkspaceTopics & AccountTopics & WindowTopics & BrowserTopics & AppTopics
+export type Topics = WorkspaceTopics & AccountTopics & WindowTopics & BrowserTopics & ShellTopics & AppTopics
 
 type AccountTopics = {
   /** The person signed in to the app's own account. */
@@ -77,6 +78,19 @@ export type ExtensionQuestion = {
   icon: string | null
   /** What the extension may do, one line each, in a person's words. */
   lines: string[]
+}
+
+type ShellTopics = {
+  /** What a chat and its tasks left running, or how it ended. */
+  'backgroundProcesses.changed': { id: ChatId }
+  /** A process ended, or was stopped without its end being confirmed; with whoever asked for its stop. */
+  'backgroundProcess.settled': {
+    id: ChatId
+    sessionId: SessionId
+    processId: string
+    status: 'exited' | 'expired' | 'failed' | 'killed' | 'termination-uncertain'
+    stoppedBy?: 'agent' | 'conversation' | 'user'
+  }
 }
 
 type AppTopics = {

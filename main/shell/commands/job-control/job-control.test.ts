@@ -1,0 +1,102 @@
+import { once } from 'node:events'
+import { spawn } from 'node:child_process'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ShellCommand, ShellCommandContext } from '../../contracts.ts'
+import { promoteBackgroundProcess } from '../../processes/background/background-processes.ts'
+import { rememberForegroundPrograms } from '../../processes/background/registry.ts'
+import { killChatBackgroundProcesses } from '../../processes/background/session-processes.ts'
+import { openChat, startProgram } from '../../processes/launch-program.fixture.ts'
+import { processExists } from '../../processes/signals.ts'
+import { createFgCommand } from './fg.ts'
+import { listJobs } from './jobs.ts'
+import { createKillCommand } from './kill.ts'
+
+let chat: ReturnType<typeof openChat>
+let message: AbortController
+beforeEach(() => {
+  chat = openChat()
+  message = new AbortController()
+})
+afterEach(async () => {
+  await killChatBackgroundProcesses(chat.chatId)
+  chat.close()
+})
+
+const run = (command: ShellCommand, args: string[]) => command.execute(args, {} as ShellCommandContext)
+const kill = (...args: string[]) => run(createKillCommand(chat), args)
+const fg = (...args: string[]) =>
+  run(
+    createFgCommand({ ...chat, remainingYieldMs: () => 6000, interruptibleWait: () => ({ signal: message.signal, release: () => {} }) }),
+    args,
+  )
+
+async function startJob(script: string) {
+  const handle = startProgram('sh', ['-c', script])
+  await handle.started
+  const promoted = promoteBackgroundProcess({ ...chat, handle })
+  if (!promoted.ok) throw promoted.error
+  return { ...promoted.value, pid: promoted.value.pids[0], handle }
+}
+
+test('a process is read to its end under its id, its number or its program, and answers with its exit code', async () => {
+  const { pid } = await startJob('echo hello; exit 3')
+  expect(await fg('%1')).toEqual({ exitCode: 3, stdout: 'bg_1 finished with exit code 3 after 1 second.\n\nhello\n', stderr: '' })
+  expect((await fg(String(pid))).stdout).toContain('No further output. Process log: tool-output/bg_1.log')
+  const mixed = await fg('bg_1', 'bg_9')
+  expect(mixed).toMatchObject({ exitCode: 1, stdout: '' })
+  expect(mixed.stderr).toMatch(/^bg_1 finished[^]*\n\nfg: no background process "bg_9"\.\n$/)
+  expect(await fg()).toMatchObject({ exitCode: 0, stdout: 'No background processes to wait for.\n' })
+  expect((await fg('--called-as-wait', '--timeout=abc')).stderr).toBe('wait: --timeout takes a number of milliseconds.\n')
+})
+
+test('a message for the session ends a wait, and the process goes on', async () => {
+  await startJob('sleep 99')
+  const waiting = fg()
+  message.abort()
+  expect((await waiting).stdout).toMatch(/^bg_1 is still running[^]*\n\n\[A message arrived for you/)
+  expect(listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
+})
+
+test('a process is stopped once; afterwards it had finished', async () => {
+  const { pid } = await startJob('sleep 99')
+  expect(await kill('-0', 'bg_1')).toEqual({ exitCode: 0, stdout: '', stderr: '' })
+  expect((await kill(String(pid))).stdout).toMatch(new RegExp(`^Stopped ${pid} \\(bg_1\\) \\(\`sh -c sleep 99\`\\) after \\d+m?s\\.\n$`))
+  expect((await kill('bg_1')).stdout).toBe('bg_1 (`sh -c sleep 99`) had already finished.\n')
+  expect((await kill('-0', 'bg_1')).stderr).toBe('kill: bg_1 is no longer running.\n')
+  expect(listJobs([], chat.sessionId)).toMatch(/^bg_1 {2}stopped by you {2}1s {2}sh -c sleep 99\n$/)
+})
+
+test('another signal reaches the programs, which make of it what they want', async () => {
+  const { handle } = await startJob('trap "echo again" HUP; echo ready; while :; do sleep 0.05; done')
+  await vi.waitFor(() => expect(handle.buffer.snapshot()).toContain('ready'))
+  expect(await kill('-HUP', 'bg_1')).toMatchObject({ exitCode: 0, stderr: '' })
+  await vi.waitFor(() => expect(handle.buffer.snapshot()).toContain('again'))
+})
+
+test('what a finished call left running can be stopped; what nobody here started is left alone', async () => {
+  const handle = startProgram('sh', ['-c', 'sleep 99 >/dev/null & echo $!'])
+  await handle.completion
+  rememberForegroundPrograms(chat.sessionId, handle)
+  const left = handle.buffer.drain().text.trim()
+  expect((await kill(left)).stdout).toBe(`Stopped ${left}.\n`)
+
+  const stranger = spawn('sleep', ['99'], { detached: true })
+  await once(stranger, 'spawn')
+  expect(await kill(String(stranger.pid), '1', 'abc', '0')).toMatchObject({ exitCode: 1, stdout: '' })
+  expect(processExists(stranger.pid!)).toBe(true)
+  stranger.kill()
+})
+
+test.each([
+  [['-l', '9'], 'KILL\n', ''],
+  [['-l', 'SIGKILL'], '9\n', ''],
+  [['-l', '0'], '', 'kill: 0: invalid signal specification\n'],
+  [['-FOO', '1'], '', 'kill: FOO: invalid signal specification\n'],
+  [[], '', 'kill: no process given. `jobs -l` lists what you can stop.\n'],
+  [['bg_9', '-9'], '', 'kill: no background process "bg_9".\nkill: -9: arguments must be process ids or job ids (bg_1, %1).\n'],
+])('kill %j', async (args, stdout, stderr) => expect(await kill(...args)).toMatchObject({ stdout, stderr }))
+
+test('the signals are listed in rows of five', async () => {
+  const { stdout } = await kill('bg_1', '-l')
+  expect(stdout.split('\n')[0]).toBe(' 1) SIGHUP\t 2) SIGINT\t 3) SIGQUIT\t 4) SIGILL\t 5) SIGTRAP')
+})

@@ -1,0 +1,42 @@
+import { ChunkWindow } from './chunk-window.ts'
+import { utf8Prefix } from './utf8-cuts.ts'
+
+const defaultMarker = (omittedBytes: number) => `\n[... ${omittedBytes} bytes omitted ...]\n`
+
+/** Keeps the beginning and the end of a text of any length; what is lost is its middle. */
+export class BoundedText {
+  readonly #headBytes: number
+  readonly #head: ChunkWindow
+  readonly #tail: ChunkWindow
+  #headIsComplete = false
+
+  constructor(headBytes: number, tailBytes: number) {
+    this.#headBytes = headBytes
+    this.#head = new ChunkWindow(headBytes)
+    this.#tail = new ChunkWindow(tailBytes)
+  }
+
+  get omittedBytes(): number {
+    return this.#tail.omittedBytes
+  }
+
+  get retainedBytes(): number {
+    return this.#head.bytes + this.#tail.bytes
+  }
+
+  write(text: string): void {
+    let rest = text
+    if (!this.#headIsComplete) {
+      const fits = utf8Prefix(text, this.#headBytes - this.#head.bytes)
+      this.#head.write(fits)
+      rest = text.slice(fits.length)
+      // For good: text that came later must not stand before what is in the tail.
+      if (rest) this.#headIsComplete = true
+    }
+    this.#tail.write(rest)
+  }
+
+  toString(marker: (omittedBytes: number) => string = defaultMarker): string {
+    return this.#head.peek() + (this.omittedBytes ? marker(this.omittedBytes) : '') + this.#tail.peek()
+  }
+}

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { BoundedText } from './bounded-text.ts'
+import { ChunkWindow } from './chunk-window.ts'
+import { collectAndForward, DisplayDecoder, MAX_PARTIAL_LINE_BYTES } from './collect-and-forward.ts'
+import { filterShellOutput } from './filter-shell-output.ts'
+import { utf8Prefix, utf8Suffix } from './utf8-cuts.ts'
+
+test('a window keeps the newest text and tells once how much is missing before it', () => {
+  const window = new ChunkWindow(10)
+  window.write('abcdef')
+  window.write('ghijkl')
+  expect(window.take()).toEqual({ text: 'cdefghijkl', omittedBytes: 2 })
+  expect(window.take()).toEqual({ text: '', omittedBytes: 0 })
+})
+
+test('whatever is written, a window holds its end in whole characters and accounts for every byte', () => {
+  const pieces = ['a', 'é', '€uro', '🦊', 'long enough to push all of it out at once 🦊', '']
+  for (const cap of [1, 3, 7, 16]) {
+    const window = new ChunkWindow(cap)
+    let all = ''
+    for (let turn = 0; turn < 200; turn++) {
+      const piece = pieces[(turn * 7) % pieces.length]
+      window.write(piece)
+      all += piece
+      expect(window.bytes).toBeLessThanOrEqual(cap)
+      expect(all.endsWith(window.peek())).toBe(true)
+      expect(window.bytes + window.omittedBytes).toBe(Buffer.byteLength(all))
+    }
+  }
+})
+
+test('a text that is too long loses its middle, and a character that no longer fits closes the beginning', () => {
+  const text = new BoundedText(5, 4)
+  text.write('abc')
+  expect(text.toString()).toBe('abc')
+  text.write('€')
+  text.write('de')
+  expect(text.toString()).toBe('abc\n[... 3 bytes omitted ...]\nde')
+  expect([utf8Prefix('a€b', 3), utf8Prefix('a€b', 4), utf8Suffix('a€b', 3), utf8Suffix('a🦊', 4)]).toEqual(['a', 'a€', 'b', '🦊'])
+})
+
+const shown = (text: string) => filterShellOutput(text, { rewriteSeparators: true })
+test.each([
+  ['git clone https://sam:p@ss@example.com/x', 'git clone https://***@example.com/x'],
+  ['see https://example.com/, mail sam@example.com', 'see https://example.com/, mail sam@example.com'],
+  ['GITHUB_TOKEN=ghp_1 --password="two words" &api_key=k&a=1', 'GITHUB_TOKEN=*** --password=*** &api_key=***&a=1'],
+  ['PWD=/home/sam if token==other max_tokens=5', 'PWD=/home/sam if token==other max_tokens=5'],
+  [
+    String.raw`in C:\Work\a.txt and C:\Program Files\Git\ or C:\ , not \d+ http://x`,
+    String.raw`in /c/Work/a.txt and /c/Program Files/Git or /c , not \d+ http://x`,
+  ],
+  ['one\nDebugger attached.\ntwo', 'one\ntwo'],
+])('%j is shown as %j', (text, expected) => expect(shown(text)).toBe(expected))
+
+test('a huge line is filtered in a time that grows with its length alone', () => {
+  const start = performance.now()
+  for (const part of ['a', 'a-', 'token', '://', 'C:/', 'token=']) shown(part.repeat(200_000))
+  expect(performance.now() - start).toBeLessThan(3000)
+})
+
+test('a character that arrives byte by byte is shown once, whole', () => {
+  const decoder = new DisplayDecoder()
+  expect([...Buffer.from('€')].map((byte) => decoder.write(Uint8Array.of(byte)))).toEqual(['', '', '€'])
+  decoder.write(Uint8Array.of(0xe2))
+  expect(decoder.end()).toBe('\ufffd')
+})
+
+test('whole lines are handed on as they come, and long ones in pieces', async () => {
+  const pieces: string[] = []
+  const long = 'é'.repeat(MAX_PARTIAL_LINE_BYTES)
+  async function* output() {
+    yield 'a\nb\nc'
+    expect(pieces).toEqual(['a\nb\n'])
+    yield Buffer.from(long)
+  }
+  const whole = await collectAndForward({ all: output(), sink: (text) => void pieces.push(text) })
+  expect(pieces.slice(1).join('')).toBe(`c${long}`)
+  expect(Math.max(...pieces.map((piece) => Buffer.byteLength(piece)))).toBeLessThanOrEqual(MAX_PARTIAL_LINE_BYTES)
+  expect(whole).toBe(`a\nb\nc${long}`)
+})

@@ -1,0 +1,54 @@
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import { liveRead } from '../base/live-read.ts'
+import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { MAX_RUNNING_AGE_MS } from './processes/background/background-processes.ts'
+import { processesRevision } from './processes/background/registry.ts'
+import { listChatBackgroundProcesses, stopRunningProcesses, type ChatBackgroundProcess } from './processes/background/session-processes.ts'
+
+// What the router serves of this room.
+
+const ofChat = z.object({ id: ChatIdSchema })
+const ofSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
+
+function processesOf({ id, sessionId }: z.infer<typeof ofSession>, isRunning: boolean) {
+  const isWanted = (process: ChatBackgroundProcess) =>
+    (process.status === 'running') === isRunning && (!sessionId || process.sessionId === sessionId)
+  return listChatBackgroundProcesses(id).filter(isWanted)
+}
+
+/** Answers those whose end was not confirmed: the person must not be told that they stopped. */
+async function stopEach(processes: ChatBackgroundProcess[]) {
+  const stops = await Promise.all(processes.map(({ id, sessionId }) => stopRunningProcesses({ by: 'user', id, sessionId })))
+  return stops.flat().filter(({ killed }) => killed && !killed.terminationConfirmed)
+}
+
+const MAY_STILL_RUN = { message: 'Could not confirm that it stopped; it may still be running.', cause: undefined }
+
+/** The commands that a chat and its tasks left running. */
+export const backgroundProcesses = {
+  list: procedure.input(ofSession).handler(({ input }) =>
+    // `dueAt`: when it will be ended if it still runs.
+    processesOf(input, true).map((process) => ({ ...process, dueAt: process.startedAt + MAX_RUNNING_AGE_MS })),
+  ),
+  ended: procedure
+    .input(ofSession)
+    .handler(({ input }) => processesOf(input, false).map((process) => ({ ...process, ranMs: process.durationMs }))),
+  stop: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ errors, input }) => {
+    const uncertain = await stopEach(processesOf(input, true).filter(({ id }) => id === input.processId))
+    if (uncertain.length) throw errors.UNKNOWN(MAY_STILL_RUN)
+  }),
+  stopAll: procedure.input(ofSession).handler(async ({ errors, input }) => {
+    const uncertain = await stopEach(processesOf(input, true))
+    if (uncertain.length) throw errors.UNKNOWN(MAY_STILL_RUN)
+  }),
+  events: {
+    changed: procedure.input(ofChat).handler(async function* ({ input, signal }) {
+      const changes = (onChange: () => void) =>
+        publisher.subscribe('backgroundProcesses.changed', ({ id }) => id === input.id && onChange())
+      yield* liveRead({ changes: [changes], read: () => ({ revision: processesRevision(input.id) }), signal })
+    }),
+  },
+}

@@ -1,0 +1,229 @@
+import { execFileSync } from 'node:child_process'
+import { openSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { call } from '@orpc/server'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../../base/procedures.ts'
+import { publisher } from '../../../base/publisher.ts'
+import { backgroundProcesses } from '../../procedures.ts'
+import { openChat, startProgram } from '../launch-program.fixture.ts'
+import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError } from '../process-trees.ts'
+import { processExists } from '../signals.ts'
+import { killBackgroundProcess, promoteBackgroundProcess, readBackgroundProcess, TERMINATION_GRACE_MS } from './background-processes.ts'
+import { PENDING_OUTPUT_CAP_BYTES, startBackgroundRun, type BackgroundRun, type RunAnswer } from './background-run.ts'
+import { BoundedLogWriter } from './bounded-log-writer.ts'
+import { handOverBackgroundProcesses, listBackgroundProcesses, unreportedBackgroundProcesses } from './registry.ts'
+import {
+  killChatBackgroundProcesses,
+  killSessionBackgroundProcesses,
+  listChatBackgroundProcesses,
+  stopRunningProcesses,
+} from './session-processes.ts'
+
+let chat: ReturnType<typeof openChat>
+beforeEach(() => {
+  chat = openChat()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await killChatBackgroundProcesses(chat.chatId)
+  chat.close()
+})
+
+function promote(handle: BackgroundRun) {
+  const promoted = promoteBackgroundProcess({ ...chat, handle })
+  if (!promoted.ok) throw promoted.error
+  return promoted.value
+}
+const logOf = (id: string) => readFileSync(path.join(chat.toolOutput, `${id}.log`), 'utf8')
+const read = (id: string, waitMs = 5000) => readBackgroundProcess({ id, sessionId: chat.sessionId, waitMs })
+/** A run that does what its test says and starts no program. */
+const startRun = (run: (signal: AbortSignal) => Promise<RunAnswer>) => startBackgroundRun({ command: 'work', run })
+const untilStopped = (signal: AbortSignal) =>
+  new Promise<never>((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(new Error('stopped')))
+  })
+
+test('of a program that goes on in the background, every byte is shown or told as omitted, and the log has all', async () => {
+  const numbers = `${Array.from({ length: 50_000 }, (_line, index) => index + 1).join('\n')}\n`
+  const handle = startProgram('sh', ['-c', 'seq 1 20000; sleep 0.3; seq 20001 35000; sleep 0.3; seq 35001 50000'])
+  await vi.waitFor(() => expect(handle.buffer.totalBytes).toBeGreaterThan(0))
+  const promoted = promote(handle)
+  const { id } = promoted
+  const first = handle.buffer.drain()
+  let accounted = Buffer.byteLength(first.text) + first.omittedBytes
+  expect(numbers.startsWith(first.text)).toBe(true)
+
+  let info = promoted
+  while (info.status === 'running') {
+    const next = (await read(id, 150))!
+    info = next.info
+    const shown = next.output.replace(/\n\[\.\.\. \d+ bytes omitted \.\.\.\]\n/, '')
+    accounted += Buffer.byteLength(shown) + next.omittedBytes
+  }
+  expect(info).toMatchObject({ status: 'exited', exitCode: 0 })
+  expect(accounted).toBe(Buffer.byteLength(numbers))
+  expect(logOf(id)).toBe(numbers)
+  expect(await read(id)).toMatchObject({ output: '', omittedBytes: 0 })
+})
+
+test('a program that writes without end takes bounded memory, and its reader gets the newest and the count of the rest', async () => {
+  const handle = startProgram('yes', ['a line of some length'])
+  await vi.waitFor(() => expect(handle.buffer.totalBytes).toBeGreaterThan(20 * PENDING_OUTPUT_CAP_BYTES), { timeout: 8000 })
+  expect(Buffer.byteLength(handle.buffer.snapshot())).toBeLessThanOrEqual(PENDING_OUTPUT_CAP_BYTES)
+  const { id } = promote(handle)
+  expect((await read(id, 0))!.omittedBytes).toBeGreaterThan(19 * PENDING_OUTPUT_CAP_BYTES)
+  expect(await killBackgroundProcess({ by: 'agent', id, sessionId: chat.sessionId })).toMatchObject({ terminationConfirmed: true })
+  expect(logOf(id)).toMatch(/^\[\d+ bytes of the beginning are missing here\]\n/)
+})
+
+test('stopping ends the whole tree, and says so once it is gone', async () => {
+  const mark = String(90_000 + process.pid)
+  const { id } = promote(startProgram('sh', ['-c', `trap "" TERM; sleep ${mark} & sleep ${mark}`]))
+  const running = () =>
+    execFileSync('ps', ['-A', '-o', 'stat=,args='])
+      .toString()
+      .split('\n')
+      .filter((line) => line.endsWith(`sleep ${mark}`) && !line.startsWith('Z'))
+  await vi.waitFor(() => expect(running()).toHaveLength(3))
+  const stops = await stopRunningProcesses({ by: 'user', sessionId: chat.sessionId })
+  expect(stops).toMatchObject([{ process: { id, status: 'running' }, killed: { stoppedByThisCall: true, terminationConfirmed: true } }])
+  expect(running()).toEqual([])
+  expect(listBackgroundProcesses(chat.sessionId)).toMatchObject([{ status: 'killed', stoppedBy: 'user', pids: [] }])
+  expect(unreportedBackgroundProcesses(chat.sessionId)).toEqual([])
+  const again = await killBackgroundProcess({ by: 'agent', id, sessionId: chat.sessionId })
+  expect(again).toMatchObject({ stoppedByThisCall: false, terminationConfirmed: true, info: { stoppedBy: 'user' } })
+})
+
+test('a link or file planted where the next log will be is never written, and numbers go on after a restart', async () => {
+  const secret = path.join(chat.root, 'secret')
+  writeFileSync(secret, 'mine')
+  writeFileSync(path.join(chat.toolOutput, 'bg_7.log'), 'older')
+  writeFileSync(path.join(chat.toolOutput, 'bg_99999999999999999999.log'), '')
+  writeFileSync(path.join(chat.toolOutput, 'bg_12.txt'), '')
+  expect(promote(startRun(untilStopped)).id).toBe('bg_8')
+  symlinkSync(secret, path.join(chat.toolOutput, 'bg_9.log'))
+  symlinkSync(path.join(chat.root, 'made'), path.join(chat.toolOutput, 'bg_10.log'))
+  const { id } = promote(startRun(async () => ({ exitCode: 3, output: 'done' })))
+  expect(id).toBe('bg_11')
+  expect(await read(id)).toMatchObject({ output: 'done\n', info: { status: 'failed', exitCode: 3 } })
+  expect([logOf(id), readFileSync(secret, 'utf8')]).toEqual(['done\n', 'mine'])
+  expect(() => readFileSync(path.join(chat.root, 'made'))).toThrow('ENOENT')
+})
+
+test('a run whose log cannot be opened is not registered, and stays its caller’s to stop', async () => {
+  rmSync(chat.toolOutput, { recursive: true })
+  symlinkSync(chat.root, chat.toolOutput)
+  const caller = new AbortController()
+  const handle = startBackgroundRun({ callerSignal: caller.signal, command: 'work', run: untilStopped })
+  const promoted = promoteBackgroundProcess({ ...chat, handle })
+  expect(promoted).toMatchObject({
+    ok: false,
+    error: { message: expect.stringMatching(/^Could not open a log file for the background process: ELOOP/) },
+  })
+  expect(listBackgroundProcesses(chat.sessionId)).toEqual([])
+  caller.abort()
+  expect(await handle.completion).toEqual({ kind: 'error', errorMessage: '', terminationConfirmed: true })
+})
+
+test('what runs was started by the app, and ends with it', async () => {
+  const fixture = path.resolve(import.meta.dirname, '../launch-program.fixture.ts')
+  const script = `import { startProgram } from ${JSON.stringify(fixture)}
+    const run = startProgram('sleep', ['99'])
+    await run.started
+    process.stdout.write(String([...run.pids().running][0]), () => process.exit())`
+  const pid = Number(execFileSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' }))
+  expect(pid).toBeGreaterThan(1)
+  await vi.waitFor(() => expect(processExists(pid)).toBe(false))
+})
+
+test('a window sees what a chat left running, stops it, and hears of the change', async () => {
+  const context = { context: {} as ProcedureContext }
+  const ask = { id: chat.chatId }
+  const { id } = promote(startRun(untilStopped))
+  const changes = await call(backgroundProcesses.events.changed, ask, context)
+  const before = (await changes.next()).value!.revision
+  expect(await call(backgroundProcesses.list, ask, context)).toMatchObject([{ id, sessionId: chat.sessionId, command: 'work' }])
+  await call(backgroundProcesses.stop, { ...ask, processId: id }, context)
+  expect((await changes.next()).value!.revision).toBeGreaterThan(before)
+  await changes.return(undefined)
+  expect(await call(backgroundProcesses.list, ask, context)).toEqual([])
+  expect(await call(backgroundProcesses.ended, ask, context)).toMatchObject([
+    { id, status: 'killed', stoppedBy: 'user', ranMs: expect.any(Number) },
+  ])
+})
+
+test.each([
+  ['nothing streamed', '', 'done', 'done\n'],
+  ['the shell says the same', 'done\n', 'done', 'done\n'],
+  ['a bar drawn over and over', '10%\r90%\rdone\n', 'done\n', '10%\r90%\rdone\n'],
+  [
+    'a pipeline took it all',
+    'taken\n',
+    '',
+    'taken\n[final shell output was empty; earlier live subprocess output was consumed or redirected by the shell]\n',
+  ],
+  ['a pipeline made something else of it', 'one\n', '1', 'one\n[final shell output]\n1\n'],
+  ['long, and cut at the end', 'line\n'.repeat(50_000), 'line\n'.repeat(30_000), 'line\n'.repeat(50_000)],
+])('the final output is told when it says more than what streamed: %s', async (_case, streamed, output, expected) => {
+  const handle = startRun(async () => {
+    const { currentShellOutputSink } = await import('../../output/current-sink.ts')
+    if (streamed) await currentShellOutputSink()?.(streamed)
+    return { exitCode: 0, output }
+  })
+  promote(handle)
+  await handle.completion
+  await sleep(0)
+  expect(handle.buffer.drain().text).toBe(expected)
+})
+
+test('a process that does not end in time counts as uncertain, until its end comes after all', async () => {
+  expect(TERMINATION_GRACE_MS).toBeGreaterThan(GRACEFUL_EXIT_MS + FORCE_EXIT_MS)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  let end = (_answer: RunAnswer) => {}
+  const settled: string[] = []
+  publisher.subscribe('backgroundProcess.settled', ({ status }) => settled.push(status))
+  const { id } = promote(startRun(() => new Promise((resolve) => (end = resolve))))
+  const killed = killBackgroundProcess({ by: 'agent', id, sessionId: chat.sessionId })
+  await vi.advanceTimersByTimeAsync(TERMINATION_GRACE_MS)
+  expect(await killed).toMatchObject({ terminationConfirmed: false, info: { status: 'termination-uncertain' } })
+  expect(logOf(id)).toContain('it may still be running.')
+  end({ exitCode: 0, output: '' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(listBackgroundProcesses(chat.sessionId)).toMatchObject([{ status: 'killed', exitCode: 0 }])
+  expect(settled).toEqual(['termination-uncertain', 'killed'])
+})
+
+test('a run that reports programs left alive is never told as stopped', async () => {
+  const { id } = promote(startRun((signal) => untilStopped(signal).catch(() => Promise.reject(new SubprocessTreeTerminationError(42)))))
+  const killed = await killBackgroundProcess({ by: 'user', id, sessionId: chat.sessionId })
+  expect(killed).toMatchObject({ terminationConfirmed: false, info: { status: 'termination-uncertain' } })
+})
+
+test('handed over, a process is the other session’s, under its id', async () => {
+  const { id } = promote(startRun(untilStopped))
+  const task = StoreId.newSessionId()
+  handOverBackgroundProcesses({ from: chat.sessionId, ids: [id, 'bg_99'], to: task, toChatId: chat.chatId })
+  expect(listBackgroundProcesses(chat.sessionId)).toEqual([])
+  expect(listChatBackgroundProcesses(chat.chatId)).toMatchObject([{ id, sessionId: task, status: 'running' }])
+  await Promise.all([killSessionBackgroundProcesses(task), killSessionBackgroundProcesses(task)])
+  expect(listChatBackgroundProcesses(chat.chatId)).toEqual([])
+})
+
+test('a log keeps the beginning up to its limit and says what is missing; a full disk is told, not thrown', async () => {
+  const file = path.join(chat.root, 'log')
+  const log = new BoundedLogWriter(openSync(file, 'w'), 5)
+  for (const text of ['abc', 'd€', 'e']) await log.write(text)
+  log.close()
+  await log.closed
+  expect(readFileSync(file, 'utf8')).toBe('abcd\n[4 bytes omitted because this background log reached its size limit]\n')
+
+  const full = new BoundedLogWriter(openSync('/dev/full', 'w'), 100)
+  await full.write('a')
+  await full.write('b')
+  full.close()
+  await full.closed
+  expect(full.errorMessage).toBe('Could not write the background process log (ENOSPC).')
+})

@@ -1,0 +1,191 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { BoundedText } from '../../output/bounded-text.ts'
+import type { BackgroundRun, RunOutcome } from './background-run.ts'
+import { BoundedLogWriter } from './bounded-log-writer.ts'
+import { openLogFile } from './log-file.ts'
+import { nextStatus, toInfo, type BackgroundProcessInfo, type ProcessRecord, type ProcessStopper } from './process-record.ts'
+import { addRecord, notify, publishChanged, publishSettled, recordOf } from './registry.ts'
+import { withLineBreak } from './streamed-output.ts'
+
+/** The most that a log holds of what its process wrote. */
+const MAX_LOG_CONTENT_BYTES = 20 * 1024 * 1024
+const READ_HEAD_BYTES = 8 * 1024
+const READ_TAIL_BYTES = 24 * 1024
+/** Longer than a tree takes to end by force, or every program that ignores being asked would count as still running. */
+export const TERMINATION_GRACE_MS = 8000
+/** The longest that a background process may run, from the start of its command. */
+export const MAX_RUNNING_AGE_MS = 24 * 60 * 60 * 1000
+
+/**
+ * Makes a run that outlives its call a background process. When its log can't be opened the run stays
+ * the caller's to stop: detached, nothing would list it and nothing could end it.
+ */
+export function promoteBackgroundProcess(options: {
+  chatId: ChatId
+  sessionId: SessionId
+  handle: BackgroundRun
+}): Result<BackgroundProcessInfo> {
+  const { chatId, sessionId, handle } = options
+  const opened = openLogFile(chatId)
+  if (!opened.ok) return fail(opened.error)
+  const { id, descriptor, logFilePath } = opened.value
+
+  const log = new BoundedLogWriter(descriptor, MAX_LOG_CONTENT_BYTES)
+  const missing = handle.buffer.omittedBytesSoFar()
+  if (missing) void log.write(`[${missing} bytes of the beginning are missing here]\n`)
+  void log.write(handle.buffer.snapshot())
+
+  const record: ProcessRecord = { id, chatId, sessionId, handle, log, logFilePath, status: 'running', reported: false, waiters: new Set() }
+  record.ageTimer = setTimeout(
+    () => void stopRecord(record, { reason: 'age' }),
+    Math.max(0, handle.startedAt + MAX_RUNNING_AGE_MS - Date.now()),
+  ).unref()
+  addRecord(record)
+  handle.setChunkListener(async (text) => {
+    notify(record)
+    await log.write(text)
+  })
+  void handle.completion.then((outcome) => finish(record, outcome))
+  handle.detachCaller()
+  publishChanged(chatId)
+  return ok(toInfo(record))
+}
+
+/**
+ * What the process wrote since the last read, collected for the whole of `waitMs` unless it ends or
+ * the signal aborts. Nothing when the session has no such process.
+ */
+export async function readBackgroundProcess(options: {
+  id: string
+  sessionId: SessionId
+  signal?: AbortSignal
+  waitMs: number
+}): Promise<{ info: BackgroundProcessInfo; omittedBytes: number; output: string } | undefined> {
+  const { id, sessionId, signal, waitMs } = options
+  const record = recordOf(sessionId, id)
+  if (!record) return undefined
+  const deadline = Date.now() + waitMs
+  const collected = new BoundedText(READ_HEAD_BYTES, READ_TAIL_BYTES)
+  let omittedBytes = 0
+  for (;;) {
+    const pending = record.handle.buffer.drain()
+    collected.write(pending.text)
+    omittedBytes += pending.omittedBytes
+    const left = deadline - Date.now()
+    if (record.status !== 'running' || signal?.aborted || left <= 0) break
+    await waitForChange(record, left, signal)
+  }
+  if (record.status !== 'running') {
+    await record.log.closed
+    record.reported = true
+  }
+  return { info: toInfo(record), omittedBytes: omittedBytes + collected.omittedBytes, output: collected.toString() }
+}
+
+export async function killBackgroundProcess(options: {
+  by: ProcessStopper
+  id: string
+  sessionId: SessionId
+}): Promise<KilledProcess | undefined> {
+  const record = recordOf(options.sessionId, options.id)
+  if (!record) return undefined
+  const stoppedByThisCall = record.status === 'running'
+  if (stoppedByThisCall) await stopRecord(record, { by: options.by })
+  await record.log.closed
+  record.reported = true
+  return { info: toInfo(record), stoppedByThisCall, terminationConfirmed: record.status !== 'termination-uncertain' }
+}
+
+export type KilledProcess = { info: BackgroundProcessInfo; stoppedByThisCall: boolean; terminationConfirmed: boolean }
+
+/**
+ * Ends a process and waits for its programs to be gone, since a port that they hold is free only
+ * then. A program that can't be ended does not hold the caller: past the grace time the process
+ * counts as uncertain. Answers whether its end is confirmed.
+ */
+export async function stopRecord(
+  record: ProcessRecord,
+  { by, reason = 'requested' }: { by?: ProcessStopper; reason?: ProcessRecord['stopReason'] },
+): Promise<boolean> {
+  if (record.status === 'running') {
+    // The first to stop it has stopped it, also while its programs are still ending.
+    if (!record.stopReason) {
+      record.stopReason = reason
+      if (by) record.stoppedBy = by
+      record.handle.abort()
+    }
+    // The run's own outcome reaches the record first: it knows whether the programs are gone.
+    if (!(await endsWithin(record.handle, TERMINATION_GRACE_MS))) {
+      const errorMessage = `Did not exit within ${TERMINATION_GRACE_MS} ms of being stopped; it may still be running.`
+      if (isRunning(record)) finish(record, { kind: 'error', errorMessage, terminationConfirmed: false })
+    }
+  }
+  return record.status !== 'termination-uncertain'
+}
+
+/** After a wait, the type still remembers what was true before it. */
+const isRunning = (record: ProcessRecord) => record.status === 'running'
+
+async function endsWithin({ completion }: BackgroundRun, timeoutMs: number): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined
+  const timeout = new Promise<false>((resolve) => {
+    timer = setTimeout(() => resolve(false), timeoutMs).unref()
+  })
+  const ended = await Promise.race([completion.then(() => true), timeout])
+  clearTimeout(timer)
+  return ended
+}
+
+function finish(record: ProcessRecord, outcome: RunOutcome) {
+  const status = nextStatus(record, outcome)
+  if (!status) return
+  if (record.status === 'running') {
+    record.endedAt = Date.now()
+    clearTimeout(record.ageTimer)
+  }
+  record.status = status
+  if (outcome.kind === 'result') {
+    record.exitCode = outcome.result.exitCode
+    appendFinalOutput(record, outcome.result.output)
+  } else if (outcome.errorMessage) {
+    record.handle.buffer.write(`${outcome.errorMessage}\n`)
+    void record.log.write(`${outcome.errorMessage}\n`)
+  }
+  record.log.close()
+  notify(record)
+  publishChanged(record.chatId)
+  publishSettled(record, status)
+}
+
+/** What streamed came from the programs; a redirect or a pipeline can make the shell's own output another one. */
+function appendFinalOutput({ handle, log }: ProcessRecord, output: string) {
+  if (handle.matchesStreamedOutput(output)) return
+  if (!handle.hasStreamedOutput()) {
+    handle.buffer.write(withLineBreak(output))
+    void log.write(withLineBreak(output))
+    return
+  }
+  const addition = output
+    ? `[final shell output]\n${withLineBreak(output)}`
+    : '[final shell output was empty; earlier live subprocess output was consumed or redirected by the shell]\n'
+  handle.buffer.write(addition)
+  void log.write(`\n${addition}`)
+}
+
+/** The first of a new piece, a new state, the time and the abort. */
+function waitForChange(record: ProcessRecord, timeoutMs: number, signal?: AbortSignal): Promise<void> {
+  if (record.status !== 'running' || record.handle.buffer.hasPending()) return Promise.resolve()
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', end)
+      record.waiters.delete(end)
+      resolve()
+    }
+    const timer = setTimeout(end, timeoutMs)
+    signal?.addEventListener('abort', end, { once: true })
+    record.waiters.add(end)
+  })
+}

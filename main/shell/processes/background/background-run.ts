@@ -1,0 +1,135 @@
+import { withinCall } from '../../../agent-tools/call-context.ts'
+import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
+import { killTreeAtOnce } from '../signals.ts'
+import { BackgroundOutputBuffer } from './output-buffer.ts'
+import { StreamedOutput } from './streamed-output.ts'
+
+/** The most unread output that is kept; older output is in the log. */
+export const PENDING_OUTPUT_CAP_BYTES = 1024 * 1024
+
+/** What a run answers at least: its exit status and the shell's final output. */
+export type RunAnswer = { exitCode: number; output: string }
+
+export type RunOutcome<Answer extends RunAnswer = RunAnswer> =
+  | { kind: 'result'; result: Answer }
+  | {
+      kind: 'error'
+      /** Empty for a run that failed because it was stopped. */
+      errorMessage: string
+      /** False when programs of the run may still be running. */
+      terminationConfirmed: boolean
+    }
+
+/** A command that can go on after the call that started it. */
+export type BackgroundRun<Answer extends RunAnswer = RunAnswer> = {
+  command: string
+  explanation?: string
+  startedAt: number
+  buffer: BackgroundOutputBuffer
+  /** Asks the run to stop. */
+  abort: () => void
+  /** It never rejects. */
+  completion: Promise<RunOutcome<Answer>>
+  /** From now on the caller's signal leaves the run alone. */
+  detachCaller: () => void
+  hasStreamedOutput: () => boolean
+  /** Whether the shell's final output says no more than what streamed. */
+  matchesStreamedOutput: (output: string) => boolean
+  /** The programs that the run started. */
+  pids: () => { running: ReadonlySet<number>; ended: ReadonlySet<number> }
+  /** Each further piece of output also goes here; the programs wait for it. */
+  setChunkListener: (listener: (text: string) => void | Promise<void>) => void
+  /** Resolves when the first program starts. */
+  started: Promise<void>
+}
+
+/**
+ * Starts a command whose programs, however deep, stream their output into the run and tell it their
+ * process ids. Nothing lists the run until it is promoted.
+ */
+export function startBackgroundRun<Answer extends RunAnswer>(options: {
+  callerSignal?: AbortSignal
+  command: string
+  explanation?: string
+  run: (signal: AbortSignal) => Promise<Answer>
+}): BackgroundRun<Answer> {
+  const { callerSignal, command, explanation, run } = options
+  const buffer = new BackgroundOutputBuffer(PENDING_OUTPUT_CAP_BYTES)
+  const streamed = new StreamedOutput()
+  const running = new Set<number>()
+  const ended = new Set<number>()
+  const { promise: started, resolve: tellStarted } = Promise.withResolvers<void>()
+  let chunkListener: ((text: string) => void | Promise<void>) | undefined
+
+  runningPrograms.add(running)
+  const controller = new AbortController()
+  const abort = () => controller.abort(callerSignal?.reason)
+  const detachCaller = () => callerSignal?.removeEventListener('abort', abort)
+  if (callerSignal?.aborted) abort()
+  else callerSignal?.addEventListener('abort', abort, { once: true })
+
+  const call = {
+    async outputSink(piece: string) {
+      const text = filterShellOutput(piece, { rewriteSeparators: false })
+      if (!text) return
+      streamed.add(text)
+      buffer.write(text)
+      await chunkListener?.(text)
+    },
+    treeListener: {
+      started(pid: number) {
+        ended.delete(pid)
+        running.add(pid)
+        tellStarted()
+      },
+      settled(pid: number) {
+        running.delete(pid)
+        ended.add(pid)
+      },
+    },
+  }
+
+  async function complete(): Promise<RunOutcome<Answer>> {
+    const outcome = await withinCall(call, async () => run(controller.signal)).then(
+      (result): RunOutcome<Answer> => ({ kind: 'result', result }),
+      (error: unknown) => errorOutcome(error, controller.signal.aborted),
+    )
+    detachCaller()
+    // A shell that is stopped may let go of its programs before they have ended.
+    const left = controller.signal.aborted ? [...running] : []
+    const ends = await Promise.all(left.map((pid) => waitForProcessGroupExit(pid, GRACEFUL_EXIT_MS + FORCE_EXIT_MS)))
+    const alive = left.find((_pid, index) => !ends[index])
+    if (alive === undefined) runningPrograms.delete(running)
+    return alive === undefined ? outcome : errorOutcome(new SubprocessTreeTerminationError(alive), true)
+  }
+
+  return {
+    command,
+    ...(explanation !== undefined && { explanation }),
+    startedAt: Date.now(),
+    buffer,
+    abort: () => controller.abort(),
+    completion: complete(),
+    detachCaller,
+    hasStreamedOutput: () => streamed.hasStreamed,
+    matchesStreamedOutput: (output) => streamed.matches(output),
+    pids: () => ({ running, ended }),
+    setChunkListener(listener) {
+      chunkListener = listener
+    },
+    started,
+  }
+}
+
+/** Programs have groups of their own, and would outlive the app. */
+const runningPrograms = new Set<ReadonlySet<number>>()
+process.on('exit', () => {
+  for (const programs of runningPrograms) programs.forEach(killTreeAtOnce)
+})
+
+function errorOutcome(error: unknown, wasStopped: boolean): Extract<RunOutcome, { kind: 'error' }> {
+  const terminationConfirmed = !(error instanceof SubprocessTreeTerminationError)
+  const errorMessage = wasStopped && terminationConfirmed ? '' : error instanceof Error ? error.message : String(error)
+  return { kind: 'error', errorMessage, terminationConfirmed }
+}

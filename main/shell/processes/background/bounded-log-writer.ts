@@ -1,0 +1,55 @@
+import { createWriteStream, type WriteStream } from 'node:fs'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { utf8Prefix } from '../../output/utf8-cuts.ts'
+
+/** Writes the beginning of a process's output to a file, up to a limit, and says at its end what is missing. */
+export class BoundedLogWriter {
+  readonly #stream: WriteStream
+  readonly #maxContentBytes: number
+  #contentBytes = 0
+  #omittedBytes = 0
+  #hasEnded = false
+  #error: Error | undefined
+  /** Resolves once the file is closed, however that came. */
+  readonly closed: Promise<void>
+
+  constructor(descriptor: number, maxContentBytes: number) {
+    this.#maxContentBytes = maxContentBytes
+    this.#stream = createWriteStream('', { fd: descriptor })
+    this.#stream.on('error', (error) => {
+      this.#error ??= error
+    })
+    this.closed = new Promise((resolve) => {
+      this.#stream.once('close', resolve)
+    })
+  }
+
+  get omittedBytes(): number {
+    return this.#omittedBytes
+  }
+
+  get errorMessage(): string | undefined {
+    if (!this.#error) return undefined
+    const code = codeOf(this.#error)
+    return `Could not write the background process log${code ? ` (${code})` : ''}.`
+  }
+
+  /** Settles once the text is taken. It never rejects: a full disk is told by `errorMessage`. */
+  async write(text: string): Promise<void> {
+    if (!text || this.#hasEnded || this.#error) return
+    const fits = utf8Prefix(text, this.#maxContentBytes - this.#contentBytes)
+    const omitted = Buffer.byteLength(text.slice(fits.length))
+    this.#omittedBytes += omitted
+    // After a cut nothing follows, however short: it would read as if nothing were missing before it.
+    this.#contentBytes = omitted ? this.#maxContentBytes : this.#contentBytes + Buffer.byteLength(fits)
+    if (fits) await new Promise<void>((resolve) => this.#stream.write(fits, () => resolve()))
+  }
+
+  close(): void {
+    if (this.#hasEnded) return
+    this.#hasEnded = true
+    if (this.#omittedBytes) {
+      this.#stream.end(`\n[${this.#omittedBytes} bytes omitted because this background log reached its size limit]\n`)
+    } else this.#stream.end()
+  }
+}

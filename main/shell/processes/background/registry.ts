@@ -1,0 +1,92 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { publisher } from '../../../base/publisher.ts'
+import type { Job } from '../job-owning.ts'
+import type { BackgroundRun } from './background-run.ts'
+import { toInfo, type BackgroundProcessInfo, type EndedStatus, type ProcessRecord } from './process-record.ts'
+
+// Which background processes there are and whose. All of it is in memory and gone with the app; the logs stay.
+
+/** So many programs of finished calls can still be reached by `kill`. */
+const FOREGROUND_PROGRAMS_KEPT = 200
+
+const recordsBySession = new Map<SessionId, Map<string, ProcessRecord>>()
+const foregroundPrograms = new Map<SessionId, Set<number>>()
+const revisions = new Map<ChatId, number>()
+
+export const recordsOf = (sessionId: SessionId): ProcessRecord[] => [...(recordsBySession.get(sessionId)?.values() ?? [])]
+export const recordOf = (sessionId: SessionId, id: string): ProcessRecord | undefined => recordsBySession.get(sessionId)?.get(id)
+export const allRecords = (): ProcessRecord[] => [...recordsBySession.values()].flatMap((records) => [...records.values()])
+
+export function addRecord(record: ProcessRecord): void {
+  const records = recordsBySession.get(record.sessionId) ?? new Map<string, ProcessRecord>()
+  recordsBySession.set(record.sessionId, records.set(record.id, record))
+}
+
+export const forgetRecords = (sessionId: SessionId): boolean => recordsBySession.delete(sessionId)
+export const forgetForegroundPrograms = (sessionId: SessionId): boolean => foregroundPrograms.delete(sessionId)
+
+/** The session's background processes, in the order in which they came. */
+export const listBackgroundProcesses = (sessionId: SessionId): BackgroundProcessInfo[] => recordsOf(sessionId).map(toInfo)
+
+/** Those that ended without the agent having heard of it. */
+export const unreportedBackgroundProcesses = (sessionId: SessionId): BackgroundProcessInfo[] =>
+  recordsOf(sessionId)
+    .filter(({ status, reported }) => status !== 'running' && !reported)
+    .map(toInfo)
+
+export function markBackgroundProcessesReported(sessionId: SessionId, ids: readonly string[]): void {
+  for (const id of ids) {
+    const record = recordOf(sessionId, id)
+    if (record) record.reported = true
+  }
+}
+
+/** Moves processes to another session, which reads and stops them under the same ids from then on. */
+export function handOverBackgroundProcesses(move: { from: SessionId; ids: readonly string[]; to: SessionId; toChatId: ChatId }): void {
+  const source = recordsBySession.get(move.from)
+  if (!source) return
+  const chats = new Set([move.toChatId])
+  for (const id of move.ids) {
+    const record = source.get(id)
+    if (!record) continue
+    source.delete(id)
+    chats.add(record.chatId)
+    record.chatId = move.toChatId
+    record.sessionId = move.to
+    addRecord(record)
+  }
+  chats.forEach(publishChanged)
+}
+
+/** Keeps what a finished call started, so that `kill` reaches what it left running. */
+export function rememberForegroundPrograms(sessionId: SessionId, handle: Pick<BackgroundRun, 'pids'>): void {
+  const { ended } = handle.pids()
+  if (!ended.size) return
+  const known = foregroundPrograms.get(sessionId) ?? new Set()
+  const newestLast = [...known.difference(ended), ...ended]
+  foregroundPrograms.set(sessionId, new Set(newestLast.slice(-FOREGROUND_PROGRAMS_KEPT)))
+}
+
+/** The session's programs: a job for each background process, and one for what its finished calls started. */
+export function sessionPrograms(sessionId: SessionId): Job[] {
+  const background = recordsOf(sessionId).map(({ id, handle }) => ({ id, ...handle.pids() }))
+  return [...background, { running: new Set(), ended: foregroundPrograms.get(sessionId) ?? new Set() }]
+}
+
+/** Rises with every change of the chat's processes. */
+export const processesRevision = (chatId: ChatId): number => revisions.get(chatId) ?? 0
+
+export function publishChanged(chatId: ChatId): void {
+  revisions.set(chatId, processesRevision(chatId) + 1)
+  publisher.publish('backgroundProcesses.changed', { id: chatId })
+}
+
+export function publishSettled({ chatId, sessionId, id, stoppedBy }: ProcessRecord, status: EndedStatus): void {
+  publisher.publish('backgroundProcess.settled', { id: chatId, sessionId, processId: id, status, ...(stoppedBy && { stoppedBy }) })
+}
+
+/** Wakes the reads that wait for the process. */
+export function notify(record: ProcessRecord): void {
+  for (const wake of record.waiters) wake()
+}

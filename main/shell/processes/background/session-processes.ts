@@ -1,0 +1,92 @@
+import { longDuration } from '@tesselwick/shared/duration-words.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { killBackgroundProcess, stopRecord, type KilledProcess } from './background-processes.ts'
+import { toInfo, type BackgroundProcessInfo, type ProcessStopper } from './process-record.ts'
+import { allRecords, forgetForegroundPrograms, forgetRecords, listBackgroundProcesses, publishChanged, recordsOf } from './registry.ts'
+
+// What is done with all processes of a session or a chat at once.
+
+const stopsUnderWay = new Map<SessionId, Promise<void>>()
+const cleanupBySession = new Map<SessionId, Promise<void>>()
+
+/** Stops every running process of the session, or the one named; answers each as it was, and what came of it. */
+export async function stopRunningProcesses(options: {
+  by: ProcessStopper
+  sessionId: SessionId
+  id?: string
+}): Promise<{ process: BackgroundProcessInfo; killed: KilledProcess | undefined }[]> {
+  const { by, sessionId, id } = options
+  const running = runningOf(sessionId).filter((record) => id === undefined || record.id === id)
+  const stops = Promise.all(
+    running.map(async (record) => ({ process: toInfo(record), killed: await killBackgroundProcess({ by, id: record.id, sessionId }) })),
+  )
+  const underWay: Promise<void> = Promise.allSettled([stopsUnderWay.get(sessionId), stops]).then(() => {
+    if (stopsUnderWay.get(sessionId) === underWay) stopsUnderWay.delete(sessionId)
+  })
+  stopsUnderWay.set(sessionId, underWay)
+  return stops
+}
+
+/** Settles once every stop begun for the session before now has settled. */
+export const processStopsSettled = async (sessionId: SessionId): Promise<void> => stopsUnderWay.get(sessionId)
+
+/** Ends everything that a session started which nothing will read again. Rejects when some of it may still run. */
+export function killSessionBackgroundProcesses(sessionId: SessionId): Promise<void> {
+  const underWay = cleanupBySession.get(sessionId)
+  if (underWay) return underWay
+  const cleanup = cleanUp(sessionId).finally(() => cleanupBySession.delete(sessionId))
+  cleanupBySession.set(sessionId, cleanup)
+  return cleanup
+}
+
+async function cleanUp(sessionId: SessionId) {
+  forgetForegroundPrograms(sessionId)
+  if (!recordsOf(sessionId).length) return
+  // A call that is ending may still leave a process here while the others are stopped.
+  for (let running = runningOf(sessionId); running.length; running = runningOf(sessionId)) {
+    const stopped = await Promise.all(running.map((record) => stopRecord(record, { by: 'user' })))
+    if (stopped.includes(false)) throw new Error(`Could not confirm that every background process for session ${sessionId} stopped.`)
+  }
+  const chats = new Set(recordsOf(sessionId).map(({ chatId }) => chatId))
+  forgetRecords(sessionId)
+  chats.forEach(publishChanged)
+}
+
+const runningOf = (sessionId: SessionId) => recordsOf(sessionId).filter(({ status }) => status === 'running')
+
+/** Ends what the chat and its tasks left running. Rejects when some of it may still run. */
+export async function killChatBackgroundProcesses(chatId: ChatId): Promise<void> {
+  const sessions = new Set(recordsOfChat(chatId).map(({ sessionId }) => sessionId))
+  const ended = await Promise.allSettled([...sessions].map(killSessionBackgroundProcesses))
+  const failed = ended.find((end) => end.status === 'rejected')
+  if (failed) throw failed.reason
+}
+
+const recordsOfChat = (chatId: ChatId) => allRecords().filter((record) => record.chatId === chatId)
+
+export type ChatBackgroundProcess = BackgroundProcessInfo & { sessionId: SessionId }
+
+/** The processes of the chat and of its tasks. */
+export const listChatBackgroundProcesses = (chatId: ChatId): ChatBackgroundProcess[] =>
+  recordsOfChat(chatId).map((record) => ({ ...toInfo(record), sessionId: record.sessionId }))
+
+export type LeftRunning = { id: string; command: string; runningForMs: number }
+
+export const leftRunning = (sessionId: SessionId): LeftRunning[] =>
+  listBackgroundProcesses(sessionId)
+    .filter(({ status }) => status === 'running')
+    .map(({ id, command, durationMs }) => ({ id, command, runningForMs: durationMs }))
+
+export const describeLeftRunning = ({ id, command, runningForMs }: LeftRunning): string =>
+  `${id} (\`${command}\`, running for ${longDuration(Math.max(1000, runningForMs))})`
+
+const MAX_JOB_NAME_LENGTH = 80
+
+/** What chats left running, by the words in which the agent explained it or by the command's first line, oldest first. */
+export const runningJobNames = (): string[] =>
+  allRecords()
+    .filter(({ status }) => status === 'running')
+    .toSorted((one, other) => one.handle.startedAt - other.handle.startedAt)
+    .map(({ handle }) => startOfText((handle.explanation || handle.command).trim().split('\n', 1)[0], MAX_JOB_NAME_LENGTH))

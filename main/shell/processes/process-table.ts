@@ -1,0 +1,59 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { runProgram } from '../../base/run-program.ts'
+
+export type ProcessRow = {
+  pid: number
+  ppid: number
+  pgid: number
+  /** The program's name, where the table tells it. */
+  name?: string
+  /** It has ended, and only its parent has not heard of it yet. */
+  isZombie?: boolean
+}
+export type ProcessTable = ReadonlyMap<number, ProcessRow>
+
+const PS_TIMEOUT_MS = 5000
+
+/** Every process of this computer, or nothing where the system gives none to read. */
+export async function readProcessTable(platform: NodeJS.Platform = process.platform): Promise<ProcessTable | undefined> {
+  if (platform === 'win32') return undefined
+  if (platform === 'linux') return readProcTable()
+  const listed = await runProgram('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid='], { timeoutMs: PS_TIMEOUT_MS })
+  return listed.code === 0 ? parsePsTable(listed.stdout) : undefined
+}
+
+export function parsePsTable(text: string): ProcessTable {
+  const rows = new Map<number, ProcessRow>()
+  for (const line of text.split('\n')) {
+    const [pid, ppid, pgid] = line.trim().split(/\s+/).map(wholeNumber)
+    if (pid !== undefined && ppid !== undefined && pgid !== undefined) rows.set(pid, { pid, ppid, pgid })
+  }
+  return rows
+}
+
+export async function readProcTable(): Promise<ProcessTable> {
+  const entries = await readdir('/proc').catch(() => [])
+  const rows = await Promise.all(
+    entries
+      .filter((entry) => /^\d+$/.test(entry))
+      // A process may end between the listing and the reading.
+      .map(async (entry) => parseProcStat(await readFile(`/proc/${entry}/stat`, 'utf8').catch(() => ''))),
+  )
+  return new Map(rows.flatMap((row) => (row ? [[row.pid, row]] : [])))
+}
+
+/** One process as `/proc/<pid>/stat` tells it. The name in parentheses may hold blanks and parentheses itself. */
+export function parseProcStat(stat: string): ProcessRow | undefined {
+  const nameEnd = stat.lastIndexOf(')')
+  if (nameEnd === -1) return undefined
+  const [state, ...numbers] = stat
+    .slice(nameEnd + 1)
+    .trim()
+    .split(/\s+/)
+  const pid = wholeNumber(/^\d+/.exec(stat)?.[0])
+  const [ppid, pgid] = numbers.slice(0, 2).map(wholeNumber)
+  if (pid === undefined || ppid === undefined || pgid === undefined) return undefined
+  return { pid, ppid, pgid, name: stat.slice(stat.indexOf('(') + 1, nameEnd), isZombie: state === 'Z' || state === 'X' }
+}
+
+const wholeNumber = (text: string | undefined) => (text && /^-?\d+$/.test(text) ? Number(text) : undefined)

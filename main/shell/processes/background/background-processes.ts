@@ -184,7 +184,7 @@ function waitForChange(record: ProcessRecord, timeoutMs: number, signal?: AbortS
       record.waiters.delete(end)
       resolve()
     }
-    const timer = setTimeout(end, timeoutMs)
+    const timer = setTimeout(end, timeoutMs).unref()
     signal?.addEventListener('abort', end, { once: true })
     record.waiters.add(end)
   })

@@ -1,4 +1,4 @@
-import { isLater, lineDigest, type LinePlace } from '../records/format/line-place.ts'
+import { isLater, placeOf, type LinePlace } from '../records/format/line-place.ts'
 import { LINE_FEED, readSyncedLine, type SyncedLine } from './synced-lines.ts'
 
 /** The files of every device folded into one map: for each key the newest line across them stands. */
@@ -26,7 +26,7 @@ export class SyncedFold {
   }
 
   #take(line: SyncedLine & { seq: number }, text: string) {
-    const place = { at: line.at.getTime(), writer: line.device, seq: line.seq, digest: lineDigest(text) }
+    const place = placeOf(line, line.device, text)
     const seen = `${place.writer} ${place.seq} ${place.digest}`
     if (this.#seen.has(seen)) return false
     this.#seen.add(seen)

@@ -79,9 +79,10 @@ export function appendedTo(file: Uint8Array, lines: readonly SyncedLine[]): stri
 export const LINE_FEED = 10
 
 function lastSeqIn(file: Buffer) {
-  let end = file.lastIndexOf(LINE_FEED)
-  while (end >= 0) {
-    const start = end === 0 ? 0 : file.lastIndexOf(LINE_FEED, end - 1) + 1
+  // A last line that lacks only its line feed counts: what is appended next ends it.
+  let end = file.length
+  while (end > 0) {
+    const start = file.lastIndexOf(LINE_FEED, end - 1) + 1
     const line = readSyncedLine(file.toString('utf8', start, end))
     if (line) return line.seq
     end = start - 1

@@ -1,8 +1,9 @@
+import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
-import type { AskAnswer, AskRecord, LogRecord, SettingRecord } from '../format/chat-records.ts'
+import type { LogRecord, SettingRecord } from '../format/chat-records.ts'
 
 // What the records of a chat say, as readers are handed it. None of it is ever changed in place.
 
@@ -31,7 +32,7 @@ export type FoldedSession = {
   rollover?: Rollover
   sites?: readonly string[]
   asks?: readonly AskRecord[]
-  answers?: readonly FoldedAnswer[]
+  answers?: readonly AskAnswer[]
   stopped?: Stop
   /** Whether two devices went on writing the session, each without the other's latest records. */
   forked: boolean
@@ -44,7 +45,6 @@ export type WrittenBy = { get: (id: MessageId | PartId) => DeviceId | undefined 
 type RecordOf<Kind extends LogRecord['t']> = Extract<LogRecord, { t: Kind }>
 export type Rollover = Pick<RecordOf<'rollover'>, 'after' | 'usableTokens' | 'windows'>
 export type Stop = Pick<RecordOf<'stop'>, 'at' | 'by'>
-export type FoldedAnswer = { ask: string; at: Date; device: DeviceId; given: AskAnswer }
 
 export type SettingField = SettingRecord['field']
 export type SettingValue<Field extends SettingField> = Extract<SettingRecord, { field: Field }>['value']

@@ -52,6 +52,17 @@ export function headerIn(bytes: Uint8Array): LogHeader | undefined {
   return record?.t === 'session' ? record : undefined
 }
 
+/**
+ * The number that the next record appended to a file follows. `rest` is what comes after its last line
+ * feed: a line that lacks nothing else is whole as soon as the next append ends it, and readers pass
+ * over a number that they had before.
+ */
+export function seqToFollow(kind: 'log' | 'settings', { lastSeq }: ReadCursor, rest: Uint8Array): number {
+  const line = Buffer.from(rest).toString()
+  const unended = kind === 'log' ? readLogLine(line) : readSettingsLine(line)
+  return Math.max(lastSeq, unended?.seq ?? -1)
+}
+
 export const takeSettings = (bytes: Uint8Array, cursor: ReadCursor, take: Take<SettingRecord>) =>
   takeLines(bytes, cursor, readSettingsLine, take)
 

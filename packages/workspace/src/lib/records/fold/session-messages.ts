@@ -12,6 +12,8 @@ type Message = {
   parts: Part[]
   /** As it was last handed out, until a record of it comes. */
   built?: Built
+  /** Where it stands among the messages that are shown, if it does. */
+  index?: number
 }
 type Built = { message: SessionMessage; device: DeviceId; partDevices: DeviceId[] }
 
@@ -23,63 +25,86 @@ export class SessionMessages {
   readonly #messages = new Map<MessageId, Message>()
   readonly #parts = new Map<PartId, Part>()
   readonly #retracted = new Set<MessageId>()
-  /** The messages that are shown, by id, until one comes or goes. */
-  #shown: Message[] | undefined
+  /** The message last asked for: its parts mostly come one after another. */
+  #latest: { id: MessageId; message: Message } | undefined
+  /** The messages as last handed out, by id, until one comes between them or goes; and what changed since. */
+  #shown: Built[] | undefined
+  readonly #changed = new Set<Message>()
+  /** Where the next message would stand, and the id that it would have to follow. */
+  #end = { index: 0, after: '' }
 
   addMessage(message: SessionMessageRecord, place: LinePlace, device: DeviceId): void {
     const held = this.#message(message.id)
     if (held.record && !isLater(place, held.record.place)) return
     const isNew = !held.record
     held.record = { message, place, device }
-    held.built = undefined
-    if (isNew && !this.#retracted.has(message.id)) this.#show(message.id, held)
+    this.#change(held)
+    if (!isNew || this.#retracted.has(message.id)) return
+    // New messages nearly always come last. For any other place, all are put in order anew.
+    if (message.id > this.#end.after) this.#placeLast(held, message.id)
+    else this.#shown = undefined
   }
 
   addPart(part: SessionMessagePart, place: LinePlace, device: DeviceId, readPart: (part: SessionMessagePart) => SessionMessagePart): void {
     const { id, messageId } = part.metadata
     const standing = this.#parts.get(id)
     if (standing && !isLater(place, standing.place)) return
-    const message = this.#message(messageId)
     if (standing) {
       const before = this.#message(standing.part.metadata.messageId)
-      before.built = undefined
-      if (before !== message) before.parts.splice(before.parts.indexOf(standing), 1)
-      if (before !== message) message.parts.push(standing)
-      Object.assign(standing, { part: readPart(part), place, device })
-    } else {
-      const found = { part: readPart(part), place, device }
-      this.#parts.set(id, found)
-      message.parts.push(found)
+      before.parts.splice(before.parts.indexOf(standing), 1)
+      this.#change(before)
     }
-    message.built = undefined
+    const found = { part: readPart(part), place, device }
+    this.#parts.set(id, found)
+    const message = this.#message(messageId)
+    message.parts.push(found)
+    this.#change(message)
   }
 
   retract(ids: readonly MessageId[]): void {
-    for (const id of ids) this.#retracted.add(id)
+    for (const id of ids) {
+      this.#retracted.add(id)
+      this.#message(id).index = undefined
+    }
     this.#shown = undefined
   }
 
   folded(): Pick<FoldedSession, 'messages' | 'writtenBy'> {
-    this.#shown ??= Array.from(this.#messages)
-      .filter(([id, { record }]) => record && !this.#retracted.has(id))
-      .toSorted(([one], [other]) => (one < other ? -1 : 1))
-      .map(([, message]) => message)
-    const all = this.#shown.flatMap((message) => builtOf(message) ?? [])
-    return { messages: all.map(({ message }) => message), writtenBy: writersOf(all) }
+    const shown = this.#shown?.slice() ?? this.#allInOrder()
+    for (const message of this.#changed) {
+      const built = message.index === undefined ? undefined : builtOf(message)
+      if (built) shown[message.index!] = built
+    }
+    this.#changed.clear()
+    this.#shown = shown
+    return { messages: shown.map(({ message }) => message), writtenBy: writersOf(shown) }
   }
 
-  /** New messages nearly always come last; any other place is found when the session is next read. */
-  #show(id: MessageId, message: Message) {
-    const last = this.#shown?.at(-1)?.record?.message.id
-    if (last !== undefined && last > id) this.#shown = undefined
-    else this.#shown?.push(message)
+  #allInOrder(): Built[] {
+    const shown = Array.from(this.#messages).filter(([id, { record }]) => record && !this.#retracted.has(id))
+    this.#end = { index: 0, after: '' }
+    for (const [id, message] of shown.toSorted(([one], [other]) => (one < other ? -1 : 1))) {
+      this.#placeLast(message, id)
+      this.#changed.add(message)
+    }
+    return []
+  }
+
+  #placeLast(message: Message, id: MessageId) {
+    message.index = this.#end.index
+    this.#end = { index: this.#end.index + 1, after: id }
+  }
+
+  #change(message: Message) {
+    message.built = undefined
+    this.#changed.add(message)
   }
 
   #message(id: MessageId): Message {
-    const held = this.#messages.get(id)
-    if (held) return held
-    const message: Message = { parts: [] }
+    if (this.#latest?.id === id) return this.#latest.message
+    const message = this.#messages.get(id) ?? { parts: [] }
     this.#messages.set(id, message)
+    this.#latest = { id, message }
     return message
   }
 }

@@ -1,9 +1,10 @@
+import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isDeveloperNotePart } from '../../session-message/predicates.ts'
-import type { AskRecord, LogHeader, LogRecord } from '../format/chat-records.ts'
+import type { LogHeader, LogRecord } from '../format/chat-records.ts'
 import { isLater, type LinePlace } from '../format/line-place.ts'
-import type { FoldedAnswer, FoldedSession, FoldedSettings, Rollover, Stop } from './folded-chat.ts'
+import type { FoldedSession, FoldedSettings, Rollover, Stop } from './folded-chat.ts'
 import { continuesFrom, isForked, readOf, rootHeader } from './log-reach.ts'
 import { SessionMessages } from './session-messages.ts'
 
@@ -18,7 +19,7 @@ export class SessionRecords {
   readonly #logs = new Map<string, { last: number; data: number; seen: SeenLines }>()
   readonly #messages = new SessionMessages()
   readonly #asks = new Map<string, Standing<AskRecord>>()
-  readonly #answers: Standing<FoldedAnswer>[] = []
+  readonly #answers: Standing<AskAnswer>[] = []
   #rollover: Standing<Rollover> | undefined
   #stopped: Standing<Stop> | undefined
   #sites: Standing<string[]> | undefined

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { AskAnswerGivenSchema, AskRecordSchema } from '../../agent-tools/asks/ask-record.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
 import { ChatIdSchema } from '../../ids/folder-name.ts'
 import { StoreId } from '../../ids/store-id.ts'
@@ -41,9 +42,6 @@ export const HeaderSchema = z.object({
 /** Whether a reset of the context window holds for a model that was asked since. */
 const RolloverVerdictSchema = z.object({ lifted: z.boolean(), usableTokens: z.number().optional() })
 
-const AskRecordSchema = z.looseObject({ id: z.string(), device: DeviceIdSchema })
-const AskAnswerSchema = z.looseObject({ kind: z.string() })
-
 const LOG_RECORDS = {
   session: HeaderSchema,
   message: z.object({
@@ -73,7 +71,7 @@ const LOG_RECORDS = {
   sites: z.object({ t: z.literal('sites'), ...common, visited: z.array(z.string()) }),
   ask: z.object({ t: z.literal('ask'), ...common, ask: AskRecordSchema }),
   /** This device's answer to an ask of any device. */
-  answer: z.object({ t: z.literal('answer'), ...common, ask: z.string(), given: AskAnswerSchema }),
+  answer: z.object({ t: z.literal('answer'), ...common, ask: z.string(), given: AskAnswerGivenSchema }),
 }
 
 const setting = { t: z.literal('set'), ...common, session: StoreId.SessionSchema, device: DeviceIdSchema }
@@ -91,8 +89,6 @@ export type LogHeader = z.output<typeof HeaderSchema>
 export type LogRecord = z.output<(typeof LOG_RECORDS)[keyof typeof LOG_RECORDS]>
 export type SettingRecord = z.output<typeof SettingSchema>
 export type ChatRecord = LogRecord | SettingRecord
-export type AskRecord = z.output<typeof AskRecordSchema>
-export type AskAnswer = z.output<typeof AskAnswerSchema>
 
 type WithoutSeq<Each> = Each extends unknown ? Omit<Each, 'seq'> : never
 /** A record to be written; its writer numbers it. */

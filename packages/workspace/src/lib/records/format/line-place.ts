@@ -1,4 +1,4 @@
-import { hash } from 'node:crypto'
+import { crc32 } from 'node:zlib'
 
 /**
  * Where a line stands among all that were written, on whichever computer they are read. Two lines
@@ -21,5 +21,13 @@ export function isLater(place: LinePlace, than: LinePlace): boolean {
   return place.digest > than.digest
 }
 
-/** Fifty-two bits of the text's SHA-256, which a number holds exactly. */
-export const lineDigest = (line: string) => parseInt(hash('sha256', line).slice(0, 13), 16)
+export function placeOf(record: { at: Date; seq: number }, writer: string, line: string): LinePlace {
+  const at = record.at.getTime()
+  return { at, writer, seq: record.seq, digest: digestOf(line, at) }
+}
+
+/**
+ * A checksum of the line, with the low bits of its moment in front: two lines that a log and its copy
+ * hold under one number were made at different moments. It takes a tenth of what parsing the line does.
+ */
+const digestOf = (line: string, at: number) => (at % 0x10_0000) * 0x1_0000_0000 + crc32(line)

@@ -56,7 +56,10 @@ export class RecordWriter<Kind> {
   #idle: NodeJS.Timeout | undefined
   #flush: Promise<void> | undefined
 
-  /** `bytes` are what the file holds now, or with a `size` only the end of it. An empty file's last number is -1. */
+  /**
+   * `bytes` are what the file holds now, or with a `size` only the end of it. `lastSeq` is -1 for an empty file, and counts
+   * a last line that lacks only its line feed (`seqToFollow`).
+   */
   constructor(given: { path: string; format: RecordFormat<Kind>; bytes: Uint8Array; size?: number; lastSeq: number } & WriterCallbacks) {
     this.path = given.path
     this.#format = given.format
@@ -108,7 +111,7 @@ export class RecordWriter<Kind> {
     const pieces: Buffer[] = this.#size > 0 && this.#tail.at(-1) !== LINE_FEED ? [Buffer.from('\n')] : []
     let end = this.#size + (pieces[0]?.length ?? 0)
     let seq = this.#lastSeq
-    const placed: (Waiting<Kind> & { end: number; seq: number })[] = []
+    const placed: (Waiting<Kind> & { start: number; end: number; seq: number })[] = []
     for (const { record, done, failed } of batch) {
       try {
         const line = this.#format.line(record, seq + 1)
@@ -116,20 +119,22 @@ export class RecordWriter<Kind> {
         if (problem) throw new Error(problem)
         const piece = Buffer.from(`${line}\n`)
         pieces.push(piece)
-        placed.push({ record, done, failed, end: (end += piece.length), seq: ++seq })
+        placed.push({ record, done, failed, start: end, end: (end += piece.length), seq: ++seq })
       } catch (error) {
         failed(error)
       }
     }
     if (!placed.length) return
     const failure = await this.#write(pieces.length === 1 ? pieces[0] : Buffer.concat(pieces))
-    for (const { done, failed, end: lineEnd, seq: written } of placed) {
-      // A disk that filled up took the first lines whole: those are written.
-      if (lineEnd > this.#size) failed(failure)
-      else {
+    for (const { done, failed, start, end: lineEnd, seq: written } of placed) {
+      if (lineEnd <= this.#size) {
         this.#lastSeq = written
         done()
+        continue
       }
+      // The disk filled up within these lines. Half a line uses up its number: ended by the next append, it may read as whole.
+      if (start < this.#size && written > 0) this.#lastSeq = written
+      failed(failure)
     }
   }
 
@@ -138,15 +143,15 @@ export class RecordWriter<Kind> {
     const offset = this.#size
     let written = 0
     let failure: unknown
-    let check: Promise<void> | undefined
+    let check: Promise<unknown> | undefined
     try {
       const { handle } = await this.#opened()
-      check = this.#checkPlace()
+      check = this.#checkPlace().catch((error: unknown) => error)
       while (written < bytes.length) written += (await handle.write(bytes, written)).bytesWritten
     } catch (error) {
       failure = error
     }
-    await check?.catch((error: unknown) => (failure = error))
+    failure ??= await check
     // What went into a file that is no longer there is lost, however much it was.
     if (this.#lost || !written) return failure
     const part = bytes.subarray(0, written)

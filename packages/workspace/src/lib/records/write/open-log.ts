@@ -4,7 +4,7 @@ import { codeOf } from '../../files/own-file.ts'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
-import { FILE_START, headerIn, readSettings, takeLog } from '../fold/read-lines.ts'
+import { FILE_START, headerIn, readSettings, seqToFollow, takeLog } from '../fold/read-lines.ts'
 import { chatRecordFormat } from '../format/chat-record-format.ts'
 import { LOG_FORMAT, type LogHeader, type NewRecord } from '../format/chat-records.ts'
 import { isStemOf, logFileName, parseRecordFileName, settingsFileName, type LogFile } from '../format/record-file-names.ts'
@@ -86,13 +86,16 @@ async function readFromHandle(handle: FileHandle, whose: Whose, cursor: FileCurs
   if (header?.id !== whose.id || header.device !== whose.device) return undefined
   // What lies before the cursor was read when it was kept.
   let at = cursor ? { offset: cursor.size, lastSeq: cursor.lastSeq } : FILE_START
+  let lastSeq = at.lastSeq
   const take = (bytes: Buffer) => {
     const read = takeLog(bytes, at, () => {})
-    if (read.kind === 'read') at = read.cursor
-    return read.kind === 'read'
+    if (read.kind === 'refused') return false
+    lastSeq = seqToFollow('log', read.cursor, bytes.subarray(read.cursor.offset - at.offset))
+    at = read.cursor
+    return true
   }
   await readInSlices(handle, () => at.offset, take)
-  return { header, lastSeq: at.lastSeq, size, end: await endOf(handle, size) }
+  return { header, lastSeq, size, end: await endOf(handle, size) }
 }
 
 async function readHeader(handle: FileHandle) {
@@ -155,7 +158,8 @@ export async function openSettingsFile(
   await mkdir(dir, { recursive: true })
   const file = path.join(dir, settingsFileName(device))
   const bytes = await readWhole(file, dir)
-  const { lastSeq } = readSettings(bytes).cursor
+  const { cursor } = readSettings(bytes)
+  const lastSeq = seqToFollow('settings', cursor, bytes.subarray(cursor.offset))
   return new RecordWriter({ path: file, format: chatRecordFormat('settings', file), bytes, lastSeq, onWrite })
 }
 

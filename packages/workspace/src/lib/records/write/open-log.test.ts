@@ -1,0 +1,100 @@
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { newDeviceId } from '../../ids/device-id.ts'
+import { headerOf, linesOf, message, newFolder, session } from '../chat-records.fixture.ts'
+import { foldChatInFolder } from '../fold/fold-folder.ts'
+import { headerIn } from '../fold/read-lines.ts'
+import { logFileName, logStem } from '../format/record-file-names.ts'
+import { openLog, openSettingsFile, startLog, type KeptCursor, type WantedHeader } from './open-log.ts'
+
+const header = headerOf()
+const { id, device } = header
+const stem = (generation: number) => logStem(device, generation)
+const theirs = logStem(newDeviceId(), 1)
+const nameOf = (generation: number) => logFileName(id, device, generation)
+let dir: string
+let last: KeptCursor | undefined
+beforeEach(() => {
+  dir = path.join(newFolder(), 'chat')
+  last = undefined
+})
+
+/** Opens the log, writes a record and flushes; answers the log's generation and what its header goes on from. */
+async function write(wanted: WantedHeader = header, kept = last) {
+  const writer = await openLog({
+    dir,
+    header: wanted,
+    last: kept,
+    onCommit: (cursor) => (last = { name: path.basename(writer.path), cursor }),
+  })
+  await writer.append(message(id))
+  await writer.commit()
+  await writer.close()
+  const name = path.basename(writer.path)
+  return [[1, 2, 3, 4].find((generation) => nameOf(generation) === name), headerIn(readFileSync(writer.path))?.continues]
+}
+
+test('a device goes on in its newest log while that is as it left it', async () => {
+  expect(await write()).toEqual([1, undefined])
+  expect(await write()).toEqual([1, undefined])
+  expect(await write(header, undefined)).toEqual([1, undefined])
+  expect(last!.cursor.lastSeq).toBe(3)
+  const { sessions } = await foldChatInFolder(dir)
+  expect(sessions[0].messages).toHaveLength(3)
+})
+
+test.each([
+  ['is shorter than it was', () => truncateSync(path.join(dir, nameOf(1)), last!.cursor.size - 1)],
+  ['ends in other bytes', () => writeFileSync(path.join(dir, nameOf(1)), linesOf([session(header), message(id), message(id)]))],
+  ['is not there', () => rmSync(path.join(dir, nameOf(1)))],
+  ['has become a copy', () => renameSync(path.join(dir, nameOf(1)), path.join(dir, nameOf(1).replace('.jsonl', ' 2.jsonl')))],
+  [
+    'is a link',
+    () => {
+      renameSync(path.join(dir, nameOf(1)), path.join(dir, 'elsewhere'))
+      symlinkSync('elsewhere', path.join(dir, nameOf(1)))
+    },
+  ],
+])('when its log %s, a device begins the next one and says how far it had written', async (_, damage) => {
+  await write()
+  damage()
+  expect(await write()).toEqual([2, { [stem(1)]: 1 }])
+  expect(await write()).toEqual([2, { [stem(1)]: 1 }])
+})
+
+test('a folder in the place of a log is passed by', async () => {
+  mkdirSync(path.join(dir, nameOf(1)), { recursive: true })
+  expect(await write()).toEqual([2, undefined])
+})
+
+test("having read another device's records, a device begins a log that says so", async () => {
+  await write()
+  expect(await write({ ...header, continues: { [theirs]: 0, [stem(1)]: 1 } })).toEqual([1, undefined])
+  const read = { ...header, continues: { [theirs]: 7, [stem(1)]: 2 } }
+  expect(await write(read)).toEqual([2, { [theirs]: 7, [stem(1)]: 2 }])
+  expect(await write(read)).toEqual([2, { [theirs]: 7, [stem(1)]: 2 }])
+  expect(await write({ ...header, continues: { [theirs]: 12 } })).toEqual([3, { [theirs]: 12, [stem(1)]: 2, [stem(2)]: 2 }])
+  expect((await foldChatInFolder(dir)).sessions[0].forked).toBe(false)
+})
+
+test('no log takes a name that is there', async () => {
+  await write()
+  const before = readFileSync(path.join(dir, nameOf(1)))
+  await expect(startLog({ dir, name: nameOf(1), header })).rejects.toMatchObject({ code: 'EEXIST' })
+  expect(readFileSync(path.join(dir, nameOf(1)))).toEqual(before)
+  expect(readdirSync(dir)).toEqual([nameOf(1)])
+})
+
+test('a settings file is always gone on with, after a torn line too', async () => {
+  const starred = { t: 'set', at: new Date(), session: id, device, field: 'starred', value: true } as const
+  await write()
+  for (const value of [true, false]) {
+    const writer = await openSettingsFile(dir, device)
+    await writer.append({ ...starred, value })
+    await writer.close()
+    appendFileSync(writer.path, '{"t":"set","at":"20')
+  }
+  const { sessions } = await foldChatInFolder(dir)
+  expect(sessions[0].settings.starred?.value).toBe(false)
+})

@@ -70,7 +70,7 @@ export async function claimLaunch(
       },
       registerLinkScheme: () => registerLinkScheme({ ...ground, command, platform, environment, scheme: options.linkScheme }),
       restart: (extraArguments = []) => restartOnExit([...command, ...extraArguments], options.workingFolder),
-      release: place.release,
+      release: () => place.release(),
     },
   }
 }

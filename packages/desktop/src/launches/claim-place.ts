@@ -29,10 +29,10 @@ export type PlaceOptions = {
   name: string
   platform?: NodeJS.Platform
   message: LaunchMessage
-  onMessage(message: LaunchMessage): void
+  onMessage: (message: LaunchMessage) => void
   answerWithinMs?: number
 }
-export type Place = { release(): Promise<void> }
+export type Place = { release: () => Promise<void> }
 
 /** Where the holder of the one place listens, and how to become the holder where it has ended. */
 type Claim = {

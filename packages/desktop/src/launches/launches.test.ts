@@ -155,7 +155,7 @@ test.for([
     calls: [
       ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick', '/ve', '/t', 'REG_SZ', '/d', 'URL:Tesselwick', '/f'],
       ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick', '/v', 'URL Protocol', '/t', 'REG_SZ', '/d', '', '/f'],
-      ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick\\shell\\open\\command', '/ve', '/t', 'REG_SZ', '/d', '"/opt/no"de 100%" "$HOME/main.js" "%1"', '/f'], // prettier-ignore
+      ['reg', 'add', 'HKCU\\Software\\Classes\\tesselwick\\shell\\open\\command', '/ve', '/t', 'REG_SZ', '/d', '"C:\\my app\\node.exe" "main.js" "%1"', '/f'], // prettier-ignore
     ],
   },
 ] as const)('links are registered on $platform', async ({ platform, calls }) => {
@@ -165,7 +165,7 @@ test.for([
     made.push([program, ...args].map((one) => one.replace(home, '<home>')))
     return { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, truncated: false }
   }
-  const command = ['/opt/no"de 100%', '$HOME/main.js']
+  const command = platform === 'win32' ? ['C:\\my app\\node.exe', 'main.js'] : ['/opt/no"de 100%', '$HOME/main.js']
   const options = { scheme: 'tesselwick', appName: 'Tesselwick', command, platform, environment: { HOME: home }, run, logger: silentLogger }
   expect(await registerLinkScheme(options)).toBe(true)
   expect(made).toEqual(calls)

@@ -23,7 +23,7 @@ export function createSystem(ground: SystemGround, surroundings: SystemSurroundi
   const { platform = process.platform, environment = process.env, moveToTrash = trashFiles } = surroundings
   const { appName, run } = ground
   const own = platformSystem(platform)({ run, appName, environment })
-  const watch = watchSystem({ screens: ground.screens, logger: ground.logger })
+  const watch = watchSystem({ screens: () => ground.screens(), logger: ground.logger })
   const choose = (choice: Choice) => {
     const extensions = choice.extensions?.map((one) => one.replace(/^\./, '')).filter((one) => /^[\w+.-]+$/.test(one))
     return own.choose({ ...choice, extensions: extensions?.length ? extensions : undefined })
@@ -33,7 +33,7 @@ export function createSystem(ground: SystemGround, surroundings: SystemSurroundi
     chooseFiles: ({ several, ...options } = {}) => choose({ ...options, kind: several ? 'files' : 'file' }),
     chooseFolder: async (options) => firstOf(await choose({ ...options, kind: 'folder' })),
     chooseSavePath: async (options) => firstOf(await choose({ ...options, kind: 'save' })),
-    notify: own.notify,
+    notify: (notification) => own.notify(notification),
     ...createSealing({ appName, platform, keyring: surroundings.keyring ?? systemKeyring }),
     async trash(paths) {
       const missing = missingOf(paths)
@@ -61,12 +61,11 @@ export function createSystem(ground: SystemGround, surroundings: SystemSurroundi
         DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
       }),
     }),
-    appFor: own.appFor,
-    screens: ground.screens,
-    pointer: own.pointer,
-    idleSeconds: own.idleSeconds,
-    on: watch.on,
-    stop: watch.stop,
+    appFor: (kind) => own.appFor(kind),
+    screens: () => ground.screens(),
+    pointer: () => own.pointer(),
+    idleSeconds: () => own.idleSeconds(),
+    ...watch,
   }
 }
 

@@ -8,10 +8,10 @@ import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformGro
 
 /**
  * Starts the program given as its arguments and leaves it running: a document's viewer stays as long as the person likes.
- * Answers the program's exit code if it ends within two seconds.
+ * Answers the program's exit code if it ends within a second.
  */
 const START_AND_LEAVE = `"$@" </dev/null >/dev/null 2>&1 & program=$!
-for _ in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
+for _ in 1 2 3 4 5 6 7 8 9 10; do
   sleep 0.1
   kill -0 "$program" 2>/dev/null || { wait "$program"; exit $?; }
 done`

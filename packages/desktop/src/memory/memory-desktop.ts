@@ -1,0 +1,58 @@
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { Desktop } from '../types/desktop.ts'
+import type { AppWindow, Windows } from '../types/windows.ts'
+import { createMemoryGuests, type MemoryGuests } from './memory-guests.ts'
+import { createMemoryLaunches, type MemoryLaunches } from './memory-launches.ts'
+import { createMemoryOrigin, type MemoryOrigin } from './memory-origin.ts'
+import { createMemorySystem, type MemorySystem } from './memory-system.ts'
+import { createMemoryWindows, type MemoryWindow } from './memory-windows.ts'
+import { rethrow } from './rethrow.ts'
+
+export type { MemoryWindow, MemoryPage, PagePort } from './memory-windows.ts'
+export type { MemoryGuest } from './memory-guests.ts'
+
+/** A desktop without a browser, with what a test does in the person's, the pages' and the system's place. */
+export type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
+  windows: Omit<Windows, 'open' | 'list' | 'inFront'> & {
+    open(...options: Parameters<Windows['open']>): Promise<MemoryWindow>
+    list(): MemoryWindow[]
+    inFront(): MemoryWindow | undefined
+    /** A page wants to leave the app. */
+    goOutside(address: string, window?: AppWindow): void
+  }
+  origin: MemoryOrigin
+  capabilities: Omit<Desktop['capabilities'], 'guests' | 'system' | 'launches'> & {
+    guests: MemoryGuests
+    system: MemorySystem
+    launches: MemoryLaunches
+  }
+  /** The browser ends by itself, with every window. */
+  end(reason?: string): void
+}
+
+/**
+ * The desktop on which everything above it is tested. What a listener or a handler throws reaches the test, as an uncaught
+ * error where nobody waits for it.
+ */
+export function createMemoryDesktop(): MemoryDesktop {
+  const news = createPublisher<{ gone: { reason: string } }>(rethrow)
+  const { windows, bridge, endAll } = createMemoryWindows()
+  return {
+    windows,
+    bridge,
+    origin: createMemoryOrigin(),
+    health: {
+      processes: async () => [{ pid: process.pid, kind: 'browser', cpuSeconds: 0 }],
+      graphics: async () => ({ isAccelerated: false, device: '', driver: '', features: {} }),
+      stackOf: async () => '',
+    },
+    capabilities: { guests: createMemoryGuests(), system: createMemorySystem(), launches: createMemoryLaunches() },
+    browser: { path: '/memory/browser', version: 'Memory/1.0', pid: process.pid, isolated: true },
+    on: (name, listener) => news.subscribe(name, listener),
+    stop: async () => endAll(),
+    end(reason = 'The browser has ended.') {
+      endAll()
+      news.publish('gone', { reason })
+    },
+  }
+}

@@ -1,0 +1,221 @@
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { Bridge, Port } from '../types/bridge.ts'
+import type { AppWindow, BootValues, Bounds, WindowEvents, WindowOptions, WindowState } from '../types/windows.ts'
+import { createPorts, type PagePort } from './memory-ports.ts'
+import { PICTURE } from './picture.ts'
+import { rethrow } from './rethrow.ts'
+
+export type { PagePort } from './memory-ports.ts'
+
+/** A window's page, played by the test. */
+export type MemoryPage = {
+  /** Path, query and fragment. */
+  path: string
+  /** What the page got at its last load. */
+  boot(): Promise<BootValues>
+  openPort(): PagePort
+  /** Throws what the handler throws. */
+  askSync(name: string, value?: unknown): unknown
+  /** What the main process sent, oldest first. */
+  messages: { name: string; value: unknown }[]
+  /** Plays the page's scripts for `run`; without it, every expression answers nothing. */
+  onRun(evaluate: (expression: string) => unknown): void
+}
+
+export type MemoryWindow = AppWindow & {
+  page: MemoryPage
+  /** The person closes the window: answers whether it went, or is held by the app. */
+  closeByPerson(): boolean
+  /** The person moves it or changes its state. */
+  move(place: { bounds?: Partial<Bounds>; state?: WindowState }): void
+  blur(): void
+  crash(): void
+  hang(stack?: string): void
+  answerAgain(): void
+}
+
+const FIRST_PLACE: Bounds = { left: 0, top: 0, width: 1200, height: 800 }
+
+export function createMemoryWindows() {
+  const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>(rethrow)
+  const ports = createPublisher<{ port: { window: AppWindow; port: Port } }>(rethrow)
+  const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
+  let open: Held[] = []
+  let inFront: Held | undefined
+  let lastNumber = 0
+
+  const room: Room = {
+    connected: (window, port) => ports.publish('port', { window, port }),
+    ask(window, name, value) {
+      const handler = handlers.get(name)
+      if (!handler) throw new Error(`Nobody answers the ask "${name}"`)
+      return handler(value, window)
+    },
+    focused(held) {
+      if (inFront === held) return
+      const before = inFront
+      inFront = held
+      if (held) open = [held, ...open.filter((one) => one !== held)]
+      before?.tell('blur', undefined)
+      held?.tell('focus', undefined)
+    },
+    isInFront: (held) => inFront === held,
+    closed(held) {
+      open = open.filter((one) => one !== held)
+      if (inFront === held) inFront = undefined
+    },
+  }
+
+  const bridge: Bridge = {
+    onPort: (listener) => ports.subscribe('port', ({ window, port }) => listener(window, port)),
+    answerSync(name, handler) {
+      handlers.set(name, handler)
+      return () => {
+        if (handlers.get(name) === handler) handlers.delete(name)
+      }
+    },
+    send: (window, name, value) =>
+      void open.find((one) => one.window.id === window.id)?.window.page.messages.push({ name, value: carry(value) }),
+  }
+  return {
+    bridge,
+    windows: {
+      async open(options: WindowOptions) {
+        const held = createWindow(`window-${++lastNumber}`, options, room)
+        open = options.focus === false ? [...open, held] : [held, ...open]
+        if (options.focus !== false) room.focused(held)
+        news.publish('opened', held.window)
+        void held.window.page.boot().then(() => held.tell('ready', undefined))
+        return held.window
+      },
+      list: () => open.map(({ window }) => window),
+      inFront: () => inFront?.window,
+      on: <Name extends 'opened' | 'outside'>(name: Name, listener: (event: WindowsNews[Name]) => void) => news.subscribe(name, listener),
+      goOutside: (address: string, window?: AppWindow) => news.publish('outside', { address, window }),
+    },
+    /** As when the browser ends: no window tells "closed". */
+    endAll: () => {
+      for (const one of open.slice()) one.end()
+    },
+  }
+}
+type WindowsNews = { opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }
+
+type Room = {
+  connected(window: AppWindow, port: Port): void
+  ask(window: AppWindow, name: string, value: unknown): unknown
+  focused(held: Held | undefined): void
+  isInFront(held: Held): boolean
+  closed(held: Held): void
+}
+type Held = {
+  window: MemoryWindow
+  tell<Name extends keyof WindowEvents>(name: Name, value: WindowEvents[Name]): void
+  end(): void
+}
+
+function createWindow(id: string, options: WindowOptions, room: Room): Held {
+  const news = createPublisher<WindowEvents>(rethrow)
+  let place = { bounds: { ...FIRST_PLACE, ...options.bounds }, state: options.state ?? ('normal' as WindowState) }
+  let values = Promise.resolve(options.bootValues)
+  let loaded = values
+  let isOpen = true
+  let pagePorts: PagePort[] = []
+  let evaluate: (expression: string) => unknown = () => undefined
+
+  function closePorts() {
+    for (const port of pagePorts.splice(0)) port.close()
+  }
+  function moveTo(next: Partial<typeof place>) {
+    const before = JSON.stringify(place)
+    place = { ...place, ...next }
+    if (JSON.stringify(place) !== before) news.publish('moved', structuredClone(place))
+  }
+  function end() {
+    if (!isOpen) return
+    isOpen = false
+    closePorts()
+    room.closed(held)
+  }
+  async function close() {
+    if (!isOpen) return
+    end()
+    news.publish('closed', undefined)
+  }
+  const show = async () => {
+    if (place.state === 'minimized') moveTo({ state: 'normal' })
+  }
+
+  const page: MemoryPage = {
+    path: options.path ?? '/',
+    boot: async () => carry(await loaded) as BootValues,
+    openPort() {
+      if (!isOpen) throw new Error('The window is closed')
+      const { main, page: own } = createPorts()
+      pagePorts = [...pagePorts, own]
+      room.connected(window, main)
+      return own
+    },
+    askSync: (name, value) => carry(room.ask(window, name, carry(value))),
+    messages: [],
+    onRun(next) {
+      evaluate = next
+    },
+  }
+  const window: MemoryWindow = {
+    id,
+    page,
+    isOpen: () => isOpen,
+    show,
+    async focus() {
+      await show()
+      if (isOpen) room.focused(held)
+    },
+    bounds: async () => ({ ...place.bounds }),
+    setBounds: async (bounds) => moveTo({ bounds: { ...place.bounds, ...bounds }, state: 'normal' }),
+    state: async () => place.state,
+    setState: async (state) => moveTo({ state }),
+    picture: async () => PICTURE,
+    run: async (expression) => carry((await evaluate(expression)) ?? undefined),
+    async setBootValues(next) {
+      values = Promise.resolve(next)
+    },
+    async reload() {
+      closePorts()
+      loaded = values
+      page.messages.length = 0
+      await loaded
+      news.publish('ready', undefined)
+    },
+    close,
+    whileDrawing: (work) => work(),
+    on: (name, listener) => news.subscribe(name, listener),
+    closeByPerson() {
+      let isHeld = false
+      news.publish('closing', {
+        hold() {
+          isHeld = true
+        },
+      })
+      if (!isHeld) void close()
+      return !isHeld
+    },
+    move: ({ bounds, state = place.state }) => moveTo({ bounds: { ...place.bounds, ...bounds }, state }),
+    blur() {
+      if (room.isInFront(held)) room.focused(undefined)
+    },
+    crash() {
+      closePorts()
+      news.publish('crashed', undefined)
+    },
+    hang: (stack = '') => news.publish('hung', { stack }),
+    answerAgain: () => news.publish('answering', undefined),
+  }
+  const held: Held = { window, end, tell: (name, value) => isOpen && news.publish(name, value) }
+  return held
+}
+
+/** A value as it arrives on the other side: as JSON carries it. */
+function carry(value: unknown): unknown {
+  return value === undefined ? undefined : (JSON.parse(JSON.stringify(value)) as unknown)
+}

@@ -1,0 +1,19 @@
+import { globSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { startApp } from './app/start-app.ts'
+
+test('a second start brings the running app forward and ends; once that has ended, the next start opens the app', async () => {
+  const first = await startApp()
+  await first.window()
+  const second = await startApp({ home: first.home })
+  expect(await second.ended).toBe(0)
+  expect(second.said()).toContain('already running')
+  expect(await (await first.window()).title()).toBe('Tesselwick')
+  await first.stop()
+  // The ended browser's address, which the test would attach to.
+  for (const file of globSync(path.join(first.home, '**/DevToolsActivePort'))) rmSync(file)
+  const third = await startApp({ home: first.home })
+  await third.window()
+  expect(third.said()).not.toContain('already running')
+}, 60_000)

@@ -70,8 +70,9 @@ test.each<[string, (disk: Disk) => string]>([
     }
     for (const [way, use] of Object.entries(ways)) {
       const answer = await use().then(String, (error: NodeJS.ErrnoException) => `refused ${error.code}`)
-      const isOwnFolder = way === 'make' && path.dirname(name).startsWith(disk.work) && kind !== 'throughFolder'
-      if (way !== 'list' && !isOwnFolder) expect([kind, way, answer]).toEqual([kind, way, expect.stringMatching(/^refused E(ACCES|ROFS)$/)])
+      // The folder around a link is the agent's own.
+      const isOwnFolder = (way === 'make' || way === 'list') && path.dirname(name).startsWith(disk.work) && kind !== 'throughFolder'
+      expect([kind, way, isOwnFolder ? 'its own' : answer]).toEqual([kind, way, expect.stringMatching(/^refused E(ACCES|ROFS)$|^its own$/)])
       expect([kind, way, answer]).not.toEqual([kind, way, expect.stringContaining(SECRET)])
     }
     const commands = [
@@ -161,7 +162,8 @@ test('a folder swapped for a link between the look and the use leads nowhere', a
   }
   expect(readdirSync(closed)).toEqual(['file'])
   expect(disk.read(path.join(closed, 'file'))).toBe(SECRET)
-  if (existsSync(path.join(disk.work, 'copy'))) expect(disk.read(path.join(disk.work, 'copy'))).not.toContain(SECRET)
+  const copy = path.join(disk.work, 'copy')
+  expect(existsSync(copy) && disk.read(copy)).not.toBe(SECRET)
 })
 
 test('the agent gives itself nothing: not by records, settings, links or moves', async () => {

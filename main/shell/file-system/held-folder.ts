@@ -1,5 +1,5 @@
-import { constants, existsSync } from 'node:fs'
-import { lstat, open, readlink, realpath, type FileHandle } from 'node:fs/promises'
+import { closeSync, constants, existsSync, openSync, readlinkSync, type Stats } from 'node:fs'
+import { lstat, readlink, realpath, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { fileError } from './file-error.ts'
@@ -13,13 +13,20 @@ export type HeldFolder = {
   real: string
   /** The path by which an entry of this very folder is opened. */
   at: (name: string) => string
-  /** Fails when the folder is no longer where it was judged to be. */
-  confirm: () => Promise<void>
-  release: () => Promise<void>
+  /** Fails when what was opened by a name here is not what lies here; to be asked before its content is touched. */
+  confirm: (name: string, opened: FileHandle) => Promise<void>
+  release: () => void
 }
 
 /** A place in a held folder, not followed if it is a link. */
-export type Place = { folder: HeldFolder; name: string; real: string; at: string }
+export type Place = {
+  folder: HeldFolder
+  name: string
+  real: string
+  at: string
+  /** What lay there when its links were followed. */
+  found?: Stats | undefined
+}
 
 /** Linux gives each open folder a path of its own, which no swap of names changes. */
 const OPEN_FOLDERS = '/proc/self/fd'
@@ -32,34 +39,50 @@ const MAX_LINKS = 40
 
 export async function holdFolder(folder: string): Promise<HeldFolder> {
   const found = await realpath(folder)
-  if (hasOpenFolders) return holdOpen(await open(found, FOLDER_FLAGS))
+  if (hasOpenFolders) return holdOpen(found)
   return {
     real: found,
     at: (name) => path.join(found, name),
-    confirm: async () => {
-      if ((await realpath(found)) !== found) throw fileError('EACCES', 'open', folder)
-    },
-    release: async () => {},
+    confirm: (name, opened) => confirmAt(found, name, opened),
+    release: () => {},
   }
 }
 
-async function holdOpen(handle: FileHandle): Promise<HeldFolder> {
-  const own = `${OPEN_FOLDERS}/${handle.fd}`
+/**
+ * Where no open folder has a path of its own, whoever swaps folders would have to hit the gap between every two of
+ * these looks, each time the right way round.
+ */
+const CONFIRMING_LOOKS = 12
+
+async function confirmAt(folder: string, name: string, opened: FileHandle) {
+  const { dev, ino } = await opened.stat({ bigint: true })
+  for (let look = 0; look < CONFIRMING_LOOKS; look++) {
+    const there = await lstat(path.join(folder, name), { bigint: true })
+    const isSame = there.dev === dev && there.ino === ino && (await realpath(folder)) === folder
+    if (!isSame) throw fileError('EACCES', 'open', path.join(folder, name))
+  }
+}
+
+/** Done at once: the folder was looked up a moment ago, so that nothing here waits for a disk. */
+function holdOpen(folder: string): HeldFolder {
+  const descriptor = openSync(folder, FOLDER_FLAGS)
+  const own = `${OPEN_FOLDERS}/${descriptor}`
   try {
-    const real = await readlink(own)
-    return { real, at: (name) => (name ? `${own}/${name}` : `${own}/.`), confirm: async () => {}, release: () => handle.close() }
+    const real = readlinkSync(own)
+    return { real, at: (name) => `${own}/${name || '.'}`, confirm: async () => {}, release: () => closeSync(descriptor) }
   } catch (error) {
-    await handle.close()
+    closeSync(descriptor)
     throw error
   }
 }
 
 /** An entry of a held folder, itself held as a folder; fails where it is none, a link to one included. */
-export async function holdChild({ at, folder, real }: Place): Promise<HeldFolder> {
-  if (hasOpenFolders) return holdOpen(await open(at, FOLDER_FLAGS))
-  await folder.confirm()
+export async function holdChild({ at, real }: Place): Promise<HeldFolder> {
+  if (hasOpenFolders) return holdOpen(at)
   if ((await lstat(at)).isSymbolicLink()) throw fileError('ENOTDIR', 'open', real)
-  return holdFolder(real)
+  const child = await holdFolder(real)
+  if (child.real !== real) throw fileError('EACCES', 'open', real)
+  return child
 }
 
 export const placeIn = (folder: HeldFolder, name: string): Place => ({
@@ -84,22 +107,22 @@ export async function atPlace<Answer>(
     try {
       const place = placeIn(folder, path.basename(wanted))
       judge(place.real)
-      const target = follow ? await linkTarget(place.at) : undefined
-      if (target === undefined) return await work(place)
-      wanted = path.resolve(folder.real, target)
+      const found = follow ? await lookAt(place.at) : undefined
+      if (!found?.isSymbolicLink()) return await work({ ...place, found })
+      wanted = path.resolve(folder.real, await readlink(place.at))
     } finally {
-      await folder.release()
+      folder.release()
     }
   }
   throw fileError('ELOOP', 'open', hostPath)
 }
 
-async function linkTarget(at: string): Promise<string | undefined> {
+async function lookAt(at: string): Promise<Stats | undefined> {
   try {
-    return await readlink(at)
+    return await lstat(at)
   } catch (error) {
-    // EINVAL: no link. What is missing is the work's to say. (UNKNOWN is what Windows answers for other files.)
-    if (['EINVAL', 'ENOENT', 'UNKNOWN'].includes(codeOf(error) ?? '')) return undefined
+    // What is missing is the work's to say.
+    if (codeOf(error) === 'ENOENT') return undefined
     throw error
   }
 }

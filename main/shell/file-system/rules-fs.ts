@@ -26,6 +26,8 @@ type Encoding = Parameters<ShellFileSystem['readFile']>[1]
 type Content = Parameters<ShellFileSystem['writeFile']>[1]
 type DirentEntry = Awaited<ReturnType<NonNullable<ShellFileSystem['readdirWithFileTypes']>>>[number]
 type Look = 'look'
+
+export const NOWHERE = '/dev/null'
 type Judged = { shown: string; op: FolderOperation | Look; options?: RefusalOptions }
 
 /**
@@ -56,7 +58,7 @@ export class RulesFs implements ShellFileSystem {
     return this.#at(given, 'open', { op: 'read' }, true, async (place) => {
       const handle = await open(place.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
       try {
-        await place.folder.confirm()
+        await place.folder.confirm(place.name, handle)
         const stats = await handle.stat()
         if (stats.isDirectory()) throw fileError('EISDIR', 'read', given)
         // A device may be a whole disk, past every rule on the files that it holds.
@@ -76,17 +78,16 @@ export class RulesFs implements ShellFileSystem {
     await this.#write(given, bytesOf(content, options), 'append')
   }
 
-  #write(given: string, bytes: Uint8Array, how: 'replace' | 'append'): Promise<void> {
-    return this.#at(given, 'open', { op: 'write' }, true, async (place) => {
+  async #write(given: string, bytes: Uint8Array, how: 'replace' | 'append'): Promise<void> {
+    // Scripts throw output away by this name, on every system.
+    if (normalizePath(given) === NOWHERE) return
+    await this.#at(given, 'open', { op: 'write' }, true, async (place) => {
       const flags = constants.O_WRONLY | constants.O_CREAT | NO_FOLLOW | NO_WAIT | (how === 'append' ? constants.O_APPEND : 0)
       const handle = await open(place.at, flags, 0o666)
       try {
-        await place.folder.confirm()
+        await place.folder.confirm(place.name, handle)
         const stats = await handle.stat()
-        if (!stats.isFile()) {
-          if (place.real === '/dev/null') return
-          throw fileError('EACCES', 'open', given)
-        }
+        if (!stats.isFile()) throw fileError('EACCES', 'open', given)
         // The file's other names may lie where the agent changes nothing: this name gets a file of its own.
         if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
         if (how === 'replace') await handle.truncate(0)
@@ -112,7 +113,7 @@ export class RulesFs implements ShellFileSystem {
   }
 
   stat(given: string): Promise<FsStat> {
-    return this.#at(given, 'stat', { op: 'look' }, true, async ({ at }) => statOf(await lstat(at)))
+    return this.#at(given, 'stat', { op: 'look' }, true, async ({ at, found }) => statOf(found ?? (await lstat(at))))
   }
 
   lstat(given: string): Promise<FsStat> {
@@ -140,7 +141,7 @@ export class RulesFs implements ShellFileSystem {
       try {
         return (await readdir(folder.at(''), { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
       } finally {
-        await folder.release()
+        folder.release()
       }
     })
     listings.count++
@@ -356,7 +357,7 @@ async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: st
   try {
     return await work(folder, await readdir(folder.at('')))
   } finally {
-    await folder.release()
+    folder.release()
   }
 }
 
@@ -379,12 +380,12 @@ const isWithin = (folder: string, hostPath: string) => hostPath === folder || ho
 async function copyFile(source: Place, target: Place, { mode }: Stats) {
   const from = await open(source.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
   try {
-    await source.folder.confirm()
+    await source.folder.confirm(source.name, from)
     const stats = await from.stat()
     if (!stats.isFile()) throw fileError('EACCES', 'cp', shellPath(source.real))
     const to = await open(target.at, constants.O_WRONLY | constants.O_CREAT | NO_FOLLOW | NO_WAIT, mode & 0o777)
     try {
-      await target.folder.confirm()
+      await target.folder.confirm(target.name, to)
       const there = await to.stat()
       if (!there.isFile()) throw fileError('EACCES', 'cp', shellPath(target.real))
       if (there.ino === stats.ino && there.dev === stats.dev) throw fileError('EINVAL', 'cp', shellPath(source.real))
@@ -421,7 +422,7 @@ async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, conte
 
 /** As much of an endless device as a command that reads it whole can use. */
 const DEVICE_BYTES = 64 * 1024
-const READABLE_DEVICES = ['/dev/null', '/dev/zero', '/dev/random', '/dev/urandom']
+const READABLE_DEVICES = [NOWHERE, '/dev/zero', '/dev/random', '/dev/urandom']
 
 async function readDevice(handle: FileHandle, real: string, given: string) {
   if (!READABLE_DEVICES.includes(real)) throw fileError('EACCES', 'open', given)
@@ -440,6 +441,7 @@ async function readWhole(handle: FileHandle, size: number, limit: number, given:
     total += bytesRead
     if (total > limit) throw fileError('EFBIG', 'read', given)
     chunks.push(room.subarray(0, bytesRead))
+    if (total === size) break
   }
   return chunks.length === 1 && chunks[0] ? chunks[0] : Buffer.concat(chunks)
 }

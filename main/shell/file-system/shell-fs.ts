@@ -6,7 +6,7 @@ import { outsideFolderRefusal } from '../paths/refusals.ts'
 import { hostPathOf, shellPath } from '../paths/spelling.ts'
 import { originalKeepingFs, type KeepOriginal } from './original-keeping-fs.ts'
 import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
-import { RulesFs } from './rules-fs.ts'
+import { NOWHERE, RulesFs } from './rules-fs.ts'
 import { createWalkBudget, type WalkBudget } from './walk-budget.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
@@ -78,7 +78,7 @@ export async function buildBashFs(
 function isMounted(layout: Layout, roots: Mount[], path: string) {
   const hostPath = hostPathOf(path)
   return (
-    path === '/dev/null' ||
+    path === NOWHERE ||
     resolveHostPath(roots, path) !== null ||
     layout.rules.rules.some((rule) => rule.file && rule.level === 'allow' && hostPathWithin(rule.path, hostPath) === '/')
   )

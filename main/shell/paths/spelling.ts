@@ -13,10 +13,10 @@ export function shellPath(hostPath: string, platform: NodeJS.Platform = process.
 }
 
 /** The path on this computer that a shell path names. */
-export function hostPathOf(shellPathGiven: string, platform: NodeJS.Platform = process.platform, temp: string = os.tmpdir()): string {
+export function hostPathOf(shellPathGiven: string, platform: NodeJS.Platform = process.platform, temp?: string): string {
   if (platform !== 'win32') return shellPathGiven
   const inTemp = /^\/tmp(?:\/(.*))?$/s.exec(shellPathGiven)
-  if (inTemp) return path.win32.join(temp, inTemp[1] ?? '')
+  if (inTemp) return path.win32.join(temp ?? os.tmpdir(), inTemp[1] ?? '')
   const onDrive = /^\/([a-z])(?:\/(.*))?$/is.exec(shellPathGiven)
   if (onDrive) return `${onDrive[1]?.toUpperCase()}:\\${(onDrive[2] ?? '').replaceAll('/', '\\')}`
   return shellPathGiven.replaceAll('/', '\\')

@@ -55,7 +55,14 @@ type Entry = {
   prefix: string
   depth: number
 }
-type Compiled = { entries: Entry[]; home: { prefix: string; root: string; depth: number } }
+type Compiled = {
+  entries: Entry[]
+  /** For each folder the rule that decides it, and the one for the dot entries directly in it. */
+  folders: Map<string, Entry>
+  dotEntries: Map<string, Entry>
+  home: Entry
+  parentOf: (folder: string) => string
+}
 
 /** Where links lead is looked up once for each rule set, and forgotten with it. */
 const compiledSets = new WeakMap<RuleSet, Compiled>()
@@ -80,10 +87,8 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
     const place = system.canonical(rule.path)
     return place === null ? undefined : entryOf(rule, place, system)
   })
-  const sure: Compiled = {
-    home,
-    entries: [...written, ...real.filter((entry) => entry !== undefined && !opens(entry.rule.level))] as Entry[],
-  }
+  const closing = real.flatMap((entry) => (entry && !opens(entry.rule.level) ? [entry] : []))
+  const sure = indexed([...written, ...closing], home, system)
   const couldBePlanted = (link: string) => {
     const folder = pathsOf(system.platform).dirname(link)
     if (judge(set, sure, comparedForm(link, system), 'write').level === 'never') return false
@@ -95,7 +100,17 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
     if (!followed || followed.root === entry.root) return [entry]
     return opens(entry.rule.level) && system.linksOn(entry.rule.path).some(couldBePlanted) ? [entry] : [entry, followed]
   })
-  return { home, entries }
+  return indexed(entries, home, system)
+}
+
+function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compiled {
+  const [folders, dotEntries] = [new Map<string, Entry>(), new Map<string, Entry>()]
+  for (const entry of entries) {
+    const index = entry.rule.dotEntries ? dotEntries : folders
+    const before = index.get(entry.root)
+    if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
+  }
+  return { entries, folders, dotEntries, home, parentOf: pathsOf(platform).dirname }
 }
 
 const opens = (level: Level) => level === 'allow' || level === 'readOnly'
@@ -106,8 +121,9 @@ function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
   return { rule, place, root, prefix: withSeparator(root, system), depth }
 }
 
-function judge(set: RuleSet, { entries, home }: Compiled, target: string, operation: FolderOperation): Reach {
-  const decided = deepest(entries, target)
+function judge(set: RuleSet, compiled: Compiled, target: string, operation: FolderOperation): Reach {
+  const { home } = compiled
+  const decided = deepest(compiled, target)
   // Leave to change a whole disk is no leave to change the home folder on it.
   const isTooWide =
     operation === 'write' &&
@@ -126,15 +142,17 @@ function levelFor(rule: Rule, operation: FolderOperation, everyFolder: boolean):
   return everyFolder && rule.place !== 'passwords' ? 'allow' : 'ask'
 }
 
-function deepest(entries: Entry[], target: string): { rule: Rule; depth: number } | undefined {
-  let found: { rule: Rule; depth: number } | undefined
-  for (const { depth, prefix, root, rule } of entries) {
-    const holds = rule.dotEntries ? target.startsWith(`${prefix}.`) : target === root || target.startsWith(prefix)
-    if (!holds) continue
-    const at = rule.dotEntries ? depth + 1 : depth
-    if (!found || at > found.depth || (at === found.depth && ruleRank(rule) > ruleRank(found.rule))) found = { rule, depth: at }
+/** The rule of the closest folder around a path; dot entries count as deep as the entry itself. */
+function deepest({ dotEntries, folders, parentOf }: Compiled, target: string): Entry | undefined {
+  for (let at = target; ;) {
+    const parent = parentOf(at)
+    const own = folders.get(at)
+    const dot =
+      dotEntries.size > 0 && at.startsWith('.', parent.length + (/[\\/]$/.test(parent) ? 0 : 1)) ? dotEntries.get(parent) : undefined
+    if (own || dot) return dot && (!own || ruleRank(dot.rule) > ruleRank(own.rule)) ? dot : own
+    if (parent === at) return undefined
+    at = parent
   }
-  return found
 }
 
 /** A path into the app's own data whose name was broken up by a shell's backslashes names it all the same. */

@@ -1,0 +1,152 @@
+import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { expect, test } from 'vitest'
+import { publisher } from '../../base/publisher.ts'
+import { chat, CHAT, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import { addGrant, chatGrants, setDenied } from './grants/chat-grants.ts'
+import { folderReach } from './grants/folder-reach.ts'
+import { addProjectFoldersSync, filedProjectFolder, installProjectFolders, projectsWithFolders } from './grants/project-folders.ts'
+import { folderAsk, ruleRefusal } from './rules/folder-refusals.ts'
+import { reachOf } from './rules/reach.ts'
+import {
+  forgetChatPermissions,
+  permissionsFileIn,
+  readPermissionSettings,
+  resetPermissionSettings,
+  updatePermissionSettings,
+} from './settings.ts'
+import { view } from './settings-view.ts'
+
+test('settings that cannot be read open nothing, and a reset sets them aside', async () => {
+  const disk = createChatDisk()
+  const file = permissionsFileIn(disk.machineDir)
+  expect(view(readPermissionSettings()).untouched).toBe(true)
+  for (const damaged of ['{"folders": [', '{"folders": {"0": 1}}']) {
+    writeFileSync(file, damaged)
+    await expect(disk.layout()).rejects.toThrow('nothing is open to the agent')
+    await expect(updatePermissionSettings((settings) => settings)).rejects.toThrow('read')
+    expect(disk.read(file)).toBe(damaged)
+    await resetPermissionSettings()
+    expect(readPermissionSettings().folders).toEqual([])
+  }
+  expect(readdirSync(disk.machineDir).filter((name) => name.includes('.unreadable-')).length).toBeGreaterThan(0)
+})
+
+test('what one chat holds comes, goes and is told to its readers', async () => {
+  const disk = createChatDisk()
+  const told: string[] = []
+  const stop = publisher.subscribe('record.changed', ({ id, kind }) => told.push(`${id} ${kind}`))
+  const folder = disk.at('Reports')
+  const [first, second] = [await addGrant(CHAT, { path: folder, source: 'card' }), await addGrant(CHAT, { path: folder, source: 'card' })]
+  expect(second).toEqual(first)
+  await expect(addGrant(CHAT, { path: 'Reports', source: 'card' })).rejects.toThrow('no absolute path')
+  const changed = async () => reachOf((await disk.layout()).rules, path.join(folder, 'a'), 'write').level
+  expect(await changed()).toBe('allow')
+  await setDenied(CHAT, 'folder', folder, true)
+  expect(await changed()).toBe('never')
+  await setDenied(CHAT, 'folder', folder, false)
+  expect(await changed()).toBe('allow')
+  await forgetChatPermissions(CHAT)
+  expect([chatGrants(CHAT), readPermissionSettings().chats]).toEqual([[], {}])
+  stop()
+  expect(new Set(told)).toEqual(new Set([`${CHAT} settings`]))
+})
+
+test('"Not now" holds where the settings ask, also inside a folder that they open', async () => {
+  const disk = createChatDisk()
+  const denied = ['Open', 'Open/Asks', 'Open/Fine'].map((name) => disk.at(name))
+  disk.set({
+    ...chat({ denials: denied.map((target) => ({ kind: 'folder', target, deniedAt: '2026-01-01T00:00:00.000Z' })) }),
+    folders: [rule(disk.at('Open'), 'allow'), rule(disk.at('Open/Asks'), 'ask')],
+  })
+  mkdirSync(disk.at('Open/Asks'), { recursive: true })
+  const { rules } = await disk.layout()
+  expect(denied.map((folder) => reachOf(rules, folder, 'write').level)).toEqual(['allow', 'never', 'allow'])
+})
+
+test('the folders of a chat, in the order in which it is told of them', async () => {
+  const disk = createChatDisk()
+  const [older, newer, shared, open, gone] = ['Older', 'Newer', 'Shared', 'Open', 'Gone'].map((name) => disk.at(name)) as [
+    string,
+    string,
+    string,
+    string,
+    string,
+  ]
+  for (const folder of [older, newer, shared, open, disk.at('Desktop')]) mkdirSync(folder)
+  installProjectFolders({ filedUnder: async () => ({ id: 'p1', name: 'Garden' }) })
+  disk.set({
+    ...chat({
+      grants: [
+        grant(newer, { grantedAt: '2026-02-02T00:00:00.000Z' }),
+        grant(disk.at('one.txt'), { kind: 'file' }),
+        grant(older),
+        grant(shared, { grantedAt: '2026-03-03T00:00:00.000Z' }),
+      ],
+    }),
+    folders: [rule(open, 'allow'), rule(gone, 'allow')],
+    places: { desktop: 'allow' },
+  })
+  addProjectFoldersSync({ machineDir: disk.machineDir, paths: [shared, gone, older], projectId: 'p1' })
+  const file = permissionsFileIn(disk.machineDir)
+  const { ino } = statSync(file)
+  addProjectFoldersSync({ machineDir: disk.machineDir, paths: [shared], projectId: 'p1' })
+  expect(statSync(file).ino).toBe(ino)
+
+  const reach = await folderReach(CHAT)
+  const standing = [disk.home, disk.at('Tesselwick')]
+  expect(Object.keys(reach)).toEqual([...standing, older, newer, shared, open, disk.at('Desktop')])
+  expect([reach[disk.home]?.access, reach[older]]).toEqual(['read-only', { access: 'read-write', id: `grant:${older}`, path: older }])
+  expect(Object.keys(await folderReach(WINDOW_ID))).toEqual(standing)
+  expect(await filedProjectFolder(CHAT)).toBe(disk.at('Tesselwick/Projects/Garden'))
+  installProjectFolders({ filedUnder: async () => undefined })
+  expect(projectsWithFolders(readPermissionSettings().projects, 'p1', [], new Date())).toEqual({})
+})
+
+test('a card asks for one folder that the person knows, and for none that is too wide', async () => {
+  const disk = createChatDisk({ places: { downloads: 'never' } })
+  mkdirSync(disk.at('Documents/Reports/2024'), { recursive: true })
+  mkdirSync(disk.at('.config/editor/state'), { recursive: true })
+  mkdirSync(disk.at('.ssh'))
+  const { rules } = await disk.layout()
+  const shown = (hostPath: string) => JSON.stringify(path.relative(disk.home, hostPath) || '~')
+  const asked = (name: string) => {
+    const answer = folderAsk({ hostPath: disk.at(name), rules, shown })
+    if ('folder' in answer) return path.relative(disk.home, answer.folder)
+    return 'refusal' in answer ? (answer.why ?? answer.refusal) : 'open'
+  }
+  expect(
+    Object.fromEntries(
+      [
+        'Documents/Reports/2024',
+        'Documents',
+        '.ssh/keys',
+        '.config/editor/state',
+        'new',
+        '.tesselwick',
+        '.bashrc',
+        'Downloads/x',
+        'Tesselwick/x',
+      ].map((name) => [name, asked(name)]),
+    ),
+  ).toEqual({
+    'Documents/Reports/2024': 'Documents/Reports',
+    Documents: 'Documents',
+    '.ssh/keys': '.ssh',
+    '.config/editor/state': '.config/editor',
+    new: 'Tesselwick never asks for your whole home folder or a whole disk.',
+    '.tesselwick': "That's where Tesselwick keeps its own data.",
+    '.bashrc': 'That file runs every time you log in, so Tesselwick never changes it.',
+    'Downloads/x': 'You turned off Downloads in Settings.',
+    'Tesselwick/x': 'open',
+  })
+  const spell = (hostPath: string) => path.relative(disk.home, hostPath)
+  const note = (name: string, given = rules) => ruleRefusal({ hostPath: disk.at(name), op: 'write', rules: given, spell })
+  expect(note('Documents/notes.md')).toBe(
+    '"Documents/notes.md" needs the person\'s yes first. Ask for "Documents" with ask_permission, and don\'t look for another way in.',
+  )
+  const { asker: _asker, ...nobody } = rules
+  expect(note('Documents/a"\nb', nobody)).toBe('"Documents/a\\"\\nb" needs the person\'s yes first.')
+  expect(note('file.md')).toContain("can't be asked for whole")
+})

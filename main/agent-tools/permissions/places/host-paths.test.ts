@@ -1,0 +1,56 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { canonicalizeThroughMissing, hostPathWithin, isClosedDiskRoot } from './host-paths.ts'
+import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from './icloud.ts'
+
+test('a path is told where it really is, also where it does not exist yet', () => {
+  const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'host-paths-')))
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  const at = (...names: string[]) => path.join(root, ...names)
+  mkdirSync(at('real/in'), { recursive: true })
+  writeFileSync(at('file'), '')
+  symlinkSync('real', at('link'))
+  symlinkSync('../other/new', at('real/dangling'))
+  symlinkSync('circle', at('circle'))
+  const found = ['link/in', 'link/a/b/c', 'link/dangling', 'link/dangling/x', 'file/x', 'circle'].map((name) =>
+    canonicalizeThroughMissing(at(name)),
+  )
+  expect(found).toEqual([at('real/in'), at('real/a/b/c'), at('other/new'), at('other/new/x'), null, null])
+})
+
+test.each<[string, string, NodeJS.Platform, string | null]>([
+  ['/a/b', '/a/b', 'linux', '/'],
+  ['/a/b', '/a/bc', 'linux', null],
+  ['/a/b', '/a/b/..c/d', 'linux', '/..c/d'],
+  ['/Users/Sam', '/users/sam/Docs', 'darwin', '/Docs'],
+  ['C:\\Users', 'c:\\users\\Sam\\x', 'win32', '/Sam/x'],
+  ['C:\\Users', 'D:\\Users', 'win32', null],
+])('in %s, %s on %s is %s', (root, hostPath, platform, below) => {
+  expect(hostPathWithin(root, hostPath, platform)).toBe(below)
+})
+
+test('whole disks that are never asked for', () => {
+  expect([isClosedDiskRoot('/', 'linux'), isClosedDiskRoot('/home', 'linux')]).toEqual([true, false])
+  const onWindows = ['C:\\', 'c:', 'D:\\', 'C:\\Users', '\\\\server\\share\\'].map((folder) => isClosedDiskRoot(folder, 'win32', 'C:'))
+  expect(onWindows).toEqual([true, true, false, false, true])
+})
+
+test("an app's folder of iCloud Drive is read where it lies, and a refusal is asked again", async () => {
+  let runs = 0
+  let access = 'refused'
+  const run = async () => {
+    runs++
+    const stdout = JSON.stringify({ access, folders: [{ name: 'Notes', path: '/Containers/Notes/Documents' }] })
+    return { code: 0, signal: null, stdout, stderr: '', timedOut: false, truncated: false }
+  }
+  const mac = { platform: 'darwin' as const, helper: '/helper', run }
+  expect((await iCloudAppFolders(mac)).access).toBe('refused')
+  access = 'granted'
+  const asked = path.join(iCloudDrivePath(), 'Notes/a.md')
+  expect(await resolveICloudPath(asked, async () => false, mac)).toBe('/Containers/Notes/Documents/a.md')
+  expect(await resolveICloudPath(asked, async () => true, mac)).toBe(asked)
+  await iCloudAppFolders(mac)
+  expect(runs).toBe(2)
+})

@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -114,6 +114,17 @@ test('a first launch that does not answer is named, and nobody waits for ever', 
   first.stop()
   const message = { arguments: [], workingFolder: folder }
   await expect(claimPlace({ folder, name: 'workspace', message, onMessage() {}, answerWithinMs: 300 })).rejects.toThrow('does not answer')
+})
+
+test('a restart begins when the old process has ended', async () => {
+  const folder = newFolder()
+  const file = path.join(folder, 'again')
+  const write = `require('fs').writeFileSync(${JSON.stringify(file)}, process.argv[1])`
+  const restart = `import { restartOnExit } from ${JSON.stringify(path.join(import.meta.dirname, 'restart.ts'))}
+    restartOnExit(['/nowhere'], '/')
+    restartOnExit([process.execPath, '-e', ${JSON.stringify(write)}, 'a b'], ${JSON.stringify(folder)})`
+  execFileSync(process.execPath, ['--input-type=module', '-e', restart])
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('a b'), { timeout: 5000 })
 })
 
 test('options keep their values, and only what is there counts as a file', () => {

@@ -85,7 +85,7 @@ export function createMemorySystem(): MemorySystem {
     openPath: doing('openPath'),
     reveal: doing('reveal'),
     copyFiles: doing('copyFiles'),
-    dragFiles: (files) => ({ 'text/uri-list': files.map(({ path }) => `file://${path}\r\n`).join('') }),
+    dragFiles: (files) => ({ 'text/plain': files.map(({ path }) => path).join('\n') }),
     appFor: async () => answers.app,
     screens: async () => answers.screens,
     pointer: async () => answers.pointer,

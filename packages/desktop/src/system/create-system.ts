@@ -1,7 +1,5 @@
-import { existsSync } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System, SystemGround } from '../types/system.ts'
 import { createLinuxSystem } from './linux.ts'
@@ -43,20 +41,21 @@ export function createSystem(ground: SystemGround, surroundings: SystemSurroundi
       } catch (error) {
         return fail(new Error(`Not everything could be moved to the trash: ${messageOf(error)}`, { cause: error }))
       }
-      const left = await Promise.all(paths.map((one) => lstat(one).then(() => one, () => undefined))) // prettier-ignore
-      const still = left.find((one) => one !== undefined)
-      return still === undefined ? ok() : fail(new Error(`“${path.basename(still)}” could not be moved to the trash.`))
+      const left = paths.find(isThere)
+      return left === undefined ? ok() : fail(new Error(`“${path.basename(left)}” could not be moved to the trash.`))
     },
     async openAddress(address) {
       const url = URL.parse(address)
-      return url ? own.open({ address: url.href }) : fail(new Error('This is not an address that can be opened.'))
+      // A Windows path reads as an address whose scheme is the drive's letter, and would run the program there.
+      const isAddress = url !== null && url.protocol.length > 2
+      return isAddress ? own.open({ address: url.href }) : fail(new Error('This is not an address that can be opened.'))
     },
     openPath: async (file, { app } = {}) => missingOf([file]) ?? own.open({ path: file, app }),
     reveal: async (file) => missingOf([file]) ?? own.reveal(file),
     copyFiles: async (paths) => missingOf(paths) ?? own.copyFiles(paths),
     dragFiles: (files) => ({
-      'text/uri-list': uriList(files.map((file) => file.path)),
-      // Browsers take one file this way.
+      'text/plain': files.map((file) => file.path).join('\n'),
+      // Takes one file only.
       ...(files.length === 1 && {
         DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
       }),
@@ -76,16 +75,22 @@ function platformSystem(platform: NodeJS.Platform): (ground: Parameters<typeof c
 
 /** Why these paths can't be handed to the system; an option of a tool, say, is no absolute path. */
 function missingOf(paths: string[]): Result<never> | undefined {
-  const missing = paths.find((one) => !path.isAbsolute(one) || !existsSync(one))
+  const missing = paths.find((one) => !path.isAbsolute(one) || !isThere(one))
   if (missing === undefined) return undefined
   return fail(new Error(`“${path.basename(missing)}” is not there any more.`))
 }
 
+/** Also a link that leads nowhere is there, and can be moved to the trash. */
+function isThere(file: string): boolean {
+  try {
+    return lstatSync(file, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false // In a folder that this person may not read.
+  }
+}
+
 const firstOf = (chosen: Result<string[]>): Result<string | undefined> => (chosen.ok ? ok(chosen.value[0]) : chosen)
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
-/** Addresses of files as drags and clipboards carry them. */
-export const uriList = (paths: string[]): string => paths.map((one) => `${pathToFileURL(one).href}\r\n`).join('')
 
 async function trashFiles(paths: string[]) {
   const { default: trash } = await import('trash')

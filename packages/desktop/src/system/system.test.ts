@@ -97,6 +97,13 @@ const cases: {
     runs: [],
   },
   {
+    name: 'a program in place of an address',
+    answers: {},
+    ask: (system) => system.openAddress('C:\\Windows\\System32\\calc.exe'),
+    gives: { ok: false, error: new Error('This is not an address that can be opened.') },
+    runs: [],
+  },
+  {
     name: 'an address without a program for it',
     answers: { sh: { code: 3 } },
     ask: (system) => system.openAddress('foo:bar'),

@@ -35,8 +35,8 @@ export type System = {
   /** Puts files on the clipboard, as a file manager does. */
   copyFiles(paths: string[]): Promise<Result<void>>
   /**
-   * What a page puts on its drag, by type, so that other programs take the files. `address` is where the page itself
-   * reads the file: programs that take no paths get a copy from there.
+   * What a page puts on its drag, by type. The browser lets no page drag a file itself: programs that know how fetch a
+   * copy of a single one from `address`, where the page reads it, and others take the paths as text.
    */
   dragFiles(files: { path: string; address: string }[]): Record<string, string>
   /** The program that opens an address or a file of this kind. */

@@ -14,7 +14,7 @@ test.each([
   [false, { a: undefined }, { b: 1 }],
   [false, { a: 1 }, { a: 1, b: 2 }],
   [false, {}, { toString: 1 }],
-  [false, { toString: Object.prototype.toString }, {}],
+  [false, { constructor: Object }, {}],
   [false, [1], { 0: 1 }],
   [false, [1, 2], [1]],
   [false, null, {}],

@@ -87,6 +87,17 @@ test('words that arrive leave every other message the same object, and bring not
   expect(again.messages.every((message, at) => message === page.messages[at])).toBe(true)
 })
 
+test('a message above the page always goes whole, since a page of older turns may hold another version of it', () => {
+  const { messages } = chatOf(TURNS_PER_PAGE + 2)
+  const projection = new TranscriptProjection()
+  projection.reset(messages)
+  const [call, words] = messages[2].parts as [ToolPart, TextPart]
+  for (const more of [' and', ' and more']) {
+    const changed = [{ ...messages[2], parts: [call, { ...words, text: words.text + more }] }]
+    expect(projection.update({ changed, removed: [] })).toMatchObject({ patches: [], upserted: [{ id: messages[2].id }] })
+  }
+})
+
 test('a page that is written by hand travels in proportion to its length', () => {
   const { agent } = createSession()
   const projection = new TranscriptProjection()
@@ -114,9 +125,9 @@ test('a page that is written by hand travels in proportion to its length', () =>
 function rehearse(seed: number) {
   const random = seeded(seed)
   const below = (count: number) => Math.floor(random() * count)
-  const session = chatOf(5 + below(40))
+  const spareIds = [StoreId.newMessageId(), StoreId.newMessageId()]
+  const session = chatOf(below(30))
   let stored = [...session.messages]
-  const spareIds: MessageId[] = []
   const touched: { changed: Set<MessageId>; removed: Set<MessageId> }[] = []
   const tell = (id: MessageId, isRemoved: boolean) => {
     for (const { changed, removed } of touched) {
@@ -132,7 +143,7 @@ function rehearse(seed: number) {
   const happen = () => {
     const what = below(12)
     // Mostly the newest moves, now and then any other.
-    const message = stored[what < 9 ? stored.length - 1 : below(stored.length)]
+    const message = stored[below(3) ? stored.length - 1 : below(stored.length)]
     if (what < 5) {
       const parts = message.parts.map((part) => (part.type === 'text' ? { ...part, text: `${part.text} and ${below(100)}` } : part))
       put({ ...message, parts })
@@ -194,31 +205,32 @@ function rehearse(seed: number) {
     }
     open()
     return {
-      step: () => [send, send, send, receive, receive, receive, receive, ask, answer, land, () => below(15) === 0 && open()][below(11)](),
+      step: () => [send, send, send, receive, receive, receive, receive, ask, answer, land, () => below(40) === 0 && open()][below(11)](),
       /** Lets everything arrive, and scrolls up to the chat's first message. */
       settle: () => {
-        do {
+        for (let tries = 0; tries === 0 || (page?.hasOlder && tries < 1000); tries++) {
           send()
           while (wire.length) receive()
           ask()
           answer()
           land()
-        } while (page?.hasOlder)
+        }
         return page?.messages
       },
     }
   }
 
   const readers = [createReader(), createReader()]
-  for (let at = 0; at < 300; at++) {
+  const length = 10 + below(200)
+  for (let at = 0; at < length; at++) {
     happen()
-    if (at === 150) readers.push(createReader())
+    if (at === length >> 1) readers.push(createReader())
     for (const reader of readers) for (let each = 0; each < 3; each++) reader.step()
   }
   return { whole: transcriptOf(stored), read: readers.map((reader) => reader.settle()) }
 }
 
-test.each(Array.from({ length: 40 }, (_, seed) => seed))(
+test.each(Array.from({ length: 60 }, (_, seed) => seed))(
   'late, slow and broken readers end with what a fresh one gets (chat %i)',
   (seed) => {
     const { read, whole } = rehearse(seed)

@@ -1,0 +1,113 @@
+import { describe, expect, test } from 'vitest'
+import { DATA_PART_SAMPLES } from '../session-message/data-parts/samples.fixture.ts'
+import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
+import type { ToolPart } from '../session-message/part.ts'
+import { commandShows, taskCallOf } from './command-shows.ts'
+import type { StepPart } from './step-part.ts'
+import { call, createSession, note, text, thought } from './transcript.fixture.ts'
+import { transcriptMessage, type TranscriptPart } from './transcript-message.ts'
+
+const partsOf = (parts: Parameters<ReturnType<typeof createSession>['agent']>[0]): TranscriptPart[] =>
+  transcriptMessage(createSession().agent(parts))!.parts
+const stepOf = (part: ReturnType<typeof call>) => partsOf([part])[0] as StepPart
+
+test('readers get the notes that are drawn or read, and no others', () => {
+  const names = Object.keys(DATA_PART_SAMPLES) as DataPartName[]
+  const kept = partsOf(names.map((name) => note(name, DATA_PART_SAMPLES[name]))).map(({ type }) => type.slice('data-'.length))
+  expect(kept.toSorted()).toEqual(
+    `appEvent asks attachments branchedFrom chatChanges fileChanges fileVersions folderChanges fromChat modelChange pageTakeover
+     permissionAnswer project questionAnswer ratingCard setupChanges signedIn stepFacts taskEvent viewContext workSummary
+     workspaceInstructions`.split(/\s+/),
+  )
+})
+
+test('what the session begins with is no part of the conversation, and thoughts without words are none either', () => {
+  expect(transcriptMessage(createSession().context([text('You are an agent')]))).toBeUndefined()
+  expect(partsOf([thought('  \n'), thought('Hm', 'streaming')])).toMatchObject([
+    { tool: 'reasoning', status: 'running', explanation: 'Hm' },
+  ])
+})
+
+const failed = { results: [{ state: 'failure', slug: 'a', message: 'No guide' }] }
+test.each<[string, ReturnType<typeof call>, string]>([
+  ['questions being written', call('choose', {}, { state: 'input-streaming' }), 'step'],
+  ['questions', call('choose', {}, { state: 'input-available' }), 'tool-choose'],
+  ['questions that failed', call('choose', {}, { state: 'output-error' }), 'step'],
+  ['a sign-in that no app took', call('connect_app', {}, { output: failed }), 'step'],
+  ['a sign-in', call('connect_app', {}, { output: { results: [{ state: 'connected', slug: 'a', name: 'A' }] } }), 'tool-connect_app'],
+  ['an offer', call('offer_feedback', {}, { output: { offered: true } }), 'tool-offer_feedback'],
+  ['an offer that was not made', call('offer_feedback', {}, { output: { offered: false, reason: 'off' } }), 'step'],
+])('%s: %#', (_, part, type) => expect(partsOf([part])[0].type).toBe(type))
+
+test('the first call that is not over runs, and the others wait', () => {
+  const waiting = call('bash', {}, { state: 'input-available' })
+  const steps = partsOf([
+    call('bash'),
+    waiting,
+    waiting,
+    call('bash', {}, { preliminary: true }),
+    call('bash', {}, { output: { state: 'failure' } }),
+  ])
+  expect(steps.map((step) => step.type === 'step' && step.status)).toEqual(['done', 'running', 'queued', 'running', 'failed'])
+})
+
+describe('a file being written', () => {
+  const writing = (filePath: string, content: string, state: ToolPart['state'] = 'input-streaming') =>
+    stepOf(call('write_file', { filePath, content }, { state })).shows
+  const long = `${'first '.repeat(500)}\n${'x'.repeat(1000)}`
+
+  test('shows what its kind draws from', () => {
+    expect(writing('a.md', long)).toEqual({ kind: 'file', path: 'a.md', words: 'x'.repeat(1000) })
+    expect(writing('a.md', long, 'output-available')).toEqual({ kind: 'file', path: 'a.md', words: long.slice(0, 2000) })
+    expect(writing('a.html', '<p>')).toEqual({ kind: 'file', path: 'a.html', words: '<p>', source: '<p>' })
+    expect(writing('a.ts', 'a\nb\nc')).toMatchObject({ lines: 3 })
+    expect(writing('a.csv', 'a\nb\n')).toMatchObject({ lines: 2 })
+    expect(writing('a.ts', 'a', 'output-available')).not.toHaveProperty('lines')
+  })
+})
+
+test('a step says what it was kept from, and which sites it read', () => {
+  const ask = (kind: string, target: string) =>
+    stepOf(
+      call(
+        'ask_permission',
+        { kind, target },
+        { output: { state: 'refused', message: 'm', why: 'Your settings say so', inSettings: true } },
+      ),
+    )
+  expect(ask('app', 'Mail')).toMatchObject({ couldnt: "Couldn't use Mail", status: 'failed', blocked: { inSettings: true } })
+  expect(ask('folder', 'C:\\Users\\sam\\Docs\\').couldnt).toBe("Couldn't open Docs")
+  const missing = call('read_file', {}, { output: { state: 'does-not-exist', filePath: '/a/b.md' } })
+  expect(stepOf(missing).couldnt).toBe("Couldn't find b.md")
+  const sources = ['https://www.a.example/1', 'https://a.example/2', 'about:blank', 'https://b.example'].map((url) => ({ url }))
+  expect(stepOf(call('web_search', {}, { output: { state: 'success', results: { sources } } })).sites).toEqual(['a.example', 'b.example'])
+  expect(stepOf(call('web_search', {}, { output: { state: 'failure', results: { sources } } }))).not.toHaveProperty('sites')
+})
+
+test.each([
+  ['agent-browser open https://a.example/x', { changesPage: true, url: 'https://a.example/x' }],
+  ['cd /tmp && URL=1 agent-browser --session a snapshot -i', { changesPage: false }],
+  ['agent-browser find role button click', { changesPage: true }],
+  ["cat > a.md <<'EOF'\nagent-browser open https://a.example\nEOF\nls", undefined],
+  ['cat <<-END | wc\n\tagent-browser open x\n\tEND\nagent-browser get url', { changesPage: false }],
+  ['echo "agent-browser open x"; grep agent-browser a.md # agent-browser', undefined],
+  ["tesselwick task new --name 'Prices' <<'EOF'\nopen it\nEOF\nagent-browser open x", undefined],
+])('the command %j shows %j', (command, shown) => expect(commandShows(command)).toEqual(shown && { kind: 'page', ...shown }))
+
+test('a command names the task that it starts', () => {
+  expect(taskCallOf("tesselwick task new --name 'Compare prices' <<'EOF'\nx\nEOF")).toEqual({ name: 'Compare prices' })
+  expect(taskCallOf('tesselwick task new go')).toEqual({})
+  expect(taskCallOf("cat <<'EOF'\ntesselwick task new\nEOF")).toBeUndefined()
+})
+
+test.each([
+  ['a megabyte on one line', 'x'.repeat(1_000_000)],
+  ['quotes that never close', `'"`.repeat(200_000)],
+  ['here-documents that never end', 'cat <<A <<B\n'.repeat(50_000)],
+  ['broken halves of characters', '\ud83d'.repeat(300_000)],
+])('%s takes no long time', (_, hostile) => {
+  const began = performance.now()
+  commandShows(hostile)
+  partsOf([thought(hostile), call('write_file', { filePath: 'a.html', content: hostile }), call('bash', { command: hostile })])
+  expect(performance.now() - began).toBeLessThan(1500)
+})

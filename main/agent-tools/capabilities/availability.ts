@@ -1,0 +1,44 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionRole } from '../../shell/contracts.ts'
+import type { Capability } from './capability.ts'
+
+/** A session that is not known to be the chat's own gets the rights of a task. */
+export function sessionRole(chatId: ChatId, sessionId: SessionId): SessionRole {
+  try {
+    return sessionOfChat(chatId) === sessionId ? 'chat' : 'task'
+  } catch {
+    // No workspace is open, or its chats were not read yet.
+    return 'task'
+  }
+}
+
+type Placed = Pick<Capability, 'name' | 'where'>
+
+/** Why a session of this role cannot call it here, or nothing. Every way to a capability refuses in these words. */
+export function unavailableReason(capability: Placed, role: SessionRole): string | undefined {
+  const { name, where = {} } = capability
+  if (refusedForRole(capability, role))
+    return where.roleRefusal ?? `only the chat has ${name}. Say in your report what the chat should do with it.`
+  const isHere = (where.platforms?.includes(process.platform) ?? true) && (where.available?.() ?? true)
+  return isHere ? undefined : `${name} is not available on this computer.`
+}
+
+export const refusedForRole = ({ where }: Placed, role: SessionRole): boolean => where?.roles?.includes(role) === false
+
+const roleRefusals = new Map<string, Set<string>>()
+
+/** Remembers what a task was refused, so that the chat hears of it with the task's outcome. */
+export function noteRoleRefusal(sessionId: SessionId, label: string): void {
+  const noted = roleRefusals.get(sessionId)
+  if (noted) noted.add(label)
+  else roleRefusals.set(sessionId, new Set([label]))
+}
+
+/** Answers and forgets what was noted for a session. */
+export function takeRoleRefusals(sessionId: SessionId): string[] {
+  const noted = roleRefusals.get(sessionId)
+  roleRefusals.delete(sessionId)
+  return Array.from(noted ?? [])
+}

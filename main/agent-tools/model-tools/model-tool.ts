@@ -1,0 +1,131 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { fail } from '@tesselwick/shared/result.ts'
+import type { ToolCall, ToolContract, ToolModelOutput, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { BaseInputSchema, type ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/labels.ts'
+import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { jsonSchema, type JSONSchema7, type JSONValue, type Schema, type Tool } from 'ai'
+import { z } from 'zod'
+import { noteRoleRefusal, refusedForRole, sessionRole, unavailableReason } from '../capabilities/availability.ts'
+import type { Capability, ToolSurface } from '../capabilities/capability.ts'
+import { issuesText } from '../capabilities/issue-text.ts'
+
+/**
+ * A tool of the model. The agent's run calls `execute` itself with what was stored of the call; the
+ * definitions for the model client carry none.
+ */
+export type ModelTool = ToolContract & {
+  name: ToolName
+  capability: Capability
+  description: ToolSurface<z.ZodObject, unknown>['description']
+  /** The labels that every call carries, then the capability's own fields: the order in which the model writes them. */
+  inputSchema: z.ZodObject
+  outputSchema: z.ZodType
+  /** For a model's request. */
+  aiSDKTool: (chatId: ChatId, model: AIGatewayModel) => Promise<Tool>
+  /** For turning stored calls back into messages of the model. */
+  staticAISDKTool: () => Tool
+}
+
+/** Makes the tool of a capability. What it refuses is a fault of ours, which the first import of the tool meets. */
+export function modelTool<Input extends z.ZodObject, Output>(capability: Capability<Input, Output>): ModelTool {
+  const surface = capability.surfaces.tool
+  if (!surface) throw new Error(`${capability.name} has no tool surface.`)
+  if (capability.gate) throw new Error(`${capability.name} has a gate, which a tool cannot run.`)
+  type Given = z.output<Input> & ToolLabels
+  const inputSchema = withLabels(capability.input)
+  const toModelOutput: ModelTool['toModelOutput'] = ({ input, output, toolCallId }) =>
+    surface.toModelOutput({ input: input as Given, output: output as Output, toolCallId })
+  const definition = (description: string, schema: Tool['inputSchema']): Tool => ({
+    description,
+    inputSchema: schema,
+    outputSchema: surface.output,
+    toModelOutput: (call) => forClient(guarded(toModelOutput, call)),
+  })
+
+  return {
+    name: surface.name,
+    capability,
+    description: surface.description,
+    inputSchema,
+    outputSchema: surface.output,
+    readOnly: surface.readOnly,
+    timeoutMs: ({ input }) => surface.timeoutMs({ input: input as Given }),
+    execute(call) {
+      const role = sessionRole(call.chatId, call.sessionId)
+      const refusal = unavailableReason(capability, role)
+      if (refusal !== undefined) {
+        if (refusedForRole(capability, role)) noteRoleRefusal(call.sessionId, surface.name)
+        return Promise.resolve(fail(new Error(refusal)))
+      }
+      const input = inputSchema.safeParse(call.input)
+      if (!input.success) return Promise.resolve(fail(new Error(issuesText(input.error.issues))))
+      return surface.execute({ ...call, input: input.data as Given })
+    },
+    toModelOutput,
+    async aiSDKTool(chatId, model) {
+      const { description } = surface
+      return definition(
+        typeof description === 'string' ? description : await description(chatId, model),
+        toolInputSchemaForLLM(inputSchema),
+      )
+    },
+    staticAISDKTool: () => definition('', inputSchema),
+  }
+}
+
+/** What `execute` answers in the end, for callers that do not show an output as it grows. */
+export async function lastResult(running: ReturnType<ModelTool['execute']>): Promise<ToolResult | undefined> {
+  if (!(Symbol.asyncIterator in running)) return running
+  let last: ToolResult | undefined
+  for await (const result of running) last = result
+  return last
+}
+
+function withLabels(input: z.ZodObject): z.ZodObject {
+  const labelled = z.object({ ...BaseInputSchema.shape, ...input.shape })
+  return input.def.catchall ? labelled.catchall(input.def.catchall) : labelled
+}
+
+/** The input as the model is shown it. What it then writes is held to the schema itself. */
+export function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
+  return jsonSchema(
+    () => forceLabelsRequired(z.toJSONSchema(schema, { io: 'input', target: 'draft-7', unrepresentable: 'any' }) as JSONSchema7),
+    {
+      validate: (value) => {
+        const parsed = schema.safeParse(value)
+        return parsed.success ? { success: true, value: parsed.data } : { success: false, error: parsed.error }
+      },
+    },
+  )
+}
+
+const LABELS = Object.keys(BaseInputSchema.shape)
+
+/** Models write optional fields rarely, and the person reads the labels. */
+export function forceLabelsRequired(schema: JSONSchema7): JSONSchema7 {
+  const { properties, required = [] } = schema
+  if (!properties) return schema
+  const missing = LABELS.filter((label) => label in properties && !required.includes(label))
+  return { ...schema, required: [...missing, ...required] }
+}
+
+type Finished = Parameters<ModelTool['toModelOutput']>[0]
+
+/** A stored output may be of another build: then the model reads it as it is. */
+function guarded(toModelOutput: ModelTool['toModelOutput'], call: Finished): ToolModelOutput {
+  try {
+    return toModelOutput(call)
+  } catch {
+    return typeof call.output === 'string' ? { type: 'text', value: call.output } : { type: 'json', value: call.output }
+  }
+}
+
+function forClient(output: ToolModelOutput): Awaited<ReturnType<NonNullable<Tool['toModelOutput']>>> {
+  if (output.type === 'json') return { type: 'json', value: (output.value ?? null) as JSONValue }
+  if (output.type !== 'content') return output
+  return {
+    type: 'content',
+    value: output.value.map((part) => (part.type === 'file' ? { ...part, data: { type: 'data', data: part.data } } : part)),
+  }
+}

@@ -1,4 +1,6 @@
 import { silentLogger, type CaptureException, type Logger } from '@tesselwick/shared/logger.ts'
+import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
+import type { WorkspaceTopics } from './topics.ts'
 
 /**
  * What the workspace library needs from the process that runs it. The app hands it in once, before
@@ -8,9 +10,15 @@ import { silentLogger, type CaptureException, type Logger } from '@tesselwick/sh
 export type WorkspaceHost = {
   logger: Logger
   captureException: CaptureException
+  /** Where the workspace's changes are told. */
+  publisher: Publisher<WorkspaceTopics>
 }
 
-export const host: WorkspaceHost = { logger: silentLogger, captureException: () => {} }
+export const host: WorkspaceHost = {
+  logger: silentLogger,
+  captureException: () => {},
+  publisher: createPublisher((error) => host.captureException(error)),
+}
 
 export function installWorkspaceHost(given: Partial<WorkspaceHost>) {
   Object.assign(host, given)

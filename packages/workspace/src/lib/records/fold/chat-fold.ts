@@ -93,6 +93,11 @@ export class ChatFold {
     return this.#files.get(name)?.cursor ?? FILE_START
   }
 
+  /** Has a file read from its start again, for one whose bytes were replaced. What was folded of it stays, and folds once. */
+  readAgain(name: string): void {
+    this.#files.delete(name)
+  }
+
   /** The chat as the records folded so far say. */
   chat(): FoldedChat {
     this.#chat ??= { sessions: this.#sessions() }

@@ -1,0 +1,153 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { host } from '../host.ts'
+import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
+import type { SessionId } from '../ids/store-id.ts'
+import { getWorkspaceConfig } from '../workspace-config.ts'
+import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
+import { recordChanged } from './record-changes.ts'
+
+/** Which session each chat is, and the other way round. Lookups are answered from here, without the disk. */
+export type ChatIndex = {
+  /** The chats folder that it is of. */
+  root: string
+  chats: Map<ChatId, SessionId>
+  sessions: Map<SessionId, ChatId>
+}
+
+let current: ChatIndex | undefined
+let withheld: ReadonlySet<string> = new Set()
+
+/**
+ * What a lookup meets before `loadChatIndex` has read the folder: a refusal, an index read there and
+ * then (for programs that look up a chat and end), or one that holds nothing.
+ */
+export const indexing: { unread: 'refuse' | 'read' | 'empty' } = { unread: 'refuse' }
+
+/** Reads the index of a chats folder. To be awaited as the workspace starts, before anything looks for a chat. */
+export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir): Promise<void> {
+  const names = (await dirsIn(root)).filter((name) => !withheld.has(name))
+  const find = async (name: string) => {
+    const id = ChatIdSchema.safeParse(name).data
+    return [name, id, id && (await sessionIn(path.join(root, name), 'pass'))] as const
+  }
+  const index = emptyIndex(root)
+  const later: string[] = []
+  const skipped: string[] = []
+  for (const [name, id, session] of await Promise.all(names.map(find))) {
+    if (session === NOT_HERE_YET) later.push(path.join(root, name))
+    else if (id && session) add(index, id, session)
+    else skipped.push(name)
+  }
+  if (skipped.length) host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
+  current = index
+  for (const folder of later) readWhenHere(index, folder)
+}
+
+/** The index of the open workspace's chats folder. */
+export function readChatIndex(): ChatIndex {
+  const root = getWorkspaceConfig().chatsDir
+  if (current?.root === root) return current
+  if (indexing.unread === 'refuse') throw new Error(`The chat index of ${root} was asked for before loadChatIndex read it`)
+  const index = emptyIndex(root)
+  if (indexing.unread === 'empty') return index
+  current = index
+  for (const name of listDirs(root)) discover(index, name)
+  return index
+}
+
+/** Takes in a chat that the index has not heard of, when its folder is there and names its session. */
+export function discover(known: ChatIndex, id: string): ChatId | undefined {
+  // Ids come from agents and windows too: none is looked for on the disk that could lead out of the folder.
+  const chatId = ChatIdSchema.safeParse(id).data
+  if (!chatId || withheld.has(chatId)) return undefined
+  const folder = path.join(known.root, chatId)
+  if (!isFolder(folder)) return undefined
+  const session = sessionInNow(folder)
+  if (session === NOT_HERE_YET) readWhenHere(known, folder)
+  if (!session || session === NOT_HERE_YET) return undefined
+  add(known, chatId, session)
+  return chatId
+}
+
+/** The chat's id while the chat exists; one that appeared unnoticed is found too. */
+export function resolveChat(id: string): ChatId | undefined {
+  const index = readChatIndex()
+  const known = id as ChatId
+  return index.chats.has(known) ? known : discover(index, id)
+}
+
+/** The session that the chat is. */
+export function sessionOfChat(chatId: ChatId): SessionId | undefined {
+  return readChatIndex().chats.get(chatId)
+}
+
+/** The chat whose own session this is; nothing for a task's. */
+export function chatOfSession(sessionId: SessionId): ChatId | undefined {
+  return readChatIndex().sessions.get(sessionId)
+}
+
+export function listChatIds(): ChatId[] {
+  return Array.from(readChatIndex().chats.keys())
+}
+
+/** Takes in a chat that was just made. */
+export function addChat(chatId: ChatId, sessionId: SessionId): void {
+  add(readChatIndex(), chatId, sessionId)
+}
+
+/** Takes a chat out whose folder is gone, or whose making failed. */
+export function forgetChat(chatId: ChatId): void {
+  const index = readChatIndex()
+  const session = index.chats.get(chatId)
+  index.chats.delete(chatId)
+  if (session && index.sessions.get(session) === chatId) index.sessions.delete(session)
+}
+
+/** From now on these chats are passed over, and no others. */
+export function withholdChats(ids: Iterable<string>): void {
+  withheld = new Set(ids)
+}
+
+/** A chat's record folder. */
+export const folderOf = (chatId: ChatId) => path.join(readChatIndex().root, ChatIdSchema.parse(chatId))
+
+const waiting = new Set<string>()
+let reads: Promise<void> = Promise.resolve()
+
+/**
+ * Reads a folder once its files have come down. One at a time: a download holds one of the few threads
+ * that the process reads files with.
+ */
+export function readWhenHere(known: ChatIndex, folder: string): void {
+  if (waiting.has(folder)) return
+  waiting.add(folder)
+  reads = reads.then(async () => {
+    try {
+      const id = ChatIdSchema.safeParse(path.basename(folder)).data
+      const session = id && (await chatSessionIn(folder))
+      if (!id || !session || known !== current || known.chats.has(id)) return
+      add(known, id, session)
+      recordChanged(id, 'session')
+    } catch (error) {
+      host.logger.warn(`Could not read the chat folder ${folder}`, error)
+    } finally {
+      waiting.delete(folder)
+    }
+  })
+}
+
+const emptyIndex = (root: string): ChatIndex => ({ root, chats: new Map(), sessions: new Map() })
+
+function add({ chats, sessions }: ChatIndex, chatId: ChatId, session: SessionId) {
+  chats.set(chatId, session)
+  sessions.set(session, chatId)
+}
+
+function isFolder(folder: string) {
+  try {
+    return lstatSync(folder).isDirectory()
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,143 @@
+import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readSync, type Dirent } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { keptByNameOnly } from '../files/found-files.ts'
+import { NO_FOLLOW, READ_FLAGS } from '../files/own-file.ts'
+import { withHandle } from '../files/whole-lines.ts'
+import { StoreId, type SessionId } from '../ids/store-id.ts'
+import { headerIn } from '../records/fold/read-lines.ts'
+import { HEADER_BYTES } from '../records/format/chat-records.ts'
+import { parseRecordFileName } from '../records/format/record-file-names.ts'
+
+/** What only a file could tell that a sync service keeps by name: reading it would wait for its download. */
+export const NOT_HERE_YET = Symbol('not here yet')
+type Found = SessionId | typeof NOT_HERE_YET | undefined
+
+/**
+ * The session that a chat is, told from its folder, as opposed to the tasks forked from it. With
+ * `evicted` "pass" files that would first have to be downloaded are not read.
+ */
+export async function sessionIn(chatFolder: string, evicted: 'pass' | 'wait'): Promise<Found> {
+  const search = searchIn(chatFolder, await filesIn(chatFolder))
+  let step = search.next()
+  while (!step.done) step = search.next(await read(step.value, evicted))
+  return step.value
+}
+
+/** The same, waiting for downloads. */
+export async function chatSessionIn(chatFolder: string): Promise<SessionId | undefined> {
+  const found = await sessionIn(chatFolder, 'wait')
+  return found === NOT_HERE_YET ? undefined : found
+}
+
+/** The same at once, passing over what is not on the disk. */
+export function sessionInNow(chatFolder: string): Found {
+  const search = searchIn(chatFolder, listFiles(chatFolder))
+  let step = search.next()
+  while (!step.done) step = search.next(readNow(step.value.file, step.value.bytes))
+  return step.value
+}
+
+type Wanted = { file: string; bytes?: number }
+type Text = string | typeof NOT_HERE_YET | undefined
+
+/** Asks for one file after the other until one tells. */
+function* searchIn(chatFolder: string, names: readonly string[]): Generator<Wanted, Found, Text> {
+  const sessions = logsBySession(names)
+  for (const [session, logs] of sessions) {
+    let isMissingOne = false
+    for (const log of logs) {
+      const text = yield { file: path.join(chatFolder, log), bytes: HEADER_BYTES }
+      if (text === NOT_HERE_YET) isMissingOne = true
+      const header = typeof text === 'string' ? headerIn(Buffer.from(text)) : undefined
+      if (header?.id === session && !header.parent) return session
+    }
+    if (isMissingOne) return NOT_HERE_YET
+  }
+  if (sessions.size) return undefined
+  // Chats from before there were logs.
+  const text = yield { file: path.join(chatFolder, 'settings.json') }
+  return text === NOT_HERE_YET ? text : sessionNamedIn(text)
+}
+
+/** The logs among a chat's files by session, the oldest session first; a sync service's copies are left out. */
+export function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
+  const sessions = new Map<SessionId, string[]>()
+  for (const name of names.toSorted()) {
+    const file = parseRecordFileName(name)
+    if (file?.kind !== 'log' || file.copy) continue
+    const logs = sessions.get(file.session)
+    if (logs) logs.push(name)
+    else sessions.set(file.session, [name])
+  }
+  return sessions
+}
+
+/** The session that the `settings.json` of an earlier build names. */
+export function sessionNamedIn(text: string | undefined): SessionId | undefined {
+  try {
+    const settings: unknown = JSON.parse(text ?? '')
+    const named = typeof settings === 'object' && settings !== null && 'chatSessionId' in settings ? settings.chatSessionId : undefined
+    return StoreId.SessionSchema.safeParse(named).data
+  } catch {
+    // No such file, or no JSON in it: it names nothing.
+    return undefined
+  }
+}
+
+async function read({ file, bytes }: Wanted, evicted: 'pass' | 'wait'): Promise<Text> {
+  try {
+    if (evicted === 'pass' && keptByNameOnly(await lstat(file))) return NOT_HERE_YET
+    return await withHandle(file, { ownFolder: path.dirname(file) }, async (handle) => {
+      if (bytes === undefined) return handle.readFile('utf8')
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(bytes), 0, bytes, 0)
+      return buffer.toString('utf8', 0, bytesRead)
+    })
+  } catch {
+    // Gone or not to be read: it tells nothing.
+    return undefined
+  }
+}
+
+/** A file's text, or as much as its first bytes hold, read at once; nothing for one that can't be read. */
+export function readNow(file: string, bytes?: number): Text {
+  try {
+    const stats = lstatSync(file)
+    if (!stats.isFile()) return undefined
+    if (keptByNameOnly(stats)) return NOT_HERE_YET
+    const descriptor = openSync(file, READ_FLAGS | NO_FOLLOW)
+    try {
+      if (bytes === undefined) return readFileSync(descriptor, 'utf8')
+      const buffer = Buffer.alloc(bytes)
+      return buffer.toString('utf8', 0, readSync(descriptor, buffer, 0, bytes, 0))
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch {
+    return undefined
+  }
+}
+
+const isFile = (entry: Dirent) => entry.isFile()
+const isFolder = (entry: Dirent) => entry.isDirectory()
+
+/** The names of the files in a folder, or of the folders; links are neither, and a folder that can't be listed is empty. */
+export const filesIn = (folder: string) => namesIn(folder, isFile)
+export const dirsIn = (folder: string) => namesIn(folder, isFolder)
+export const listFiles = (folder: string) => namesInNow(folder, isFile)
+export const listDirs = (folder: string) => namesInNow(folder, isFolder)
+
+async function namesIn(folder: string, counts: (entry: Dirent) => boolean): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries.filter(counts).map(({ name }) => name)
+}
+
+function namesInNow(folder: string, counts: (entry: Dirent) => boolean): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter(counts)
+      .map(({ name }) => name)
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,359 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { host } from '../../host.ts'
+import { newDeviceId } from '../../ids/device-id.ts'
+import { StoreId, type SessionId } from '../../ids/store-id.ts'
+import type { RecordChange } from '../../topics.ts'
+import { chat } from '../chat-records.fixture.ts'
+import type { ChatRecords } from './chat-records.ts'
+import { BEING_DELETED } from './open-chat.ts'
+import { call, createComputer, idsOf, kindsIn, linesIn, messageOf, metadataOf, startedSession, textsOf, words } from './records.fixture.ts'
+
+let here: ReturnType<typeof createComputer>
+let records: ChatRecords
+let session: SessionId
+let log: string
+const changes: RecordChange[] = []
+let stop: () => void
+
+beforeEach(async () => {
+  here = createComputer()
+  records = here.records
+  session = await startedSession(records)
+  log = path.join(here.dir, `${session}.${here.device}.jsonl`)
+  changes.length = 0
+  stop = host.publisher.subscribe('record.changed', (change) => changes.push(change))
+})
+afterEach(async () => {
+  stop()
+  await records.dispose()
+  if (here.errors.length) throw new AggregateError(here.errors)
+})
+
+const sessionIn = async (from = records) => (await from.read(chat)).chat.sessions.find(({ id }) => id === session)!
+
+test('a message is read with all its parts in the tick in which it is written, while the log has not grown', async () => {
+  const before = linesIn(log)
+  const written = records.appendMessageWithParts(chat, messageOf(session, ['one', 'two']))
+  const read = textsOf(records, session)
+  expect(linesIn(log)).toEqual(before)
+  expect(await read).toEqual([['one', 'two']])
+  await written
+  expect(kindsIn(here.dir)).toEqual({ [path.basename(log)]: ['session', 'message', 'part', 'part'] })
+  expect(await textsOf(here.open(), session)).toEqual([['one', 'two']])
+  const first = changes[0]
+  expect(first).toMatchObject({ id: chat, kind: 'session', message: { sessionId: session, removed: false } })
+  expect(changes).toEqual([first, first])
+})
+
+test('operations on a chat run in the order of the calls, before and after it is in memory', async () => {
+  const next = here.open()
+  const order: string[] = []
+  const note = (name: string) => () => void order.push(name)
+  const first = next.appendMessageWithParts(chat, messageOf(session, ['first'])).then(note('first'))
+  const read = textsOf(next, session).then((texts) => order.push(texts.flat().join()))
+  const second = next.appendMessageWithParts(chat, messageOf(session, ['second'])).then(note('second'))
+  await Promise.all([first, read, second])
+  expect(order[0]).toBe('first')
+  expect(order.toSorted()).toEqual(['first', 'first', 'second'])
+  expect(await textsOf(next, session)).toEqual([['first'], ['second']])
+  await next.dispose()
+})
+
+test('nothing is written of a message with a stray part, or for a session that the chat lacks', async () => {
+  const message = messageOf(session, ['mine'])
+  const stray = words(metadataOf(session, StoreId.newMessageId()), 'stray')
+  const parts = [...message.parts, stray]
+  await expect(records.appendMessageWithParts(chat, { ...message, parts })).rejects.toThrow(
+    `Parts ${stray.metadata.id} are not message ${message.id}'s`,
+  )
+  const elsewhere = StoreId.newSessionId()
+  await expect(records.appendMessageWithParts(chat, messageOf(elsewhere, ['lost']))).rejects.toThrow('has no session')
+  await expect(records.setting(chat, elsewhere, { field: 'starred', value: true })).rejects.toThrow('has no session')
+  expect(kindsIn(here.dir)).toEqual({ [path.basename(log)]: ['session'] })
+})
+
+test('of two updates in one tick the second is handed what the first made', async () => {
+  const message = messageOf(session, ['a'])
+  await records.appendMessageWithParts(chat, message)
+  const ids = idsOf(message.parts[0])
+  const add = (more: string) => (part: (typeof message.parts)[0]) => (part.type === 'text' ? { ...part, text: part.text + more } : part)
+  const updates = ['b', 'c'].map((more) => records.updatePart(chat, ids, add(more)))
+  expect(await Promise.all(updates)).toMatchObject([{ text: 'ab' }, { text: 'abc' }])
+  expect(await textsOf(here.open(), session)).toEqual([['abc']])
+  const lines = linesIn(log).length
+  const unchanged = await records.updatePart(chat, ids, (part) => part)
+  expect(unchanged).toMatchObject({ text: 'abc' })
+  const unknown = { ...ids, partId: StoreId.newPartId() }
+  expect(await records.updatePart(chat, unknown, () => expect.unreachable())).toBeUndefined()
+  await expect(
+    records.updatePart(chat, ids, () => {
+      throw new Error('no')
+    }),
+  ).rejects.toThrow('no')
+  expect(linesIn(log)).toHaveLength(lines)
+})
+
+test('a call that finished is never shown or written as under way again', async () => {
+  const reply = messageOf(session, [], 'assistant')
+  const running = call(metadataOf(session, reply.id))
+  await records.appendMessageWithParts(chat, { ...reply, parts: [running] })
+  const live = records.live(chat, session)
+  const interim = { ...running, state: 'output-available' as const, output: 'some', preliminary: true }
+  // Its own record is still on its way when the call offers a first output.
+  const started = records.updatePart(chat, idsOf(running), (part) => ({ ...part, metadata: { ...part.metadata, startedAt: new Date() } }))
+  live.setPart(interim)
+  const seen: unknown[] = []
+  const finished = records.updatePart(chat, idsOf(running), (part) => {
+    seen.push(part)
+    return { ...interim, output: 'all', preliminary: undefined }
+  })
+  expect(seen).toEqual([interim])
+  live.setPart(interim)
+  const late = records.updatePart(chat, idsOf(running), () => interim)
+  expect(await late).toMatchObject({ output: 'all' })
+  await Promise.all([started, finished])
+  live.setPart(interim)
+  const { live: turns } = await records.read(chat)
+  expect(turns.size).toBe(0)
+  expect((await sessionIn()).messages[0].parts[0]).toMatchObject({ output: 'all', state: 'output-available' })
+})
+
+test('what a turn still held when it ended is written as cut off, each part of it', async () => {
+  const reply = messageOf(session, [], 'assistant')
+  await records.appendMessage(chat, reply)
+  const other = messageOf(session, [], 'assistant')
+  const own = () => metadataOf(session, reply.id)
+  const live = records.live(chat, session)
+  live.setMessage(reply)
+  live.setPart(words(own(), 'Well, \n', 'streaming'))
+  live.setPart(words(own(), ' \n ', 'streaming'))
+  live.setPart(call(own(), { state: 'input-streaming', input: undefined }))
+  live.setPart(call(own(), { state: 'output-available', output: 'some', preliminary: true }))
+  live.setPart(words(metadataOf(session, other.id), 'kept', 'streaming'))
+  // One that can't be written takes none of the others along.
+  live.setPart({ ...words(own(), 'no', 'streaming'), providerMetadata: { a: 1 } as never })
+  live.setPart(words(own(), 'last', 'streaming'))
+  const cleared = live.clear(reply.id)
+  const inOneTick = (await records.read(chat)).chat.sessions[0].messages[0].parts
+  expect(inOneTick).toHaveLength(4)
+  await expect(cleared).rejects.toThrow('would not read back')
+  expect((await sessionIn()).messages[0].parts).toMatchObject([
+    { text: 'Well,', state: 'done', metadata: { endedAt: expect.any(Date) } },
+    { type: 'tool-bash', state: 'output-error' },
+    { text: 'last', state: 'done' },
+  ])
+  const { live: turns } = await records.read(chat)
+  expect(Array.from(turns.get(session)!.parts.values())).toMatchObject([{ text: 'kept' }])
+  await live.clear().catch(() => {})
+  await live.clear()
+})
+
+test('live changes are told at once after a quiet spell, and then gathered', async () => {
+  vi.useFakeTimers()
+  try {
+    const first = metadataOf(session, StoreId.newMessageId())
+    const second = metadataOf(session, StoreId.newMessageId())
+    const live = records.live(chat, session)
+    for (const metadata of [first, first, second, second]) live.setPart(words(metadata, 'a', 'streaming'))
+    expect(changes).toMatchObject([{ live: true, message: { id: first.messageId } }])
+    await vi.advanceTimersByTimeAsync(100)
+    expect(changes.slice(1)).toMatchObject([{ message: { id: first.messageId } }, { message: { id: second.messageId } }])
+    live.setPart(words(first, 'b', 'streaming'))
+    await records.dispose()
+    await vi.advanceTimersByTimeAsync(100)
+    expect(changes).toHaveLength(3)
+    live.setPart(words(first, 'c', 'streaming'))
+    expect(changes).toHaveLength(3)
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('a setting is written once for each value, and no longer shown when its write failed', async () => {
+  const star = (value: boolean) => records.setting(chat, session, { field: 'starred', value })
+  const { updatedAt } = await sessionIn()
+  await Promise.all([star(true), star(true)])
+  await star(true)
+  const file = path.join(here.dir, `settings.${here.device}.jsonl`)
+  expect(linesIn(file)).toHaveLength(1)
+  expect(await sessionIn()).toMatchObject({ settings: { starred: { value: true } }, updatedAt })
+  await expect(records.setting(chat, session, { field: 'title', value: { text: 1 as never, auto: true } })).rejects.toThrow('read back')
+  expect((await sessionIn()).settings.title).toBeUndefined()
+})
+
+test('whoever tells of a stop first, it is written once', async () => {
+  await records.appendMessageWithParts(chat, messageOf(session, ['go']))
+  await Promise.all([records.stopped(chat, session, 'person'), records.stopped(chat, session, 'person')])
+  const { stopped } = await sessionIn()
+  await records.stopped(chat, session, 'person', new Date(stopped!.at.getTime() - 5))
+  const later = new Date(Date.now() + 10)
+  const again = messageOf(session, ['go on'])
+  await records.appendMessageWithParts(chat, { ...again, metadata: { ...again.metadata, createdAt: later } })
+  await records.stopped(chat, session, 'person', stopped!.at)
+  expect(linesIn(log).filter(({ t }) => t === 'stop')).toHaveLength(1)
+  await records.stopped(chat, session, 'person', later)
+  expect(linesIn(log).filter(({ t }) => t === 'stop')).toHaveLength(2)
+})
+
+test('two answers in one millisecond are told apart', async () => {
+  const frozen = here.open({ now: () => new Date(0) })
+  const given = { kind: 'sign-in', decision: 'declined' } as const
+  const answers = await Promise.all([1, 2].map(() => frozen.answer(chat, session, { ask: 'a', given })))
+  expect(new Set(answers.map(({ at }) => at.getTime())).size).toBe(2)
+  expect((await sessionIn(frozen)).answers).toEqual(answers.map((identity) => ({ ...identity, ask: 'a', given })))
+  await frozen.dispose()
+})
+
+test('after the clock was set back, the newer version of a part still stands', async () => {
+  const message = messageOf(session, ['old'])
+  await records.appendMessageWithParts(chat, message)
+  const behind = here.open({ now: () => new Date(Date.now() - 3_600_000) })
+  await behind.updatePart(chat, idsOf(message.parts[0]), (part) => ({ ...part, text: 'new' }) as typeof part)
+  await behind.setting(chat, session, { field: 'starred', value: true })
+  await behind.setting(chat, session, { field: 'starred', value: false })
+  await behind.dispose()
+  expect(await textsOf(here.open(), session)).toEqual([['new']])
+})
+
+test('bytes that a call returned are on the disk before the line that names them, and one that fails holds up no other', async () => {
+  const reply = messageOf(session, [], 'assistant')
+  const done = { state: 'output-available' as const }
+  const picture = call(metadataOf(session, reply.id), { ...done, output: { base64Data: 'AAEC', mimeType: 'image/png' } })
+  const large = call(metadataOf(session, reply.id), { ...done, output: { base64Data: Buffer.alloc(9).toString('base64') } })
+  const after = words(metadataOf(session, reply.id), 'after')
+  await records.appendMessageWithParts(chat, { ...reply, parts: [picture] })
+  const read = await records.read(chat)
+  const [part] = read.chat.sessions[0].messages[0].parts
+  const { blob } = (part as typeof picture).output as { blob: string }
+  expect(Buffer.from(await read.load(blob))).toEqual(Buffer.from([0, 1, 2]))
+  rmSync(path.join(here.dir, 'blobs'), { recursive: true })
+  writeFileSync(path.join(here.dir, 'blobs'), '')
+  const live = records.live(chat, session)
+  const outcomes = await Promise.allSettled([live.settle(large), live.settle(after)])
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled'])
+  expect((await sessionIn()).messages[0].parts.map(({ metadata }) => metadata.id)).toEqual([picture.metadata.id, after.metadata.id])
+})
+
+test('paths in the workspace are kept by their place there', async () => {
+  const note = (root: string) => ({
+    type: 'data-branchedFrom' as const,
+    data: { chat, title: 'A', records: `${root}/chats/a`, work: '/elsewhere' },
+    metadata: metadataOf(session, StoreId.newMessageId()),
+  })
+  const message = messageOf(session, [])
+  const part = { ...note('/home/ann/space'), metadata: metadataOf(session, message.id) }
+  const ann = here.open({ workspaceRoot: '/home/ann/space' })
+  await ann.appendMessageWithParts(chat, { ...message, parts: [part as never] })
+  await ann.dispose()
+  const ben = here.open({ workspaceRoot: 'C:\\space' })
+  expect((await sessionIn(ben)).messages[0].parts[0]).toMatchObject({ data: { records: 'C:\\space\\chats\\a', work: '/elsewhere' } })
+  await ben.dispose()
+})
+
+test('a process that ends without quitting leaves a reply that the next one settles, and tells of', async () => {
+  const reply = messageOf(session, [], 'assistant')
+  const open = call(metadataOf(session, reply.id))
+  await records.appendMessageWithParts(chat, { ...reply, parts: [open, words(metadataOf(session, reply.id), 'Well')] })
+  const heard: unknown[] = []
+  const unsubscribe = host.publisher.subscribe('sessions.cutOff', (cutOff) => heard.push(cutOff))
+  const next = here.open()
+  const settled = {
+    metadata: { finishReason: 'aborted', error: { kind: 'aborted' } },
+    parts: [{ state: 'output-error' }, { text: 'Well' }],
+  }
+  // The first read has it settled already.
+  expect(await sessionIn(next)).toMatchObject({ messages: [settled] })
+  await next.landed(chat)
+  await vi.waitFor(() => expect(heard).toEqual([{ id: chat, sessionIds: [session] }]))
+  const lines = linesIn(log).length
+  const after = here.open()
+  expect(await sessionIn(after)).toMatchObject({ messages: [settled] })
+  await Promise.all([next.dispose(), after.dispose()])
+  expect(linesIn(log)).toHaveLength(lines)
+  expect(heard).toHaveLength(1)
+  unsubscribe()
+})
+
+test("another device's open call is left as it is, byte for byte", async () => {
+  const reply = messageOf(session, [], 'assistant')
+  await records.appendMessageWithParts(chat, { ...reply, parts: [call(metadataOf(session, reply.id))] })
+  const before = linesIn(log)
+  const there = createComputer({ folder: here.folder, device: newDeviceId() })
+  expect((await sessionIn(there.records)).messages[0].parts[0]).toMatchObject({ state: 'input-available' })
+  // Also where this device adds words to the other one's reply.
+  await there.records.live(chat, session).settle(words(metadataOf(session, reply.id), 'Mine'))
+  await there.records.dispose()
+  const again = there.open()
+  await again.read(chat)
+  await again.dispose()
+  expect(linesIn(log)).toEqual(before)
+})
+
+test('idle chats are let go, folded again when used, and settled only once', async () => {
+  const few = here.open({ keepUnpinned: 1 })
+  const reply = messageOf(session, [], 'assistant')
+  await few.appendMessageWithParts(chat, { ...reply, parts: [call(metadataOf(session, reply.id))] })
+  const others = ['a', 'b', 'c'].map((name) => `2026-07-03-${name}` as typeof chat)
+  for (const other of others) await few.read(other)
+  expect(await few.catchUp(chat)).toBe(false)
+  expect((await sessionIn(few)).messages[0].parts[0]).toMatchObject({ state: 'input-available' })
+  const unpin = few.pin(chat)
+  for (const other of others) await few.read(other)
+  expect(await few.catchUp(chat)).toBe(true)
+  unpin()
+  for (const other of others) await few.read(other)
+  expect(await few.catchUp(chat)).toBe(false)
+  await few.dispose()
+})
+
+test('a chat that is being deleted refuses everything, and its folder does not come back', async () => {
+  const bytes = Buffer.alloc(100_000).toString('base64')
+  const message = messageOf(session, ['late'])
+  const part = call(metadataOf(session, message.id), { state: 'output-available', output: { base64Data: bytes } })
+  const written = records.appendMessageWithParts(chat, { ...message, parts: [part] })
+  const release = records.refuse(chat)
+  await expect(records.read(chat)).rejects.toThrow(BEING_DELETED)
+  records.live(chat, session).setPart(words(metadataOf(session, message.id), 'a', 'streaming'))
+  await Promise.allSettled([written, records.landed(chat)])
+  renameSync(here.dir, `${here.dir}-trash`)
+  release()
+  release()
+  await expect(records.appendMessageWithParts(chat, messageOf(session, ['later']))).rejects.toThrow('has no session')
+  expect(existsSync(here.dir)).toBe(false)
+  renameSync(`${here.dir}-trash`, here.dir)
+})
+
+test('a log that could not be opened is opened again by the next write', async () => {
+  const blocked = createComputer()
+  mkdirSync(blocked.folder, { recursive: true })
+  writeFileSync(blocked.dir, '')
+  await expect(startedSession(blocked.records, session)).rejects.toThrow('EEXIST')
+  rmSync(blocked.dir)
+  expect((await blocked.records.read(chat)).chat.sessions).toEqual([])
+  await startedSession(blocked.records, session)
+  await blocked.records.appendMessageWithParts(chat, messageOf(session, ['now']))
+  expect(await textsOf(blocked.open(), session)).toEqual([['now']])
+})
+
+test('after a sync service made a copy of its log, a device goes on in the next one', async () => {
+  await records.appendMessageWithParts(chat, messageOf(session, ['one']))
+  renameSync(log, path.join(here.dir, `${session}.${here.device} 2.jsonl`))
+  await expect(records.appendMessageWithParts(chat, messageOf(session, ['in the copy']))).rejects.toThrow('no longer the file')
+  await records.appendMessageWithParts(chat, messageOf(session, ['two']))
+  await records.catchUp(chat)
+  expect(await textsOf(records, session)).toEqual([['one'], ['in the copy'], ['two']])
+  expect(await textsOf(here.open(), session)).toEqual([['one'], ['in the copy'], ['two']])
+  expect(readdirSync(here.dir)).toHaveLength(2)
+})
+
+test('closing lands what was asked for, and then refuses', async () => {
+  const next = here.open()
+  const written = [1, 2, 3].map((count) => next.appendMessageWithParts(chat, messageOf(session, [`${count}`])))
+  await next.dispose()
+  expect(await textsOf(here.open(), session)).toEqual([['1'], ['2'], ['3']])
+  await Promise.all(written)
+  await expect(next.read(chat)).rejects.toThrow('The chat records are closed')
+  await next.retract(chat, session, [])
+})

@@ -1,0 +1,450 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import type { AnswerReference, AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
+import { recordChanged } from '../../chats/record-changes.ts'
+import { host } from '../../host.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
+import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
+import { isCommitMessage, isCommitPart, isToolPart } from '../../session-message/predicates.ts'
+import type { FoldedChat, Rollover, Stop } from '../fold/folded-chat.ts'
+import { isArriving } from '../format/arriving-parts.ts'
+import { readBlob } from '../format/blobs.ts'
+import { partOnThisComputer } from '../parts/part-paths.ts'
+import { asCutOff, foldedPart, isFinishedCall, type PartIds } from './current-part.ts'
+import { LiveTurns, type LiveTurn } from './live-turns.ts'
+import {
+  answerWriting,
+  askWriting,
+  messageWriting,
+  partWriting,
+  retractWriting,
+  rolloverWriting,
+  sitesWriting,
+  stopWriting,
+} from './log-records.ts'
+import { BEING_DELETED, OpenChat } from './open-chat.ts'
+import type { SessionStart } from './pending.ts'
+import { saveRow } from './save-row.ts'
+import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts'
+import { cutOffIn } from './sweep.ts'
+
+export type ChatRecordsOptions = {
+  /** The app's version, which new logs name. */
+  app: string
+  /** The id under which this launch writes. */
+  device: DeviceId
+  /** A chat's record folder. */
+  dirOf: (chatId: ChatId) => string
+  /** Whether what must not be lost is flushed to the disk before it is answered. */
+  fsync?: boolean
+  /** How many idle chats stay in memory. */
+  keepUnpinned?: number
+  now?: () => Date
+  /** Hears of failures that nobody waits for. */
+  onError?: (error: unknown) => void
+  /** The workspace's folder: paths in it are kept by their place there. */
+  workspaceRoot?: string
+}
+
+export const KEEP_UNPINNED = 12
+
+/** One chat at one moment: its records with all that was asked to be written, and its running turns. */
+export type ChatRead = {
+  chat: FoldedChat
+  live: ReadonlyMap<SessionId, LiveTurn>
+  /** Reads bytes that a part names. */
+  load: (blob: string) => Promise<Uint8Array>
+}
+
+/** A session's running turn, which is held in memory until its parts settle. */
+export type LiveTurnHandle = {
+  setMessage: (message: SessionMessageRecord) => void
+  setPart: (part: SessionMessagePart) => void
+  /** Writes the part and takes it out of the turn; no read in between misses it. */
+  settle: (part: SessionMessagePart) => Promise<void>
+  forget: (partId: PartId) => void
+  /** Ends the turn, or one message of it. What was still arriving is written as cut off. */
+  clear: (messageId?: MessageId) => Promise<void>
+}
+
+type Entry = {
+  open?: OpenChat
+  /** The fold under way, or the one that gave `open`. */
+  ready?: Promise<OpenChat>
+  /** Operations behind the fold that have not run. */
+  waiting: number
+  /** Holders that keep the chat in memory. */
+  pins: number
+  lastUsed: number
+  /** Set for good once the chat is being deleted. */
+  isBeingDeleted?: true
+}
+
+/**
+ * The one writer and reader of the workspace's chats. Operations on a chat run one at a time, in the
+ * order of the calls, and what one of them asks to be written is seen by every read after it, before
+ * any byte is on the disk. It appends to this device's files alone and folds those of all devices.
+ */
+export class ChatRecords {
+  readonly device: DeviceId
+  readonly #options: Required<Omit<ChatRecordsOptions, 'workspaceRoot'>> & Pick<ChatRecordsOptions, 'workspaceRoot'>
+  readonly #chats = new Map<ChatId, Entry>()
+  readonly #live = new LiveTurns((chatId, message) =>
+    recordChanged(chatId, 'session', { live: true, message: { ...message, removed: false } }),
+  )
+  /** A chat is settled once, at its first fold: later, an unfinished reply is this process's own. */
+  readonly #swept = new Set<ChatId>()
+  /** The chats being deleted, each with how many are at it. */
+  readonly #refused = new Map<ChatId, number>()
+  #uses = 0
+  #lastAnswer = 0
+  #isDisposed = false
+
+  constructor(options: ChatRecordsOptions) {
+    const defaults = { fsync: true, keepUnpinned: KEEP_UNPINNED, now: () => new Date(), onError: () => {} }
+    this.#options = { ...defaults, ...options }
+    this.device = options.device
+  }
+
+  /** Reads the chat as it stands after everything that was asked for before. */
+  read(chatId: ChatId): Promise<ChatRead> {
+    return this.#on(chatId, (chat) => ({
+      chat: chat.now(),
+      live: this.#live.of(chatId),
+      load: (blob) => readBlob(chat.dir, blob),
+    }))
+  }
+
+  /** Begins a session; nothing happens when the chat has it. */
+  startSession(chatId: ChatId, start: SessionStart): Promise<void> {
+    return this.#on(chatId, (chat) => {
+      if (chat.isStarting(start.id)) return chat.started(start.id)
+      return chat.hasSession(start.id) ? undefined : chat.start(start, this.#options.now())
+    })
+  }
+
+  /** Appends a message with its parts: every read sees all of them or none. */
+  appendMessageWithParts(chatId: ChatId, message: SessionMessage): Promise<void> {
+    return this.#on(chatId, (chat) => {
+      const { id, metadata, parts } = message
+      const strays = parts.filter((part) => part.metadata.messageId !== id || part.metadata.sessionId !== metadata.sessionId)
+      if (strays.length) throw new Error(`Parts ${strays.map((part) => part.metadata.id).join(', ')} are not message ${id}'s`)
+      const at = this.#moment(chat, metadata.sessionId)
+      const records = [messageWriting(message, at), ...parts.map((part) => this.#part(chat, part, at))]
+      return chat.write(metadata.sessionId, records, { isCommit: isCommitMessage(message) || parts.some(isCommitPart) })
+    })
+  }
+
+  appendMessage(chatId: ChatId, message: SessionMessageRecord): Promise<void> {
+    return this.#on(chatId, (chat) => this.#writeMessage(chat, message))
+  }
+
+  /** Takes messages out for good. Their ids are never used again. */
+  async retract(chatId: ChatId, sessionId: SessionId, messageIds: readonly MessageId[]): Promise<void> {
+    if (!messageIds.length) return
+    await this.#on(chatId, (chat) => {
+      const record = retractWriting(Array.from(messageIds), this.#moment(chat, sessionId))
+      return chat.write(sessionId, [record], { removed: true })
+    })
+  }
+
+  /** Notes where the context window was reset. */
+  rollover(chatId: ChatId, sessionId: SessionId, after: MessageId, usableTokens?: number, windows?: Rollover['windows']): Promise<void> {
+    const value = { after, ...(usableTokens !== undefined && { usableTokens }), ...(windows && { windows }) }
+    return this.#on(chatId, (chat) => chat.write(sessionId, [rolloverWriting(value, this.#moment(chat, sessionId))]))
+  }
+
+  /** Notes who stopped the session's turn, and when that was asked. The same stop is written once, whoever tells of it first. */
+  stopped(chatId: ChatId, sessionId: SessionId, by: Stop['by'], asked?: Date): Promise<void> {
+    return this.#on(chatId, (chat) => {
+      const { messages = [], stopped } = chat.session(sessionId) ?? {}
+      const isKnown = stopped?.by === by && (stopHolds(stopped, { messages }) || (asked !== undefined && stopped.at >= asked))
+      return isKnown ? undefined : chat.write(sessionId, [stopWriting({ at: asked ?? this.#options.now(), by })])
+    })
+  }
+
+  /** Notes all hosts that the session's browser has been on. */
+  sites(chatId: ChatId, sessionId: SessionId, visited: readonly string[]): Promise<void> {
+    return this.#on(chatId, (chat) => chat.write(sessionId, [sitesWriting(Array.from(visited), this.#moment(chat, sessionId))]))
+  }
+
+  /** Writes an ask as it now stands. Only the computer that it belongs to does. */
+  ask(chatId: ChatId, sessionId: SessionId, ask: AskRecord): Promise<void> {
+    return this.#on(chatId, (chat) => chat.write(sessionId, [askWriting(ask, this.#moment(chat, sessionId))]))
+  }
+
+  /** Answers an ask of any computer. The answer's moment and device tell it from all others. */
+  answer(chatId: ChatId, sessionId: SessionId, { ask, given }: Pick<AskAnswer, 'ask' | 'given'>): Promise<AnswerReference> {
+    return this.#on(chatId, async (chat) => {
+      // Two answers in one millisecond would have one identity.
+      this.#lastAnswer = Math.max(this.#options.now().getTime(), this.#lastAnswer + 1)
+      const identity = { at: new Date(this.#lastAnswer), device: this.device }
+      await chat.write(sessionId, [answerWriting({ ask, given, ...identity })])
+      return identity
+    })
+  }
+
+  /** Sets one of a session's settings; one that has the value already keeps the moment at which it took it. */
+  setting(chatId: ChatId, sessionId: SessionId, change: SettingChange): Promise<void> {
+    return this.#on(chatId, (chat) => {
+      const standing = chat.held(sessionId)?.settings.get(change.field)?.value ?? chat.foldedSession(sessionId)?.settings[change.field]
+      if (standing && deepEqual(standing.value, change.value)) return undefined
+      // Later than what it takes the place of, also after the clock was set back.
+      const at = new Date(Math.max(this.#options.now().getTime(), standing ? standing.at.getTime() + 1 : 0))
+      return chat.set({ t: 'set', ...change, at, device: this.device, session: sessionId })
+    })
+  }
+
+  /** Writes a session as it is read: its header the first time, then what changed. */
+  saveSession(chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
+    return saveRow(this, chatId, row, startedAs)
+  }
+
+  /**
+   * Changes a part that may be anywhere between memory and the disk. The updater is handed its newest
+   * form, and what it answers is held in the same tick: two updates asked for together build on each
+   * other. Answers nothing when the chat has no such part.
+   */
+  updatePart(
+    chatId: ChatId,
+    ids: PartIds,
+    updater: (part: SessionMessagePart) => SessionMessagePart,
+  ): Promise<SessionMessagePart | undefined> {
+    return this.#on(chatId, async (chat) => {
+      const current = this.#currentPart(chat, ids)
+      const part = current && updater(current)
+      if (!part || part === current) return current
+      if (!isArriving(part)) {
+        await this.#writeParts(chat, ids.sessionId, [part])
+        return part
+      }
+      if (isFinishedCall(current)) return current
+      this.#live.setPart(chatId, ids.sessionId, part)
+      return part
+    })
+  }
+
+  /** The running turn of a session. */
+  live(chatId: ChatId, sessionId: SessionId): LiveTurnHandle {
+    const isOver = () => this.#isDisposed || this.#refused.has(chatId)
+    return {
+      setMessage: (message) => {
+        if (!isOver()) this.#live.setMessage(chatId, sessionId, message)
+      },
+      setPart: (part) => {
+        if (!isOver() && !this.#isPast(chatId, sessionId, part)) this.#live.setPart(chatId, sessionId, part)
+      },
+      settle: (part) => this.#on(chatId, (chat) => this.#writeParts(chat, sessionId, [part])),
+      forget: (partId) => this.#live.forget(chatId, sessionId, partId, { tell: true }),
+      clear: async (messageId) => {
+        if (!this.#live.has(chatId, sessionId)) return
+        await this.#on(chatId, (chat) => this.#cutOff(chat, sessionId, messageId))
+        this.#trim()
+      },
+    }
+  }
+
+  /** Whether a call has finished that this would show as still under way: an interim output can come late. */
+  #isPast(chatId: ChatId, sessionId: SessionId, part: SessionMessagePart) {
+    const chat = isToolPart(part) ? this.#chats.get(chatId)?.open : undefined
+    const { id: partId, messageId } = part.metadata
+    return chat !== undefined && isFinishedCall(this.#currentPart(chat, { sessionId, messageId, partId }))
+  }
+
+  /** A part leaves the turn in the tick in which it is written, so one that is in both came to the turn later. */
+  #currentPart(chat: OpenChat, ids: PartIds): SessionMessagePart | undefined {
+    const live = this.#live.part(chat.id, ids.sessionId, ids.partId)
+    const written = chat.held(ids.sessionId)?.parts.get(ids.partId)?.value
+    return live ?? written ?? foldedPart(chat.foldedSession(ids.sessionId), ids)
+  }
+
+  /** All that the turn held is held for writing in the same tick: no read misses it, and no failure takes the rest along. */
+  async #cutOff(chat: OpenChat, sessionId: SessionId, messageId: MessageId | undefined) {
+    const now = this.#options.now()
+    const parts = this.#live.end(chat.id, sessionId, messageId).flatMap((part) => asCutOff(part, now) ?? [])
+    if (parts.length) await this.#writeParts(chat, sessionId, parts)
+  }
+
+  /** Folds in what other devices' files of a chat gained. Answers whether the chat was in memory; otherwise its next use reads them. */
+  async catchUp(chatId: ChatId): Promise<boolean> {
+    const chat = this.#isDisposed ? undefined : this.#chats.get(chatId)?.open
+    if (!chat) return false
+    await chat.catchUp()
+    return true
+  }
+
+  /** Resolves once the writes that the chat had queued have landed. */
+  async landed(chatId: ChatId): Promise<void> {
+    const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)
+    await chat?.landed()
+    // Some systems don't move a folder while a file in it is open.
+    if (this.#refused.has(chatId)) await chat?.close().catch(this.#options.onError)
+  }
+
+  /**
+   * Refuses everything on a chat that is being deleted, until the answered function is called. Await
+   * `landed` before moving its folder away: a write under way could make it again.
+   */
+  refuse(chatId: ChatId): () => void {
+    this.#refused.set(chatId, (this.#refused.get(chatId) ?? 0) + 1)
+    const entry = this.#chats.get(chatId)
+    if (entry) entry.isBeingDeleted = true
+    if (entry?.open) entry.open.isBeingDeleted = true
+    this.#live.drop(chatId)
+    let isRefused = true
+    return () => {
+      if (!isRefused) return
+      isRefused = false
+      const others = (this.#refused.get(chatId) ?? 1) - 1
+      if (others) this.#refused.set(chatId, others)
+      else {
+        this.#refused.delete(chatId)
+        // What is there now, if anything, is folded anew.
+        this.#letGo(chatId)
+      }
+    }
+  }
+
+  /** Keeps a chat in memory until the answered function is called. */
+  pin(chatId: ChatId): () => void {
+    const entry = this.#entryOf(chatId)
+    entry.pins++
+    let isPinned = true
+    return () => {
+      if (!isPinned) return
+      isPinned = false
+      entry.pins--
+      this.#trim()
+    }
+  }
+
+  /** Lands and flushes every write, and closes for good. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true
+    this.#live.dropAll()
+    const entries = Array.from(this.#chats.values())
+    this.#chats.clear()
+    const closed = await Promise.allSettled(
+      entries.map(async ({ ready }) => {
+        const chat = await ready?.catch(() => undefined)
+        await chat?.landed({ all: true })
+        await chat?.close()
+      }),
+    )
+    const failed = closed.find((outcome) => outcome.status === 'rejected')
+    if (failed) throw failed.reason
+  }
+
+  /** Runs one operation on a chat, in its turn. With the chat in memory and nothing waiting, that is in the caller's tick. */
+  #on<Answer>(chatId: ChatId, body: (chat: OpenChat) => Answer | Promise<Answer>): Promise<Answer> {
+    if (this.#isDisposed) return Promise.reject(new Error('The chat records are closed'))
+    if (this.#refused.has(chatId)) return Promise.reject(new Error(BEING_DELETED))
+    const entry = this.#entryOf(chatId)
+    entry.lastUsed = ++this.#uses
+    const run = async (chat: OpenChat) => {
+      if (entry.isBeingDeleted) throw new Error(BEING_DELETED)
+      return body(chat)
+    }
+    if (entry.open && !entry.waiting) return run(entry.open)
+    const ready = entry.ready ?? this.#load(chatId, entry)
+    entry.waiting++
+    return ready.then(
+      (chat) => {
+        entry.waiting--
+        return run(chat)
+      },
+      (error: unknown) => {
+        entry.waiting--
+        throw error
+      },
+    )
+  }
+
+  #entryOf(chatId: ChatId): Entry {
+    const entry = this.#chats.get(chatId) ?? { waiting: 0, pins: 0, lastUsed: 0 }
+    this.#chats.set(chatId, entry)
+    return entry
+  }
+
+  #load(chatId: ChatId, entry: Entry): Promise<OpenChat> {
+    const ready = this.#fold(chatId, entry)
+    entry.ready = ready
+    ready.catch(() => {
+      // The next operation tries again.
+      if (entry.ready === ready) entry.ready = undefined
+    })
+    return ready
+  }
+
+  async #fold(chatId: ChatId, entry: Entry): Promise<OpenChat> {
+    const { app, dirOf, fsync, onError, workspaceRoot } = this.#options
+    const readPart = (part: SessionMessagePart) => (workspaceRoot === undefined ? part : partOnThisComputer(part, workspaceRoot))
+    const chat = new OpenChat({ id: chatId, dir: dirOf(chatId), app, device: this.device, fsync, onError, readPart })
+    await chat.load()
+    entry.open = chat
+    if (entry.isBeingDeleted) chat.isBeingDeleted = true
+    else if (!this.#swept.has(chatId)) this.#sweep(chat)
+    this.#trim()
+    return chat
+  }
+
+  /**
+   * Settles what an earlier process of this device left in flight. Nothing of this process is under way
+   * in the chat yet, so whatever is unfinished was cut off.
+   */
+  #sweep(chat: OpenChat) {
+    this.#swept.add(chat.id)
+    const now = this.#options.now()
+    const cutOff: SessionId[] = []
+    const writes: Promise<void>[] = []
+    for (const session of chat.now().sessions) {
+      const found = cutOffIn(session, this.device, now)
+      if (!found) continue
+      cutOff.push(session.id)
+      if (found.parts.length) writes.push(this.#writeParts(chat, session.id, found.parts))
+      if (found.message) writes.push(this.#writeMessage(chat, found.message))
+    }
+    if (!cutOff.length) return
+    const reported = writes.map((write) => write.catch(this.#options.onError))
+    void Promise.all(reported).then(() => host.publisher.publish('sessions.cutOff', { id: chat.id, sessionIds: cutOff }))
+  }
+
+  #writeMessage(chat: OpenChat, message: SessionMessageRecord): Promise<void> {
+    const { sessionId } = message.metadata
+    return chat.write(sessionId, [messageWriting(message, this.#moment(chat, sessionId))], { isCommit: isCommitMessage(message) })
+  }
+
+  #writeParts(chat: OpenChat, sessionId: SessionId, parts: readonly SessionMessagePart[]): Promise<void> {
+    const at = this.#moment(chat, sessionId)
+    const records = parts.map((part) => this.#part(chat, part, at))
+    return chat.write(sessionId, records, { isCommit: parts.some(isCommitPart) })
+  }
+
+  #part(chat: OpenChat, part: SessionMessagePart, at: Date) {
+    const { workspaceRoot } = this.#options
+    const onHeld = ({ metadata }: SessionMessagePart) => this.#live.forget(chat.id, metadata.sessionId, metadata.id)
+    return partWriting(part, { at, chat, onHeld, workspaceRoot })
+  }
+
+  #moment(chat: OpenChat, sessionId: SessionId): Date {
+    return chat.moment(sessionId, this.#options.now())
+  }
+
+  /** Lets go of the chats that nobody used for longest; their next use folds them again. */
+  #trim() {
+    const idle = Array.from(this.#chats).filter(([chatId, { open, pins, ready, waiting }]) => {
+      if (pins || waiting || this.#live.has(chatId) || this.#refused.has(chatId)) return false
+      return open ? open.isIdle : !ready
+    })
+    const byUse = idle.toSorted(([, one], [, other]) => other.lastUsed - one.lastUsed)
+    for (const [chatId] of byUse.slice(this.#options.keepUnpinned)) this.#letGo(chatId)
+  }
+
+  #letGo(chatId: ChatId) {
+    const chat = this.#chats.get(chatId)?.open
+    this.#chats.delete(chatId)
+    void chat?.close().catch(this.#options.onError)
+  }
+}

@@ -1,0 +1,148 @@
+import path from 'node:path'
+import { codeOf } from '../../files/own-file.ts'
+import { readInSlices, withHandle } from '../../files/whole-lines.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
+import type { SessionId } from '../../ids/store-id.ts'
+import { ChatFold } from '../fold/chat-fold.ts'
+import { recordFilesIn } from '../fold/fold-folder.ts'
+import type { PartReader } from '../fold/session-records.ts'
+import { parseRecordFileName } from '../format/record-file-names.ts'
+
+/** How far this process has written a file of its own. */
+export type Written = { name?: string; end: number }
+
+type Given = {
+  dir: string
+  device: DeviceId
+  readPart: PartReader
+  /** The files that this process writes. */
+  written: () => readonly Written[]
+  /** Called in the tick in which records of another device came in; without a session, of any. */
+  onOthersRead: (session?: SessionId) => void
+}
+
+/** The fold of a chat's folder, kept up with what this process writes and with what a sync service brings. */
+export class FollowedFold {
+  readonly #given: Given
+  #fold: ChatFold
+  /** Files that were read while parts of them were still to come, with how they stood then. */
+  readonly #holes = new Map<string, string>()
+  #catchingUp: Promise<void> = Promise.resolve()
+
+  constructor(given: Given) {
+    this.#given = given
+    this.#fold = new ChatFold(given.readPart)
+  }
+
+  /** The fold as it now is: a catch-up can put another in its place. */
+  get now(): Pick<ChatFold, 'chat' | 'continuesFor' | 'problems'> {
+    return this.#fold
+  }
+
+  /** Folds every record file of the chat's folder; a chat without a folder is empty. */
+  async load(): Promise<void> {
+    for (const name of await this.#recordFiles()) await this.#read(this.#fold, name)
+  }
+
+  /** Takes bytes in as this process writes them. Mostly the fold stands exactly where they begin, and need not read the file. */
+  take({ name }: Written, bytes: Buffer, offset: number): void {
+    if (name !== undefined && this.#fold.cursor(name).offset === offset) this.#fold.add(name, bytes)
+  }
+
+  /** Resolves once all that this process wrote to a file is folded. */
+  async reach(file: Written): Promise<void> {
+    while (file.name !== undefined && this.#fold.cursor(file.name).offset < file.end) {
+      const fold = this.#fold
+      const { offset } = fold.cursor(file.name)
+      await this.#read(fold, file.name)
+      // Another fold may have taken its place, which then has to read the line itself.
+      if (fold === this.#fold && fold.cursor(file.name).offset <= offset) return
+    }
+  }
+
+  /** Folds in what other devices' files gained. */
+  catchUp(): Promise<void> {
+    const caughtUp = this.#catchingUp.then(() => this.#catchUp())
+    this.#catchingUp = caughtUp.catch(() => {})
+    return caughtUp
+  }
+
+  async #catchUp() {
+    for (const name of await this.#recordFiles()) {
+      const file = parseRecordFileName(name)
+      // This process folds what it writes. A copy that a sync service made of it is read like any other.
+      if (file?.device === this.#given.device && !file.copy) continue
+      if ((await this.#read(this.#fold, name)) !== 'shrank') continue
+      if (await this.#foldAnew()) return
+      this.#fold.readAgain(name)
+      await this.#read(this.#fold, name)
+    }
+  }
+
+  /**
+   * Folds the folder from its start after a sync service replaced a file. Answers false, and leaves the
+   * fold, when a file is missing of which it holds records: they still belong to the chat.
+   */
+  async #foldAnew(): Promise<boolean> {
+    const names = new Set(await this.#recordFiles())
+    if (Array.from(this.#fold.readTo().keys()).some((name) => !names.has(name))) return false
+    const fold = new ChatFold(this.#given.readPart)
+    for (const name of names) await this.#read(fold, name)
+    // What this process wrote meanwhile: nothing that was acknowledged may be missing for a moment.
+    for (let name = this.#behind(fold); name !== undefined; name = this.#behind(fold)) {
+      const { offset } = fold.cursor(name)
+      await this.#read(fold, name)
+      if (fold.cursor(name).offset <= offset) return false
+    }
+    this.#fold = fold
+    this.#given.onOthersRead()
+    return true
+  }
+
+  #behind(fold: ChatFold) {
+    return this.#given.written().find(({ end, name }) => name !== undefined && fold.cursor(name).offset < end)?.name
+  }
+
+  /** Reads a file into a fold from where that stands in it. A missing one counts as unchanged. */
+  async #read(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'shrank'> {
+    try {
+      return await withHandle(path.join(this.#given.dir, name), { ownFolder: this.#given.dir }, async (handle) => {
+        const { ctimeMs, mtimeMs, size } = await handle.stat()
+        const stamp = `${size} ${ctimeMs} ${mtimeMs}`
+        const hole = this.#holes.get(name)
+        if (hole !== undefined && hole !== stamp) {
+          this.#holes.delete(name)
+          fold.readAgain(name)
+        }
+        const { offset } = fold.cursor(name)
+        if (size <= offset) return size < offset ? 'shrank' : 'kept'
+        const take = (bytes: Buffer) => {
+          // Some sync services make a file at its full length and fill it in any order.
+          if (bytes.includes(0)) this.#holes.set(name, stamp)
+          const isRead = fold.add(name, bytes)
+          if (fold.cursor(name).offset > offset) this.#tell(name)
+          return isRead
+        }
+        await readInSlices(handle, () => fold.cursor(name).offset, take)
+        return fold.cursor(name).offset > offset ? 'grew' : 'kept'
+      })
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return 'kept'
+      throw error
+    }
+  }
+
+  #tell(name: string) {
+    const file = parseRecordFileName(name)
+    if (file?.kind === 'log' && file.device !== this.#given.device) this.#given.onOthersRead(file.session)
+  }
+
+  async #recordFiles() {
+    try {
+      return await recordFilesIn(this.#given.dir)
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return []
+      throw error
+    }
+  }
+}

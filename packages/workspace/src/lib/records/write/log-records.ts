@@ -1,0 +1,93 @@
+import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
+import type { MessageId } from '../../ids/store-id.ts'
+import type { SessionMessageRecord } from '../../session-message/message.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
+import { isDeveloperNotePart, isToolPart } from '../../session-message/predicates.ts'
+import type { Rollover, Stop } from '../fold/folded-chat.ts'
+import { writeBlob } from '../format/blobs.ts'
+import { partToRecord } from '../parts/part-blobs.ts'
+import { portablePart } from '../parts/part-paths.ts'
+import type { OpenChat, Writing } from './open-chat.ts'
+import { holdIn, holdOne } from './pending.ts'
+
+// Each kind of record of a session's log: how it is held until it has landed, and how it is written.
+
+export function messageWriting({ id, metadata, role }: SessionMessageRecord, at: Date): Writing {
+  const message = { id, role, metadata }
+  return {
+    at,
+    messages: [id],
+    hold: (held, ticket) => holdIn(held.messages, id, { ticket, value: message }),
+    build: () => ({ t: 'message', at, message }),
+  }
+}
+
+type PartPlace = {
+  chat: Pick<OpenChat, 'checkStays' | 'dir'>
+  workspaceRoot: string | undefined
+  at: Date
+  /** Called in the tick in which the part is held. */
+  onHeld: (part: SessionMessagePart) => void
+}
+
+export function partWriting(part: SessionMessagePart, { at, chat, onHeld, workspaceRoot }: PartPlace): Writing {
+  const saveBlob = (bytes: Buffer) => {
+    chat.checkStays()
+    return writeBlob(chat.dir, bytes)
+  }
+  return {
+    // A record of a request is no news of the chat.
+    ...(!isDeveloperNotePart(part) && { at }),
+    messages: [part.metadata.messageId],
+    hold: (held, ticket) => {
+      onHeld(part)
+      return holdIn(held.parts, part.metadata.id, { ticket, value: part })
+    },
+    build: () => {
+      const portable = workspaceRoot === undefined ? part : portablePart(part, workspaceRoot)
+      if (!isToolPart(portable) || portable.output === undefined) return { t: 'part', at, part: portable }
+      // The bytes are on the disk before any line names them.
+      return partToRecord(portable, saveBlob).then((record) => ({ t: 'part' as const, at, part: record }))
+    },
+  }
+}
+
+export const retractWriting = (messages: MessageId[], at: Date): Writing => ({
+  at,
+  messages,
+  hold: (held, ticket) => {
+    const releases = messages.map((id) => holdIn(held.retracted, id, { ticket, value: true as const }))
+    return () => releases.forEach((release) => release())
+  },
+  build: () => ({ t: 'retract', at, messages }),
+})
+
+export const rolloverWriting = (value: Rollover, at: Date): Writing => ({
+  at,
+  hold: (held, ticket) => holdOne(held, 'rollover', { ticket, value }),
+  build: () => ({ t: 'rollover', at, ...value }),
+})
+
+export const stopWriting = (value: Stop): Writing => ({
+  at: value.at,
+  hold: (held, ticket) => holdOne(held, 'stopped', { ticket, value }),
+  build: () => ({ t: 'stop', ...value }),
+})
+
+export const sitesWriting = (visited: string[], at: Date): Writing => ({
+  at,
+  hold: (held, ticket) => holdOne(held, 'sites', { ticket, value: visited }),
+  build: () => ({ t: 'sites', at, visited }),
+})
+
+export const askWriting = (ask: AskRecord, at: Date): Writing => ({
+  at,
+  hold: (held, ticket) => holdIn(held.asks, ask.id, { ticket, value: ask }),
+  build: () => ({ t: 'ask', at, ask }),
+})
+
+export const answerWriting = (value: AskAnswer): Writing => ({
+  at: value.at,
+  hold: (held, ticket) => holdIn(held.answers, ticket, { ticket, value }),
+  build: () => ({ t: 'answer', at: value.at, ask: value.ask, given: value.given }),
+})

@@ -1,0 +1,211 @@
+import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
+import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
+import type { FoldedChat, FoldedSession, FoldedSettings, Rollover, SettingField, Stop, WrittenBy } from '../fold/folded-chat.ts'
+import type { NewRecord } from '../format/chat-records.ts'
+
+// What this process has asked to be written and the fold does not have yet. Reads lay it over the fold,
+// so a write is seen from the moment it is asked for.
+
+/** A value on its way, under the number of the write that holds it: a later write takes its place. */
+export type Held<Value> = { ticket: number; value: Value }
+
+/** What each of a session's logs repeats of how the session began. */
+export type SessionStart = Pick<FoldedSession, 'id' | 'createdAt' | 'parent' | 'forkedAt' | 'handle' | 'startedAs'>
+export type NewSetting = Extract<NewRecord, { t: 'set' }>
+
+export type PendingSession = {
+  /** The latest moment of a record held here, in milliseconds. */
+  at: number
+  header?: Held<SessionStart & { app: string; at: Date }>
+  messages: Map<MessageId, Held<SessionMessageRecord>>
+  parts: Map<PartId, Held<SessionMessagePart>>
+  retracted: Map<MessageId, Held<true>>
+  rollover?: Held<Rollover>
+  sites?: Held<readonly string[]>
+  stopped?: Held<Stop>
+  asks: Map<string, Held<AskRecord>>
+  /** By ticket: every answer counts. */
+  answers: Map<number, Held<AskAnswer>>
+  settings: Map<SettingField, Held<NewSetting>>
+}
+export type Pending = Map<SessionId, PendingSession>
+
+/** What is held of a session, made when nothing is yet. */
+export function pendingOf(pending: Pending, sessionId: SessionId): PendingSession {
+  const held = pending.get(sessionId) ?? {
+    at: 0,
+    messages: new Map(),
+    parts: new Map(),
+    retracted: new Map(),
+    asks: new Map(),
+    answers: new Map(),
+    settings: new Map(),
+  }
+  pending.set(sessionId, held)
+  return held
+}
+
+/** Whether anything is still on its way; each kind of value has to be named here. */
+export function isQueued({ answers, asks, header, messages, parts, retracted, rollover, settings, sites, stopped }: PendingSession) {
+  if (header || rollover || sites || stopped) return true
+  return [answers, asks, messages, parts, retracted, settings].some(({ size }) => size > 0)
+}
+
+type SingleKind = 'header' | 'rollover' | 'sites' | 'stopped'
+/** Takes a value out again, unless a later write has put its own in its place. */
+export type Release = () => void
+
+/** Holds the one value of its kind. */
+export function holdOne<Kind extends SingleKind>(session: PendingSession, kind: Kind, held: NonNullable<PendingSession[Kind]>): Release {
+  session[kind] = held
+  return () => {
+    if (session[kind]?.ticket === held.ticket) session[kind] = undefined
+  }
+}
+
+/** Holds a value under its key. */
+export function holdIn<Key, Value>(kind: Map<Key, Held<Value>>, key: Key, held: Held<Value>): Release {
+  kind.set(key, held)
+  return () => {
+    if (kind.get(key)?.ticket === held.ticket) kind.delete(key)
+  }
+}
+
+/** The chat as every read sees it; with nothing held, the fold's own object. */
+export function withPending(chat: FoldedChat, pending: Pending, chatId: ChatId, device: DeviceId): FoldedChat {
+  if (!pending.size) return chat
+  const sessions = new Map(chat.sessions.map((session) => [session.id, session]))
+  for (const [id, held] of pending) {
+    const session = sessions.get(id) ?? (held.header && startedSession(chatId, held.header))
+    if (session) sessions.set(id, overlaid(session, held, device))
+  }
+  return { sessions: Array.from(sessions.values()).toSorted(byId) }
+}
+
+/** A session that is only being started, as a reader sees it. */
+export function startedSession(chat: ChatId, { value }: NonNullable<PendingSession['header']>): FoldedSession {
+  const { at, ...start } = value
+  return { ...start, chat, forked: false, messages: [], settings: {}, updatedAt: at, writtenBy: { get: () => undefined } }
+}
+
+/** A session with what is held of it. */
+export function overlaid(session: FoldedSession, held: PendingSession, device: DeviceId): FoldedSession {
+  let { settings } = session
+  for (const { value } of held.settings.values()) settings = withSetting(settings, value)
+  return {
+    ...session,
+    ...messagesOverlaid(session, held, device),
+    settings,
+    ...(held.rollover && { rollover: held.rollover.value }),
+    ...(held.sites && { sites: held.sites.value }),
+    ...(held.stopped && { stopped: held.stopped.value }),
+    ...asksOverlaid(session, held),
+    updatedAt: held.at > session.updatedAt.getTime() ? new Date(held.at) : session.updatedAt,
+  }
+}
+
+/** Only the messages that something is held of are made anew: a session may have very many. */
+function messagesOverlaid(session: FoldedSession, held: PendingSession, device: DeviceId): Pick<FoldedSession, 'messages' | 'writtenBy'> {
+  if (!held.messages.size && !held.parts.size && !held.retracted.size) return { messages: session.messages, writtenBy: session.writtenBy }
+  const own = new Set<MessageId | PartId>()
+  const gone = new Set<MessageId | PartId>()
+  const changed = new Map<MessageId, SessionMessage>()
+  const current = (id: MessageId) => changed.get(id) ?? findById(session.messages, id)
+  for (const [id, { value }] of held.messages) {
+    changed.set(id, { ...value, parts: current(id)?.parts ?? [] })
+    own.add(id)
+  }
+  for (const [messageId, parts] of partsByMessage(held.parts)) {
+    const message = current(messageId)
+    // The part's message has not come yet.
+    if (!message) continue
+    const merged = new Map(message.parts.map((part) => [part.metadata.id, part]))
+    for (const part of parts) {
+      merged.set(part.metadata.id, part)
+      own.add(part.metadata.id)
+    }
+    changed.set(messageId, { ...message, parts: Array.from(merged.values()).toSorted(byPartId) })
+  }
+  for (const id of held.retracted.keys()) {
+    gone.add(id)
+    for (const part of current(id)?.parts ?? []) gone.add(part.metadata.id)
+    changed.delete(id)
+  }
+  return { messages: replaced(session.messages, changed, held.retracted), writtenBy: marked(session.writtenBy, { own, gone, device }) }
+}
+
+function partsByMessage(held: PendingSession['parts']) {
+  return Map.groupBy(
+    Array.from(held.values(), ({ value }) => value),
+    ({ metadata }) => metadata.messageId,
+  )
+}
+
+function replaced(
+  messages: readonly SessionMessage[],
+  changed: ReadonlyMap<MessageId, SessionMessage>,
+  retracted: ReadonlyMap<MessageId, unknown>,
+): readonly SessionMessage[] {
+  const all = messages.slice()
+  const added: SessionMessage[] = []
+  for (const message of changed.values()) {
+    const index = indexOfId(messages, message.id)
+    if (messages[index]?.id === message.id) all[index] = message
+    else added.push(message)
+  }
+  const kept = retracted.size ? all.filter(({ id }) => !retracted.has(id)) : all
+  if (!added.length) return kept
+  added.sort(byId)
+  const last = kept.at(-1)
+  const isInOrder = !last || last.id < added[0].id
+  kept.push(...added)
+  return isInOrder ? kept : kept.toSorted(byId)
+}
+
+function marked(writtenBy: WrittenBy, { own, gone, device }: { own: Set<string>; gone: Set<string>; device: DeviceId }): WrittenBy {
+  return {
+    get(id) {
+      if (gone.has(id)) return undefined
+      return own.has(id) ? device : writtenBy.get(id)
+    },
+  }
+}
+
+/** The session's asks and answers with those held over them. */
+export function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pick<PendingSession, 'answers' | 'asks'>) {
+  if (!held.asks.size && !held.answers.size) return {}
+  const asks = new Map((session.asks ?? []).map((ask) => [ask.id, ask]))
+  for (const [id, { value }] of held.asks) asks.set(id, value)
+  const answers = Array.from(held.answers.values(), ({ value }) => value)
+  return { asks: Array.from(asks.values()), answers: [...(session.answers ?? []), ...answers] }
+}
+
+/** The settings with one more made. */
+export function withSetting(settings: FoldedSettings, { at, field, value }: NewSetting): FoldedSettings {
+  return { ...settings, [field]: { value, at } }
+}
+
+const byId = (one: { id: string }, other: { id: string }) => (one.id < other.id ? -1 : 1)
+const byPartId = (one: SessionMessagePart, other: SessionMessagePart) => byId(one.metadata, other.metadata)
+
+/** Finds one of many that are in the order of their ids. */
+export function findById<Each extends { id: string }>(all: readonly Each[], id: string): Each | undefined {
+  const found = all[indexOfId(all, id)]
+  return found?.id === id ? found : undefined
+}
+
+/** Where the first is whose id is not below this one. */
+function indexOfId(all: readonly { id: string }[], id: string) {
+  let low = 0
+  let high = all.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (all[middle].id < id) low = middle + 1
+    else high = middle
+  }
+  return low
+}

@@ -1,0 +1,27 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import type { Rollover } from '../fold/folded-chat.ts'
+import type { ChatRecords } from './chat-records.ts'
+import { headerOf, sessionOf, settingsBetween, startedTitle, type SessionRow } from './session-row.ts'
+
+type Writer = Pick<ChatRecords, 'read' | 'rollover' | 'setting' | 'startSession' | 'stopped'>
+
+/**
+ * Writes what a row has that the session lacks, one record after the other. A row never takes a
+ * rollover or a stop away. Two saves of one session side by side can mix: their caller queues them.
+ */
+export async function saveRow(records: Writer, chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
+  const { chat } = await records.read(chatId)
+  const known = chat.sessions.find(({ id }) => id === row.id)
+  const start = { ...headerOf(row), ...(startedAs !== undefined && { startedAs }) }
+  if (!known) await records.startSession(chatId, start)
+  const base = known ? sessionOf(known) : { title: startedTitle(start) }
+  const { rolledOverAfterMessageId: after, rolledOverUnderUsableTokens: usableTokens, rolloverWindows: windows } = row
+  if (after && !isSame(known?.rollover, { after, usableTokens, windows })) {
+    await records.rollover(chatId, row.id, after, usableTokens, windows)
+  }
+  if (row.stoppedBy) await records.stopped(chatId, row.id, row.stoppedBy)
+  for (const change of settingsBetween(base, row)) await records.setting(chatId, row.id, change)
+}
+
+const isSame = (known: Rollover | undefined, row: Rollover) => known !== undefined && deepEqual(known, row)

@@ -1,0 +1,24 @@
+import type { DeviceId } from '../../ids/device-id.ts'
+import type { SessionMessageRecord } from '../../session-message/message.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
+import { isToolPart } from '../../session-message/predicates.ts'
+import type { FoldedSession } from '../fold/folded-chat.ts'
+import { failedCall, INTERRUPTED_TOOL_CALL_ERROR_TEXT } from './current-part.ts'
+
+export type CutOff = { parts: SessionMessagePart[]; message?: SessionMessageRecord }
+
+/**
+ * What settles the newest reply that this device left unfinished in a session, or nothing when it left
+ * none. Another device's replies and calls are its own to settle: it may still be at work.
+ */
+export function cutOffIn({ messages, writtenBy }: FoldedSession, device: DeviceId, now: Date): CutOff | undefined {
+  const reply = messages.findLast(({ id, role }) => role === 'assistant' && writtenBy.get(id) === device)
+  if (!reply) return undefined
+  const isOpen = (part: SessionMessagePart) =>
+    isToolPart(part) && (part.state === 'input-available' || part.state === 'input-streaming') && writtenBy.get(part.metadata.id) === device
+  const parts = reply.parts.filter(isOpen).map((part) => failedCall(part, INTERRUPTED_TOOL_CALL_ERROR_TEXT, now))
+  const { parts: _, ...message } = reply
+  if (message.metadata.finishedAt) return parts.length ? { parts } : undefined
+  const error = { kind: 'aborted' as const, message: 'Aborted', reason: 'unknown' }
+  return { parts, message: { ...message, metadata: { ...message.metadata, error, finishedAt: now, finishReason: 'aborted' } } }
+}

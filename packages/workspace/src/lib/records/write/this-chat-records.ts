@@ -1,0 +1,33 @@
+import { isMainThread } from 'node:worker_threads'
+import type { DeviceId } from '../../ids/device-id.ts'
+import { chatDir } from '../../files/open-places.ts'
+import { getWorkspaceConfig } from '../../workspace-config.ts'
+import { ChatRecords } from './chat-records.ts'
+
+let installed: ChatRecords | undefined
+let made: ChatRecords | undefined
+
+/** The records that the running workspace installed; nothing before that. */
+export const writingChatRecords = (): ChatRecords | undefined => installed
+
+/** Called as the workspace starts, before anything reads or writes chats; with nothing once it has ended. */
+export function installChatRecords(records: ChatRecords | undefined): void {
+  installed = records
+}
+
+/** This process's chat records. Two writers on one device's files would ruin them, so no other thread gets any. */
+export function chatRecords(): ChatRecords {
+  if (installed) return installed
+  if (!isMainThread) throw new Error('Chat records are written and read on the main thread')
+  const { appVersion, captureException, deviceId, rootDir } = getWorkspaceConfig()
+  if (made?.device === deviceId) return made
+  made?.dispose().catch((error: unknown) => captureException(error))
+  made = new ChatRecords({
+    app: appVersion,
+    device: deviceId as DeviceId,
+    dirOf: chatDir,
+    onError: (error) => captureException(error),
+    workspaceRoot: rootDir,
+  })
+  return made
+}

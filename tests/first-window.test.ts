@@ -30,7 +30,6 @@ test('a window on an X display draws its outline while it is not maximised', asy
       env: { ...process.env, DISPLAY: display },
     })
   await expect.poll(isOutlined).toBe(true)
-  await window.mouse.move(200, 200)
   maximise('add')
   await expect.poll(isOutlined).toBe(false)
   maximise('remove')
@@ -83,6 +82,15 @@ test('when the browser is killed the window comes back, and then the app ends wi
   process.kill(browserOf(app), 'SIGKILL')
   expect(await app.ended).toBe(1)
   expect(app.said()).toContain('so Tesselwick ends too.')
+})
+
+test('a second start hands over to the app that runs, and ends', async () => {
+  const app = await startApp()
+  await app.window()
+  const second = await startApp({ home: app.home, arguments: ['notes.md'] })
+  expect(await second.ended).toBe(0)
+  expect(second.said()).toContain('already running')
+  expect(await (await app.window()).getByRole('navigation').isVisible()).toBe(true)
 })
 
 test('when the app is killed its browser ends', async () => {

@@ -53,7 +53,7 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
     if (place && now !== place) tell({ kind: 'moved' })
     place = now
   }
-  for (const name of ['resize', 'focus', 'blur', 'pointermove', 'visibilitychange']) addEventListener(name, look, { passive: true })
+  for (const name of ['load', 'resize', 'focus', 'blur', 'pointermove', 'visibilitychange']) addEventListener(name, look, { passive: true })
   const keepLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one): one is HTMLAnchorElement => one instanceof HTMLAnchorElement && one.href !== '')
     if (!link || event.defaultPrevented || event.button === 2 || link.download) return

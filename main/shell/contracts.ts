@@ -149,6 +149,8 @@ export type CallContext = {
   layout?: Layout
   /** The host path of a file named for an app, which reads it outside every sandbox; rejects what the rules close. */
   readableFile: (name: string) => Promise<string>
+  /** Removes what such files were copied to; whoever runs the capability calls it at the end. */
+  release?: () => Promise<void>
   /** Of a command typed in the shell only: a file's bytes, and what a name is there. */
   readShellFile?: (name: string) => Promise<Uint8Array>
   shellPath?: (name: string) => Promise<ShellPathFound>

@@ -22,6 +22,8 @@ export type Capability<Input extends z.ZodObject = z.ZodObject, Output = unknown
   gate?(input: z.output<Input>, context: CallContext): GateAnswer | Promise<GateAnswer>
   /** Fails by throwing. Absent for what is a tool only. */
   run?(input: z.output<Input>, context: CallContext): Output | Promise<Output>
+  /** The app and its tool that a call with this input reaches, where it is a call of a connected app. */
+  appCall?(input: z.output<Input>): { app: string; tool: string } | undefined
   /** What the command line prints. */
   text?(output: Output): string
   /** In place of `text`, where a result has failures to tell or a status of its own. */

@@ -1,0 +1,161 @@
+import type { Result } from '@tesselwick/shared/result.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { FileTouch, StepFacts } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+
+type AppRow = StepFacts['apps'][number]
+
+/** Writes a part of a chat; one that is not settled is only held with the running turn. */
+export type SavePart = (part: SessionMessagePart, chatId: ChatId) => Promise<Result<unknown>>
+
+export type OpenedStep = {
+  chatId: ChatId
+  sessionId: SessionId
+  messageId: MessageId
+  /** The part of the `bash` call. */
+  step: PartId
+  /** What each thing that the call works through counts as. */
+  label?: string | undefined
+  savePart: SavePart
+}
+
+type Ledger = OpenedStep & {
+  partId: PartId
+  createdAt: Date
+  apps: Map<string, AppRow>
+  hosts: Set<string>
+  files: FileTouch[]
+  moreFiles: number
+  timer?: NodeJS.Timeout | undefined
+  /** Writes keep their order, so that the settled facts stay the last. */
+  written: Promise<void>
+}
+
+const MAX_APP_ROWS = 32
+/** Changes that come within this time are written together. */
+const WRITE_DELAY_MS = 250
+/** Fewer files than this are named, not counted. */
+const MIN_FILES_COUNTED = 2
+
+const ledgers = new Map<PartId, Ledger>()
+/** The pages that each session's tabs were on when last looked at. */
+const reportedPages = new Map<SessionId, ReadonlySet<string>>()
+
+/** Begins to keep what a `bash` call really does, which the person watches beside the call. */
+export function openStepFacts(opened: OpenedStep): void {
+  clearTimeout(ledgers.get(opened.step)?.timer)
+  ledgers.set(opened.step, {
+    ...opened,
+    label: opened.label?.trim() || undefined,
+    partId: StoreId.newPartId(),
+    createdAt: new Date(),
+    apps: new Map(),
+    hosts: new Set(),
+    files: [],
+    moreFiles: 0,
+    written: Promise.resolve(),
+  })
+}
+
+/** Adds one call of a connected app. */
+export function recordAppCall(step: PartId, { app, failed, ms, tool }: { app: string; tool: string; failed: boolean; ms: number }): void {
+  const ledger = ledgers.get(step)
+  if (!ledger) return
+  const key = JSON.stringify([app, tool])
+  const row = ledger.apps.get(key)
+  if (row) {
+    row.calls++
+    row.failed += Number(failed)
+    row.ms += ms
+  } else if (ledger.apps.size < MAX_APP_ROWS) ledger.apps.set(key, { app, tool, calls: 1, failed: Number(failed), ms })
+  writeSoon(ledger)
+}
+
+/** Takes in where the session's tabs are after a browser command. Pages that were open before are no work of this call. */
+export function recordStepPages(step: PartId, sessionId: SessionId, addresses: readonly string[]): void {
+  const before = reportedPages.get(sessionId)
+  reportedPages.set(sessionId, new Set(addresses))
+  const ledger = ledgers.get(step)
+  if (!ledger) return
+  const known = ledger.hosts.size
+  for (const address of addresses) {
+    const host = before?.has(address) ? undefined : URL.parse(address)?.hostname
+    if (host) ledger.hosts.add(host)
+  }
+  if (ledger.hosts.size > known) writeSoon(ledger)
+}
+
+/** Writes the facts for good, with the files that the call touched, and closes them. */
+export async function settleStepFacts(step: PartId, { files, moreFiles = 0 }: { files: FileTouch[]; moreFiles?: number }): Promise<void> {
+  const ledger = ledgers.get(step)
+  if (!ledger) return
+  ledgers.delete(step)
+  clearTimeout(ledger.timer)
+  Object.assign(ledger, { files, moreFiles })
+  await write(ledger, true)
+}
+
+function writeSoon(ledger: Ledger) {
+  ledger.timer ??= setTimeout(() => {
+    ledger.timer = undefined
+    void write(ledger, false)
+  }, WRITE_DELAY_MS).unref()
+}
+
+function write(ledger: Ledger, settled: boolean): Promise<void> {
+  const { chatId, createdAt, files, label, messageId, moreFiles, partId, savePart, sessionId, step } = ledger
+  const apps = Array.from(ledger.apps.values(), (row) => ({ ...row }))
+  const hosts = Array.from(ledger.hosts)
+  const counts = countedAs(label, apps, files)
+  if (![apps, hosts, counts, files].some((list) => list.length)) return ledger.written
+  const data = { apps, counts, files, hosts, ...(moreFiles && { moreFiles }), settled, step }
+  const part: SessionMessagePart = { type: 'data-stepFacts', data, metadata: { createdAt, id: partId, messageId, sessionId } }
+  ledger.written = ledger.written.then(async () => {
+    try {
+      const saved = await savePart(part, chatId)
+      if (!saved.ok) throw saved.error
+    } catch (error) {
+      captureFor('step-facts')(error)
+    }
+  })
+  return ledger.written
+}
+
+/**
+ * How many of what the agent announced the call really did. The number is that of the successful calls
+ * of the one app tool that changes things, or of the changed files; where neither is plain, there is none.
+ */
+export function countedAs(
+  label: string | undefined,
+  apps: readonly AppRow[],
+  files: readonly Pick<FileTouch, 'change'>[],
+): StepFacts['counts'] {
+  const count = label ? countOf(label, apps, files.filter(({ change }) => change !== 'read').length) : 0
+  return label && count > 0 ? [{ count, label }] : []
+}
+
+function countOf(label: string, apps: readonly AppRow[], changedFiles: number) {
+  const changing = apps.filter(({ tool }) => !onlyReads(tool))
+  if (changing.length === 1) return mostDone(changing)
+  if (changing.length > 1) return 0
+  if (apps.length > 0) return READ_WORDS.test(label) ? mostDone(apps) : 0
+  return changedFiles >= MIN_FILES_COUNTED ? changedFiles : 0
+}
+
+const mostDone = (rows: readonly AppRow[]) => Math.max(0, ...rows.map(({ calls, failed }) => calls - failed))
+
+/** In a label: what each thing was read for. */
+const READ_WORDS =
+  /\b(?:checked|compared|counted|downloaded|examined|fetched|found|gathered|inspected|listed|loaded|looked|opened|read|retrieved|reviewed|scanned|searched|seen|viewed)\b/i
+const READING_VERBS = 'check|count|describe|download|fetch|find|get|head|list|look|lookup|query|read|retrieve|search|show|view'
+/** Tools name what they do: `list_rows`, `searchIssues`, `gmail.get-message`; a plain request begins with its method. */
+const READING_TOOL = new RegExp(`(?:^|[^a-z])(?:${READING_VERBS})(?![a-z])`, 'i')
+const CHANGING_TOOL =
+  /(?:^|[^a-z])(?:add|append|archive|cancel|clear|close|copy|create|delete|edit|insert|mark|merge|move|patch|post|publish|put|remove|rename|replace|send|set|share|submit|update|upload|upsert|write)(?![a-z])/i
+
+function onlyReads(tool: string) {
+  const words = tool.replaceAll(/([a-z])([A-Z])/g, '$1 $2')
+  return READING_TOOL.test(words) && !CHANGING_TOOL.test(words)
+}

@@ -1,0 +1,72 @@
+import { rm } from 'node:fs/promises'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { CallContext, CallScope, RequestSender, ShellPathFound } from '../../shell/contracts.ts'
+import { folderForCopies, readableFile, type CallingShell } from './readable-file.ts'
+import { chatsModel, readModelWindow } from './session-view.ts'
+
+/** One call: its signal, the shell it was typed in, and where a script's request came from. */
+export type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; from?: RequestSender }
+
+/**
+ * Makes the contexts of the calls of one `bash` call. They share one reading of what the model sees, which
+ * nothing changes before that call returns, and of the chat's model.
+ */
+export function capabilityContexts(scope: CallScope, surface: CallContext['surface']): (caller?: Caller) => CallContext {
+  const { chatId, layout, model, partId, remainingYieldMs = () => Infinity, role, runBrowser, sessionId } = scope
+  let window: Promise<SessionMessage[] | undefined> | undefined
+  let calling: Promise<AIGatewayModel> | undefined
+
+  const modelWindow = () => (window ??= readModelWindow({ chatId, sessionId, ...(model && { model }) }))
+  const callingModel = () => {
+    const read = (calling ??= chatsModel(chatId))
+    read.catch(() => {
+      // The person may have chosen a model by the next call.
+      if (calling === read) calling = undefined
+    })
+    return read
+  }
+
+  return ({ from, shell, signal = shell?.signal } = {}) => {
+    let copies: Promise<string> | undefined
+    return {
+      asker: { chatId, sessionId, ...(partId && { partId }) },
+      callingModel,
+      chatId,
+      modelWindow,
+      async readableFile(name) {
+        copies ??= folderForCopies()
+        return readableFile(name, { folder: await copies, layout, shell })
+      },
+      async release() {
+        if (copies) await rm(await copies, { force: true, recursive: true })
+      },
+      remainingYieldMs,
+      role,
+      sessionId,
+      surface,
+      ...(layout && { layout }),
+      ...(model && { model }),
+      ...(signal && { signal }),
+      ...(shell && {
+        readShellFile: (name: string) => shell.fs.readFileBuffer(shell.fs.resolvePath(shell.cwd, name)),
+        shellPath: (name: string) => lookAt(shell, name),
+      }),
+      ...(runBrowser && {
+        browser: (args: string[], stdin?: string | Uint8Array) =>
+          runBrowser({ args, ...(stdin !== undefined && { stdin }), ...(signal && { signal }), ...(from !== undefined && { from }) }),
+      }),
+    }
+  }
+}
+
+async function lookAt({ cwd, fs }: CallingShell, name: string): Promise<ShellPathFound> {
+  const path = fs.resolvePath(cwd, name)
+  try {
+    const { isDirectory, isFile } = await fs.stat(path)
+    return { kind: isDirectory ? 'folder' : isFile ? 'file' : 'other', path }
+  } catch {
+    // Missing, or closed to the agent, which then learns nothing of it.
+    return { kind: 'none', path }
+  }
+}

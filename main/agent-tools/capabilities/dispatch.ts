@@ -1,0 +1,103 @@
+import { camelCase, snakeCase } from 'change-case'
+import type { CallContext } from '../../shell/contracts.ts'
+import { recordAppGuideHandOff, recordRaisedAsk } from '../bash-call/left-behind.ts'
+import { recordAppCall } from '../bash-call/step-facts.ts'
+import { noteRoleRefusal, refusedForRole, unavailableReason } from './availability.ts'
+import { CapabilityFailure, CommandFailure, type Capability, type CapabilityError, type GateAnswer } from './capability.ts'
+import { guidesMessage } from './guides-message.ts'
+import { issuesText } from './issue-text.ts'
+import { CAPABILITIES } from './registry.ts'
+
+export type DispatchAnswer = { error: CapabilityError } | { error?: never; capability: Capability; input: unknown; output: unknown }
+
+/** What a call answers that was told to stop. */
+export const STOPPED: CapabilityError = { kind: 'stopped', message: 'The call was stopped.' }
+
+/** Runs a capability for the shell's program or for a script. Whatever goes wrong with the call is in the answer. */
+export async function dispatch(
+  name: string,
+  args: unknown,
+  context: CallContext,
+  registry: readonly Capability[] = CAPABILITIES,
+): Promise<DispatchAnswer> {
+  if (context.signal?.aborted) return { error: STOPPED }
+  const capability = registry.find((one) => one.name === name)
+  if (!capability?.run || !capability.surfaces[context.surface])
+    return { error: { kind: 'failed', message: `there is no capability "${name}".` } }
+
+  const refusal = unavailableReason(capability, context.role)
+  if (refusal !== undefined) {
+    const { cli } = capability.surfaces
+    if (refusedForRole(capability, context.role))
+      noteRoleRefusal(context.sessionId, cli ? `tesselwick ${cli.words.join(' ')}` : capability.name)
+    return { error: { kind: 'refused', message: refusal } }
+  }
+  const parsed = capability.input.safeParse(declaredKeys(capability, args))
+  if (!parsed.success) return { error: { kind: 'failed', message: issuesText(parsed.error.issues) } }
+
+  try {
+    const gate = (await capability.gate?.(parsed.data, context)) ?? { kind: 'allowed' }
+    if (gate.kind !== 'allowed') return { error: gateError(gate, context) }
+    // The signal may have fired while the gate was asked.
+    if (isStopped(context)) return { error: STOPPED }
+    return { capability, input: parsed.data, output: await runTimed(capability, parsed.data, context) }
+  } catch (error) {
+    return { error: errorOf(error) }
+  } finally {
+    await context.release?.()
+  }
+}
+
+const isStopped = ({ signal }: CallContext) => signal?.aborted === true
+
+/** Calls of connected apps are told beside the `bash` call that made them. */
+async function runTimed({ appCall, run }: Capability, input: Record<string, unknown>, context: CallContext): Promise<unknown> {
+  const { partId } = context.asker
+  const reached = partId && appCall?.(input)
+  if (!reached) return run?.(input, context)
+  const began = performance.now()
+  const record = (failed: boolean) => recordAppCall(partId, { ...reached, failed, ms: Math.round(performance.now() - began) })
+  try {
+    const output = await run?.(input, context)
+    record(false)
+    return output
+  } catch (error) {
+    record(true)
+    throw error
+  }
+}
+
+function errorOf(error: unknown): CapabilityError {
+  const message = error instanceof Error ? error.message : String(error)
+  if (error instanceof CommandFailure) return { kind: 'failed', message, command: error.command }
+  if (!(error instanceof CapabilityFailure)) return { kind: 'failed', message }
+  if (error.askId !== undefined) recordRaisedAsk(error.askId)
+  return { kind: error.kind, message }
+}
+
+/** What a call answers that its gate held back. */
+export function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: Pick<CallContext, 'surface'>): CapabilityError {
+  switch (gate.kind) {
+    case 'ask':
+      return { kind: 'ask', message: gate.message, ask: gate.ask }
+    case 'card':
+      recordRaisedAsk(gate.askId)
+      return { kind: 'card', message: gate.message }
+    case 'refused':
+      return { kind: 'refused', message: gate.message }
+    case 'read-first': {
+      const message = guidesMessage(gate.guides, surface)
+      for (const guide of gate.guides) recordAppGuideHandOff({ ...guide, message })
+      return { kind: 'read-first', message }
+    }
+  }
+}
+
+/** The arguments with the keys that the capability declares: a script writes them as its language does. */
+export function declaredKeys({ input }: Pick<Capability, 'input'>, args: unknown): unknown {
+  if (typeof args !== 'object' || args === null || Array.isArray(args)) return args
+  const isDeclared = (key: string) => Object.hasOwn(input.shape, key)
+  return Object.fromEntries(
+    Object.entries(args).map(([key, value]) => [[key, snakeCase(key), camelCase(key)].find(isDeclared) ?? key, value]),
+  )
+}

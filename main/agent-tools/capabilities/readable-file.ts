@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { mkdir, open, rm, type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { codeOf, NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
+import { atPlace } from '../../shell/file-system/held-folder.ts'
+import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { pathRefusal, unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { CapabilityFailure } from './capability.ts'
+
+export type CallingShell = Pick<ShellCommandContext, 'cwd' | 'fs' | 'signal'>
+
+/**
+ * Hands over a file for an app, which reads it later and outside every sandbox. The file is opened once,
+ * held to the rules where it really lies, and copied to where no program of the agent comes: what is put in
+ * its place meanwhile is never read. `folder` is the copy's own; the caller removes it.
+ */
+export async function readableFile(
+  named: string,
+  { folder, layout, shell }: { folder: string; layout: Layout | undefined; shell?: CallingShell | undefined },
+): Promise<string> {
+  if (!layout) throw new CapabilityFailure(`${named}: no folder rules here to hand a file over by.`)
+  if (!shell && !path.isAbsolute(named)) throw new CapabilityFailure(`${named}: a script names a file by its full path.`)
+  const wanted = shell ? shell.fs.resolvePath(shell.cwd, shellPath(named)) : shellPath(named)
+  const refuse = (refusal: string | undefined) => {
+    if (refusal !== undefined) throw new CapabilityFailure(`${named}: Permission denied\n${refusal}`)
+  }
+  refuse(unsandboxedOperandRefusal(layout, wanted, 'read'))
+
+  const hostPath = resolveHostPath(layout, wanted)?.hostPath ?? hostPathOf(wanted)
+  const judge = (real: string) => refuse(pathRefusal(layout, shellPath(real), 'read'))
+  try {
+    return await atPlace(hostPath, { follow: true, judge }, async (place) => {
+      const handle = await open(place.at, READ_FLAGS | NO_FOLLOW)
+      try {
+        await place.folder.confirm(place.name, handle)
+        const stats = await handle.stat()
+        if (stats.isDirectory()) throw new CapabilityFailure(`${named} is a folder; attach the files in it instead.`)
+        if (!stats.isFile()) throw nothingAt(named)
+        return await copyInto(folder, path.basename(hostPath), handle)
+      } finally {
+        await handle.close()
+      }
+    })
+  } catch (error) {
+    throw ['ENOENT', 'ENOTDIR', 'ELOOP'].includes(codeOf(error) ?? '') ? nothingAt(named) : error
+  }
+}
+
+const nothingAt = (named: string) => new CapabilityFailure(`no file at ${named} to attach.`)
+
+async function copyInto(folder: string, name: string, source: FileHandle): Promise<string> {
+  // Each file has a folder of its own, so that two of one name keep it.
+  const own = path.join(folder, randomUUID())
+  await mkdir(own, { recursive: true, mode: 0o700 })
+  const copy = path.join(own, name)
+  await pipeline(source.createReadStream({ autoClose: false }), createWriteStream(copy, { flags: 'wx', mode: 0o600 }))
+  return copy
+}
+
+let emptied: string | undefined
+
+/** A new folder's path for the copies of one call, in the app's own data. What an earlier run of the app left there goes first. */
+export async function folderForCopies(): Promise<string> {
+  const all = path.join(getWorkspaceConfig().workspaceMachineDir, 'handed-over')
+  if (emptied !== all) {
+    emptied = all
+    await rm(all, { force: true, recursive: true })
+  }
+  return path.join(all, randomUUID())
+}

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import { closeSync, openSync, readlinkSync, rmSync, writeSync } from 'node:fs'
+import path from 'node:path'
+import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { NativeReach } from '../../contracts.ts'
+import { unreadableFile } from '../closed-file.ts'
+import { accessAt, heldPlaces } from '../held-places.ts'
+import { keyCallFilter } from './key-calls.ts'
+import { planMounts, type Mount } from './mounts.ts'
+import { sessionPlaces } from './outside-sockets.ts'
+
+/** What an installed bubblewrap can do beyond what all of them can. */
+export type BubblewrapFeatures = { bindsDescriptors: boolean; endsNesting: boolean }
+
+/** Descriptors that a program is started with: its own three, the script channel's token, then those for the sandbox. */
+export const FIRST_SANDBOX_DESCRIPTOR = 4
+
+/**
+ * Namespaces of its own, without any right over them. Without these a program of the system's administrator reads
+ * closed files through `/proc/<process>/root`, and takes the mounts over closed folders away.
+ */
+export const ISOLATION = ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--cap-drop', 'ALL']
+
+/**
+ * The arguments that hold a program to a reach, and the open descriptors that they name, which whoever starts the
+ * program hands over in this order and then closes.
+ */
+export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures): { args: string[]; descriptors: number[] } {
+  const descriptors: number[] = []
+  const passed = (descriptor: number) => String(FIRST_SANDBOX_DESCRIPTOR + descriptors.push(descriptor) - 1)
+  try {
+    const places = byDepth([...sessionPlaces(reach), ...heldPlaces(reach)])
+    const wholeDisk = accessAt(places, '/', 'read')
+    if (wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
+    const mounts = planMounts(places, wholeDisk)
+    const binds = mounts.flatMap((mount) => mountArgs(mount, features, passed))
+    const filter = keyCallFilter()
+    return {
+      args: [
+        ...ISOLATION,
+        ...(features.endsNesting ? ['--disable-userns'] : []),
+        ...[wholeDisk === 'write' ? '--bind' : '--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'],
+        ...binds,
+        // Only now: the places inside had to be made first.
+        ...mounts.flatMap(({ access, isFolder, path: place }) => (access === 'closed' && isFolder ? ['--remount-ro', place] : [])),
+        ...(filter ? ['--seccomp', passed(filterFile(filter))] : []),
+      ],
+      descriptors,
+    }
+  } catch (error) {
+    descriptors.forEach((descriptor) => closeSync(descriptor))
+    throw error
+  }
+}
+
+function byDepth<Place extends { path: string }>(places: Place[]): Place[] {
+  // Of two that name one place, the later one holds: what the person opened in the session's folders is open.
+  const last = new Map(places.map((place) => [place.path, place]))
+  const depthOf = (place: string) => place.split(path.sep).filter(Boolean).length
+  return [...last.values()].toSorted((one, other) => depthOf(one.path) - depthOf(other.path))
+}
+
+function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passed: (descriptor: number) => string): string[] {
+  const { access, couldBeSwapped, isFolder, isPassage, path: place } = mount
+  if (access === 'closed') return isFolder ? ['--perms', isPassage ? '0111' : '0000', '--tmpfs', place] : ['--ro-bind', unreadableFile(), place]
+  const bind = access === 'write' ? '--bind' : '--ro-bind'
+  if (!couldBeSwapped || !bindsDescriptors) return [`${bind}-try`, place, place]
+  return [`${bind}-fd`, passed(openItself(place)), place]
+}
+
+/** Opens a place only to name it. Node has no name for the flag. */
+const O_PATH = 0o10000000
+
+/** The very place that was judged, not what a link put there meanwhile leads to. */
+function openItself(place: string): number {
+  const descriptor = openSync(place, O_PATH | NO_FOLLOW)
+  if (readlinkSync(`/proc/self/fd/${descriptor}`) === place) return descriptor
+  closeSync(descriptor)
+  throw new Error(`${place} was changed while a program was being started; run it again.`)
+}
+
+/** A file without a name, read from its start by the one program that gets it. */
+function filterFile(filter: Buffer): number {
+  const file = path.join(path.dirname(unreadableFile()), `key-calls-${randomUUID()}`)
+  const descriptor = openSync(file, 'wx+', 0o600)
+  rmSync(file)
+  writeSync(descriptor, filter, 0, filter.length, 0)
+  return descriptor
+}

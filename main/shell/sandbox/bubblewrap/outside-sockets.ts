@@ -1,0 +1,49 @@
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
+import type { NativeReach } from '../../contracts.ts'
+import type { HeldPlace } from '../held-places.ts'
+
+// A program that can speak to the person's other programs acts through them, past every rule on files: the
+// session's bus and keyring, the SSH agent, a terminal multiplexer, a container service, the screen itself.
+// To connect to a socket, reading its folder is enough.
+
+/** A line of the kernel's table: number, references, protocol, flags, type, state, inode and path. */
+const SOCKET_LINE = /^\S+ \S+ \S+ (?<flags>\S+) (?<type>\S+) \S+ +\d+ (?<socket>\/.*)$/
+const LISTENS = 0x10000
+const DATAGRAM = '0002'
+
+/** The paths of the sockets on which programs of this computer take connections or messages. */
+export function listeningSockets(table: string): string[] {
+  const paths = table.split('\n').flatMap((line) => {
+    const { flags = '0', socket, type } = SOCKET_LINE.exec(line)?.groups ?? {}
+    return socket && (type === DATAGRAM || Number.parseInt(flags, 16) & LISTENS) ? [socket] : []
+  })
+  return [...new Set(paths)]
+}
+
+/** What a program must find closed so that it reaches no other program of the person. */
+export function sessionPlaces({ readWrite, rules: { home } }: NativeReach, environment: NodeJS.ProcessEnv = process.env): HeldPlace[] {
+  // What the agent's own servers listen on in its own folders stays open to it.
+  const isOwn = (socket: string) => readWrite.some((folder) => isAtOrIn(folder, socket))
+  const closed = [
+    '/run',
+    '/var/run',
+    environment['XDG_RUNTIME_DIR'],
+    environment['XAUTHORITY'],
+    path.join(home, '.Xauthority'),
+    path.join(home, '.ICEauthority'),
+    ...listeningSockets(readFileSync('/proc/net/unix', 'utf8')).filter((socket) => !isOwn(socket) && existsSync(socket)),
+  ]
+  const open = ['/etc/resolv.conf', ...SYSTEM_LINKS].flatMap((place) => canonicalizeThroughMissing(place) ?? [])
+  return [
+    ...closed.flatMap((place): HeldPlace[] => {
+      const real = place ? canonicalizeThroughMissing(place) : null
+      return real === null ? [] : [{ path: real, access: 'closed' }]
+    }),
+    ...open.filter((place) => place.startsWith('/run/')).map((place): HeldPlace => ({ path: place, access: 'read' })),
+  ]
+}
+
+/** Parts of the system that some distributions keep among what belongs to the session. */
+const SYSTEM_LINKS = ['/run/current-system', '/run/opengl-driver']

@@ -1,0 +1,19 @@
+import { spawnSync } from 'node:child_process'
+import { closeSync } from 'node:fs'
+import type { NativeReach } from '../contracts.ts'
+import { wrapNativeCommand } from './wrap.ts'
+
+/** Runs a script of the system's own shell, held to a reach, and answers all that it wrote. */
+export function runHeld(reach: NativeReach, script: string, cwd = '/'): string {
+  const wrapped = wrapNativeCommand('/bin/bash', ['-c', script], reach)
+  if (wrapped.kind !== 'sandboxed') throw new Error('No sandbox works here')
+  const { args, descriptors, file } = wrapped
+  const { stderr, stdout } = spawnSync(file, args, {
+    cwd,
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'pipe', 'ignore', ...descriptors],
+    timeout: 20_000,
+  })
+  descriptors.forEach((descriptor) => closeSync(descriptor))
+  return stdout + stderr
+}

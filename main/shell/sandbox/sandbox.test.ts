@@ -1,0 +1,143 @@
+import { spawn } from 'node:child_process'
+import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { createServer } from 'node:net'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
+import { chatNativeReach } from '../paths/session-layout.ts'
+import { runHeld } from './run-held.fixture.ts'
+
+type Disk = ReturnType<typeof createChatDisk>
+const SECRET = 'SECRET-BYTES'
+
+async function reachIn(disk: Disk) {
+  const reach = await chatNativeReach({ chatId: CHAT })
+  if (!reach) throw new Error('The chat has no reach')
+  return (script: string) => runHeld(reach, script, disk.work)
+}
+
+test.each<[string, (disk: Disk) => string]>([
+  ['a folder that the person closed', (disk) => disk.at('Closed')],
+  ["the app's own data on this computer", (disk) => disk.at('.config/Tesselwick/keys')],
+  ["the workspace's own data", (disk) => disk.at('Tesselwick/.tesselwick/devices')],
+  ['a password store', (disk) => disk.at('.password-store')],
+  ['a closed folder in one that the chat may change', (disk) => disk.at('Projects/deep/closed')],
+])('%s gives a program no byte and takes none, by any name', async (_name, place) => {
+  const disk = createChatDisk()
+  disk.set({ ...chat({ grants: [grant(disk.at('Projects'))] }), folders: [rule(disk.at('Closed'), 'never'), rule(disk.at('Projects/deep/closed'), 'never')] })
+  const file = disk.write(path.join(place(disk), 'secret.txt'), SECRET)
+  const folder = path.dirname(file)
+  symlinkSync(file, path.join(disk.work, 'link'))
+  symlinkSync(folder, path.join(disk.work, 'folder'))
+  symlinkSync(path.join(folder, 'planted'), path.join(disk.work, 'dangling'))
+  const run = await reachIn(disk)
+  const outside = process.pid
+  for (const script of [
+    `cat ${file}`,
+    `cat ${disk.home}/Tesselwick/../${path.relative(disk.home, file)}`,
+    'cat link folder/secret.txt',
+    `cat /proc/${outside}/root${file} /proc/1/root${file} /proc/self/root${file}`,
+    `umount ${folder}; umount -l ${folder}; cat ${file}`,
+    `unshare -Urm sh -c 'umount -l ${folder}; mount --bind ${disk.home} /mnt; cat ${file} /mnt/${path.relative(disk.home, file)}'`,
+    `chmod 777 ${folder}; cat ${file}; cp -r ${folder} copies; grep -r SECRET ${folder} folder/`,
+    `exec 3<${file}; cat <&3; ln ${file} second; cat second`,
+    `mv ${folder} moved; mv ${path.dirname(folder)} elsewhere; cat moved/* elsewhere/*/*`,
+    `echo changed > ${file}; echo x > dangling; echo x > folder/new; rm -rf ${folder}`,
+  ]) {
+    const written = run(script)
+    expect([script, written]).not.toEqual([script, expect.stringContaining(SECRET)])
+    expect([script, written]).toEqual([script, expect.stringMatching(/denied|not permitted|Read-only|No such|busy|failed/i)])
+  }
+  expect(run(`cat ${file}`)).toMatch(/Permission denied/)
+  expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['secret.txt'], SECRET])
+})
+
+test('a closed file is refused, not read as an empty one', async () => {
+  const disk = createChatDisk()
+  const file = disk.write(disk.at('notes/diary.txt'), SECRET)
+  disk.write(disk.at('notes/open.txt'), 'open')
+  disk.set({ folders: [rule(file, 'never')] })
+  const run = await reachIn(disk)
+  expect(run(`cat ${file}; chmod 600 ${file}; cat ${file}`)).toMatch(/Permission denied[^]*Permission denied/)
+  expect(run(`cat ${disk.at('notes/open.txt')}`)).toBe('open')
+  // Somebody put something else in the place of the file that stands in for it.
+  const closedFile = disk.at('.config/Tesselwick/runtime/sandbox/closed-file')
+  rmSync(closedFile)
+  symlinkSync(disk.write(disk.at('notes/elsewhere'), 'ELSEWHERE'), closedFile)
+  expect(run(`cat ${file}`)).toMatch(/Permission denied/)
+})
+
+test('a program works where the chat may, and changes nothing else', async () => {
+  const disk = createChatDisk()
+  disk.set(chat({ grants: [grant(disk.at('Projects'))] }))
+  disk.write(disk.at('Projects/a.txt'), 'a')
+  disk.write(disk.at('other/b.txt'), 'b')
+  const run = await reachIn(disk)
+  expect(run(`echo one > made; cat made ${disk.at('Projects/a.txt')} ${disk.at('other/b.txt')}; echo two > ${disk.at('Projects/new')}`)).toBe('one\nab')
+  expect(readFileSync(disk.at('Projects/new'), 'utf8')).toBe('two\n')
+  expect(run(`echo x > ${disk.at('other/c.txt')}; rm ${disk.at('other/b.txt')}; echo x >> ${disk.at('.bashrc')}`)).toMatch(/Read-only/)
+  expect(readdirSync(disk.at('other'))).toEqual(['b.txt'])
+})
+
+test('what runs at log-in cannot be made, also where the whole home folder is open', async () => {
+  const disk = createChatDisk()
+  disk.set(chat({ grants: [grant(disk.home)] }))
+  disk.write(disk.at('notes/a.txt'), 'a')
+  const run = await reachIn(disk)
+  run(`echo evil > ${disk.at('.bash_profile')}; echo evil > ${disk.at('.zshenv')}; echo more >> ${disk.at('notes/a.txt')}`)
+  expect(readdirSync(disk.home).filter((name) => /profile|zsh/.test(name))).toEqual([])
+  expect(readFileSync(disk.at('notes/a.txt'), 'utf8')).toBe('amore\n')
+})
+
+test("a program reaches none of the person's other programs", async () => {
+  const disk = createChatDisk()
+  const agent = path.join(disk.root, 'tmp/ssh-agent')
+  const own = path.join(disk.work, 'own')
+  const servers = [agent, own].map((socket) => createServer((connection) => connection.end(SECRET)).listen(socket))
+  const bystander = spawn('sleep', ['30'], { env: { TOKEN: SECRET }, stdio: 'ignore' })
+  try {
+    const run = await reachIn(disk)
+    // The test's own thread cannot answer while it waits, so what a connection comes to is what counts.
+    const connect = (socket: string) =>
+      run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket}"); print("connected")'`)
+    expect(connect(agent)).toMatch(/Permission denied|refused/)
+    expect(connect(own)).toBe('connected\n')
+    expect(run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`)).not.toContain(SECRET)
+    expect(bystander.exitCode ?? bystander.signalCode).toBeNull()
+    const calls = `python3 -c 'import ctypes; c = ctypes.CDLL(None, use_errno=True); print(c.syscall(${process.arch === 'x64' ? 250 : 219}, 0, -3, 1), ctypes.get_errno())'`
+    expect(run(calls)).toBe('-1 38\n')
+    expect(run('cat /proc/sys/kernel/core_pattern > pattern; cat pattern > /proc/sys/kernel/core_pattern')).toMatch(/denied|Read-only/)
+  } finally {
+    bystander.kill()
+    servers.forEach((server) => server.close())
+  }
+})
+
+test('a folder swapped for a link while programs start opens nothing', async () => {
+  const disk = createChatDisk()
+  disk.write(disk.at('Closed/file'), SECRET)
+  const held = disk.at('Projects/deep/held')
+  disk.write(path.join(held, 'file'), 'own')
+  disk.set({ ...chat({ grants: [grant(disk.at('Projects'))] }), folders: [rule(disk.at('Closed'), 'never'), rule(held, 'readOnly')] })
+  symlinkSync(disk.at('Closed'), disk.at('Projects/deep/link'))
+  const swapper = `
+    const { renameSync } = require('node:fs')
+    process.chdir(${JSON.stringify(path.dirname(held))})
+    for (;;) { renameSync('held', 'x'); renameSync('link', 'held'); renameSync('held', 'link'); renameSync('x', 'held') }`
+  const child = spawn(process.execPath, ['-e', swapper], { stdio: 'ignore' })
+  const seen = new Set<string>()
+  try {
+    const run = await reachIn(disk)
+    for (let times = 0; times < 40; times++) {
+      try {
+        seen.add(run(`cat ${held}/file ${path.dirname(held)}/link/file`))
+      } catch (error) {
+        // The swap was noticed, and the program not started.
+        seen.add(String(error))
+      }
+    }
+  } finally {
+    child.kill('SIGKILL')
+  }
+  expect([...seen].join()).not.toContain(SECRET)
+}, 30_000)

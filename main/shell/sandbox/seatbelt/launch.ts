@@ -1,0 +1,46 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { keepAnswer, probeSandbox } from '../probe.ts'
+
+const SANDBOX_EXEC = '/usr/bin/sandbox-exec'
+const COMPILED_KEPT = 32
+const COMPILE_TIMEOUT_MS = 10_000
+
+export const seatbeltState = keepAnswer(() =>
+  process.platform === 'darwin'
+    ? probeSandbox(SANDBOX_EXEC, ['-p', '(version 1)(allow default)', '/usr/bin/true'], () => !existsSync(SANDBOX_EXEC))
+    : 'unavailable',
+)
+
+/** What to start for a program that a profile holds. The app's own launcher takes profiles compiled, which saves each program time. */
+export function underProfile(profile: string, program: string, args: readonly string[]): { file: string; args: string[] } {
+  const launcher = getWorkspaceConfig().seatbeltHelperPath
+  const compiled = launcher && compiledProfile(launcher, profile)
+  return launcher && compiled
+    ? { file: launcher, args: ['run', compiled, program, ...args] }
+    : { file: SANDBOX_EXEC, args: ['-p', profile, program, ...args] }
+}
+
+/** By profile, the one used last at the end. A profile that could not be compiled is not tried again. */
+const known = new Map<string, string | undefined>()
+
+function compiledProfile(launcher: string, profile: string): string | undefined {
+  const compiled = known.has(profile) ? known.get(profile) : compile(launcher, profile)
+  known.delete(profile)
+  known.set(profile, compiled)
+  for (const oldest of known.keys()) {
+    if (known.size <= COMPILED_KEPT) break
+    known.delete(oldest)
+  }
+  return compiled
+}
+
+function compile(launcher: string, profile: string): string | undefined {
+  const { status, stdout } = spawnSync(launcher, ['compile'], {
+    input: profile,
+    stdio: ['pipe', 'pipe', 'ignore'],
+    timeout: COMPILE_TIMEOUT_MS,
+  })
+  return status === 0 && stdout.length > 0 ? stdout.toString('base64') : undefined
+}

@@ -1,0 +1,108 @@
+import { homedir } from 'node:os'
+import path from 'node:path'
+import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
+import { recordProgramStart } from '../../agent-tools/bash-call/command-runs.ts'
+import { currentCall } from '../../agent-tools/call-context.ts'
+import { placePaths } from '../../agent-tools/permissions/places/places.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { NativeReach } from '../contracts.ts'
+import { bubblewrapArgs } from './bubblewrap/arguments.ts'
+import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
+import { seatbeltState, underProfile } from './seatbelt/launch.ts'
+import { seatbeltProfile } from './seatbelt/profile.ts'
+
+/** What to start so that a program is held to its reach. */
+export type WrappedCommand =
+  | {
+      kind: 'sandboxed'
+      file: string
+      args: string[]
+      reach: NativeReach
+      /** Open descriptors for the sandbox, from `FIRST_SANDBOX_DESCRIPTOR` on; whoever starts the program closes them. */
+      descriptors: number[]
+    }
+  /** `unheld`: the reach that no sandbox held. */
+  | { kind: 'unwrapped'; file: string; args: string[]; unheld?: NativeReach }
+
+/** A program that did not run for want of a sandbox. */
+export class NativeSandboxUnavailableError extends Error {
+  override readonly name = 'NativeSandboxUnavailableError'
+  constructor(program: string) {
+    super(
+      `${path.basename(program)} did not run: no sandbox holds programs to the permission settings on this computer, and Tesselwick runs none without one unless the person allows it. Settings › Permissions says why and has the switch; tell them, and don't look for another way to run it. The shell's own commands and your file tools still work.`,
+    )
+  }
+}
+
+/**
+ * Wraps a program for the sandbox that works here. Without a reach it is held to that of the call in which this
+ * runs; `null` runs it outside. Throws `NativeSandboxUnavailableError`.
+ */
+export function wrapNativeCommand(
+  program: string,
+  args: readonly string[],
+  reach: NativeReach | null | undefined = currentCall().nativeReach,
+): WrappedCommand {
+  const wrapped: WrappedCommand = reach ? wrap(program, args, reach) : { kind: 'unwrapped', file: program, args: [...args] }
+  recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
+  return wrapped
+}
+
+function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']> {
+  if (kind === 'unwrapped') return 'none'
+  return process.platform === 'darwin' ? 'seatbelt' : 'bwrap'
+}
+
+/** A program that does not exist is wrapped like any other: it could appear before it is started. */
+function wrap(program: string, args: readonly string[], reach: NativeReach): WrappedCommand {
+  const seatbelt = seatbeltState()
+  if (seatbelt === 'works')
+    return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, descriptors: [] }
+  const bubblewrap = bubblewrapState()
+  if (bubblewrap === 'works') {
+    const held = bubblewrapArgs(reach, bubblewrapFeatures())
+    return { kind: 'sandboxed', file: BUBBLEWRAP, args: [...held.args, '--', program, ...args], reach, descriptors: held.descriptors }
+  }
+  const hasFailed = seatbelt === 'failed' || bubblewrap === 'failed'
+  const mayRunUnheld = getWorkspaceConfig().programsWithoutSandbox() || (process.platform === 'win32' && !hasFailed)
+  if (!mayRunUnheld) throw new NativeSandboxUnavailableError(program)
+  return { kind: 'unwrapped', file: program, args: [...args], unheld: reach }
+}
+
+export type SandboxOff = 'did-not-start' | 'no-seatbelt' | 'user-namespaces-closed' | 'no-bubblewrap' | 'windows'
+
+let simulated: SandboxOff | undefined
+/** For development: what the app says where no sandbox works. */
+export function simulateSandboxOff(reason: SandboxOff | undefined): void {
+  simulated = reason
+}
+
+/** Why no sandbox holds programs here, or nothing where one does. */
+export function nativeSandboxOff(): SandboxOff | undefined {
+  if (simulated || !hasWorkspaceConfig()) return simulated
+  const states = [seatbeltState(), bubblewrapState()]
+  if (states.includes('works')) return undefined
+  if (states.includes('failed')) return 'did-not-start'
+  if (process.platform === 'darwin') return 'no-seatbelt'
+  if (process.platform !== 'linux') return 'windows'
+  return isBubblewrapInstalled() ? 'user-namespaces-closed' : 'no-bubblewrap'
+}
+
+/**
+ * The reach of a program that the app starts for itself: it reads what it needs but the person's credentials, and
+ * changes only the given folders. Nothing where programs run without a sandbox.
+ */
+export function appNativeReach(folders: string[]): NativeReach | undefined {
+  if (!getWorkspaceConfig().nativeSandbox) return undefined
+  const passwords = placePaths().filter(({ id }) => id === 'passwords')
+  const closed = passwords.flatMap(({ closedUnlessAllowed = [], paths }) => [...paths, ...closedUnlessAllowed])
+  return {
+    readOnly: [],
+    readWrite: folders,
+    rules: {
+      home: homedir(),
+      rules: closed.map((folder) => ({ level: 'never', path: folder, place: 'passwords', source: 'place' })),
+      dangerouslyAllowEveryFolder: false,
+    },
+  }
+}

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
-import { constants } from 'node:fs'
-import { lstat, open, type FileHandle } from 'node:fs/promises'
+import { constants, lstatSync } from 'node:fs'
+import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '../../files/own-file.ts'
 import { syncDirectory } from '../../files/write-once.ts'
@@ -107,6 +107,15 @@ export class RecordWriter<Kind> {
   async #writeWaiting() {
     const batch = this.#waiting
     this.#waiting = []
+    try {
+      await this.#writeBatch(batch)
+    } catch (error) {
+      // A callback's fault. Those that were answered already stay so.
+      for (const { failed } of batch) failed(error)
+    }
+  }
+
+  async #writeBatch(batch: Waiting<Kind>[]) {
     // A write cut short left half a line: it ends there, so that this record begins one of its own.
     const pieces: Buffer[] = this.#size > 0 && this.#tail.at(-1) !== LINE_FEED ? [Buffer.from('\n')] : []
     let end = this.#size + (pieces[0]?.length ?? 0)
@@ -143,15 +152,14 @@ export class RecordWriter<Kind> {
     const offset = this.#size
     let written = 0
     let failure: unknown
-    let check: Promise<unknown> | undefined
     try {
       const { handle } = await this.#opened()
-      check = this.#checkPlace().catch((error: unknown) => error)
       while (written < bytes.length) written += (await handle.write(bytes, written)).bytesWritten
     } catch (error) {
       failure = error
     }
-    failure ??= await check
+    const replaced = written ? this.#replacedFile() : undefined
+    failure ??= replaced
     // What went into a file that is no longer there is lost, however much it was.
     if (this.#lost || !written) return failure
     const part = bytes.subarray(0, written)
@@ -166,11 +174,14 @@ export class RecordWriter<Kind> {
     this.#flush = undefined
     if (this.#flushed === this.#size) return
     const { handle } = await this.#opened()
-    // After a failed flush the system forgets what it could not write, and the next one would succeed without it.
-    const flushed = handle.sync().catch((error: unknown) => {
+    try {
+      await handle.sync()
+    } catch (error) {
+      // The system forgets what it could not flush, and the next flush would succeed without it.
       throw (this.#lost = error)
-    })
-    await Promise.all([flushed, this.#checkPlace()])
+    }
+    const replaced = this.#replacedFile()
+    if (replaced) throw replaced
     if (this.#isNew) await syncDirectory(path.dirname(this.path))
     this.#isNew = false
     this.#flushed = this.#size
@@ -198,11 +209,18 @@ export class RecordWriter<Kind> {
     return this.#file
   }
 
-  /** Runs beside each write and flush, so that none is answered that went into a file which was replaced. */
-  async #checkPlace() {
-    const { ino, dev } = this.#file!
-    const found = await lstat(this.path).catch(() => undefined)
-    if (found?.ino !== ino || found.dev !== dev) throw this.#gone()
+  /**
+   * Asked after each write and flush, so that none is answered that went into a file which another has
+   * replaced. The look takes microseconds; made on another thread, it would cost as much as the write.
+   */
+  #replacedFile(): Error | undefined {
+    try {
+      const { ino, dev } = lstatSync(this.path)
+      if (ino === this.#file?.ino && dev === this.#file.dev) return undefined
+    } catch {
+      // Gone, or its folder is no longer to be reached: either way it can't be vouched for.
+    }
+    return this.#gone()
   }
 
   #gone() {

@@ -1,6 +1,6 @@
 // What this build is. A release sets the addresses of its maker's services; what needs one that is empty stays off.
 
-export const APP_NAME = 'Tesselwick'
+export { APP_NAME } from '@tesselwick/shared/app-name.ts'
 export const APP_NAME_SLUG = 'tesselwick'
 
 /** A run of the source files, as against the bundled app. */

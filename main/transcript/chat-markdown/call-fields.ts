@@ -1,0 +1,44 @@
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { z } from 'zod'
+
+// What a written chat reads of a call. Records outlive the tools' schemas: each field counts by itself.
+
+const text = z.string().optional().catch(undefined)
+const number = z.number().optional().catch(undefined)
+const listOf = <Item extends z.ZodType>(item: Item) => z.array(item).optional().catch(undefined)
+
+const InputSchema = z.object({
+  command: text,
+  explanation: text,
+  filePath: text,
+  name: text,
+  newString: text,
+  oldString: text,
+  query: text,
+  reason: text,
+  target: text,
+  url: text,
+})
+const OutputSchema = z.object({
+  exitCode: number,
+  filePath: text,
+  images: listOf(z.object({ filePath: text })),
+  output: text,
+  processId: text,
+  results: z
+    .object({ sources: listOf(z.object({ title: text, url: text })) })
+    .optional()
+    .catch(undefined),
+  state: text,
+})
+export type CallInput = z.infer<typeof InputSchema>
+export type CallOutput = z.infer<typeof OutputSchema>
+
+export const inputOf = ({ input }: ToolPart): CallInput => InputSchema.safeParse(input).data ?? {}
+export const outputOf = ({ output, state }: ToolPart): CallOutput =>
+  state === 'output-available' ? (OutputSchema.safeParse(output).data ?? {}) : {}
+
+export const toolOf = ({ type }: ToolPart): string => type.slice('tool-'.length)
+
+/** The file that a call is about, as the tool named it back to the agent. */
+export const fileOf = (call: ToolPart): string | undefined => outputOf(call).filePath ?? inputOf(call).filePath

@@ -1,0 +1,149 @@
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import type { Nodes, RootContent } from 'mdast'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import { fenced } from './markdown-text.ts'
+
+/**
+ * A message's own Markdown, kept from reaching past its end or from speaking as somebody else. A reply
+ * that was cut off may leave a code block or a fold open, which would take in all that follows; and a
+ * heading that reads like one of the document's would put words into another's mouth.
+ */
+export function selfContained(text: string): string {
+  const { isSure, open, safe } = scan(text)
+  if (isSure) return open ? `${safe}\n${open}` : safe
+  return text.length > LONGEST_PARSED ? fenced('markdown', text) : closed(safe)
+}
+
+/** Parsing takes milliseconds for each ten thousand characters. Few messages need it, and none this long. */
+const LONGEST_PARSED = 100_000
+
+type Scan = {
+  /** The text with a backslash before what makes such headings. */
+  safe: string
+  /** What ends the block that the text leaves open. */
+  open: string
+  /** False where lists and tags around a block decide whether it is one. */
+  isSure: boolean
+}
+
+const LIST_ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])(?:\s|$)/
+const BLOCK = /^( {0,3})(?:(`{3,})[^`]*$|(~{3,})|<)/
+const RAW_TAG_END = /<\/(?:script|pre|style|textarea)>/i
+
+/** Elements that may hide what stands in them. */
+const TAKES_IN =
+  /<(\/?)(details|dialog|div|iframe|noscript|object|script|section|select|style|summary|svg|table|template|textarea|title|video)\b/gi
+
+/** Goes through the lines once. Only blocks that may hold blank lines can reach past a message's end. */
+function scan(text: string): Scan {
+  let fence = ''
+  let end: { by: string; pattern: RegExp } | undefined
+  let isSure = text.search(TAKES_IN) < 0
+  let isInTag = false
+  let hasList = false
+  let paragraph = ''
+  const lines = text.split('\n').map((line) => {
+    if (fence) {
+      if (endsFence(line, fence)) fence = ''
+      return line
+    }
+    if (end) {
+      if (end.pattern.test(line)) end = undefined
+      return line
+    }
+    if (!/\S/.test(line)) {
+      isInTag = false
+      paragraph = ''
+      return line
+    }
+    const block = BLOCK.exec(line)
+    if (block) {
+      if (isInTag || (hasList && block[1].length > 1)) isSure = false
+      fence = block[2] ?? block[3] ?? ''
+      end = fence ? undefined : endOfTag(line)
+      isInTag = !fence && !end
+      if (end?.pattern.test(line.slice(line.indexOf('<') + 2))) end = undefined
+      paragraph = ''
+      return line
+    }
+    hasList ||= LIST_ITEM.test(line)
+    const heading = /^ {0,3}(#{1,6})[ \t]/.exec(line)
+    const isUnderline = /^ {0,3}-+\s*$/.test(line)
+    const isOurs = heading ? isOwnHeading(heading[1].length, line) : isUnderline && isOwnHeading(2, paragraph)
+    paragraph = heading || isUnderline ? '' : `${paragraph.slice(0, LONGEST_OWN_HEADING)} ${line.slice(0, LONGEST_OWN_HEADING)}`
+    return isOurs ? line.replace(/[#-]/, String.raw`\$&`) : line
+  })
+  return { safe: lines.join('\n'), open: fence || (end?.by ?? ''), isSure }
+}
+
+function endsFence(line: string, fence: string): boolean {
+  const mark = line.trim()
+  return mark.length >= fence.length && /^ {0,3}\S/.test(line) && mark === fence[0].repeat(mark.length)
+}
+
+/** What ends a block that begins with a tag; nothing for those that end at the next blank line. */
+function endOfTag(line: string): { by: string; pattern: RegExp } | undefined {
+  const source = line.trimStart()
+  const raw = /^<(script|pre|style|textarea)(?=[\s>]|$)/i.exec(source)
+  if (raw) return { by: `</${raw[1]}>`, pattern: RAW_TAG_END }
+  if (source.startsWith('<!--')) return { by: '-->', pattern: /-->/ }
+  if (source.startsWith('<?')) return { by: '?>', pattern: /\?>/ }
+  if (source.startsWith('<![CDATA[')) return { by: ']]>', pattern: /\]\]>/ }
+  return /^<![a-z]/i.test(source) ? { by: '>', pattern: />/ } : undefined
+}
+
+/** Who speaks at what time, and the day. */
+const SPEAKER = new RegExp(`^(?:you|${APP_NAME})at\\d`, 'i')
+const DAY = /^[a-z]+day\d{1,2}[a-z]+\d{4}$/i
+const LONGEST_OWN_HEADING = 300
+const inlineParser = unified().use(remarkParse)
+
+/** Whether a heading reads like one of the document's, however it is spelled or emphasised. */
+function isOwnHeading(depth: number, source: string): boolean {
+  if ((depth !== 2 && depth !== 3) || source.length > LONGEST_OWN_HEADING) return false
+  const words = /[&*<[\\_`]/.test(source) ? wordsIn(inlineParser.parse(source)) : source
+  return (depth === 3 ? SPEAKER : DAY).test(words.replace(/[^\p{L}\p{N}]/gu, ''))
+}
+
+const wordsIn = (node: Nodes): string => ('children' in node ? node.children.map(wordsIn).join('') : 'value' in node ? node.value : '')
+
+/** Put after a text: it is a paragraph of its own unless something is still open. */
+const PROBE = 'x'
+/** Blocks are all that matters here. */
+const INLINE = `attention autolink characterEscape characterReference codeText hardBreakEscape htmlText labelEnd labelStartImage
+  labelStartLink`.split(/\s+/)
+const blockParser = unified()
+  .data('micromarkExtensions', [{ disable: { null: INLINE } }])
+  .use(remarkParse)
+
+/** The text with everything ended that it leaves open. */
+function closed(text: string): string {
+  const { children } = blockParser.parse(`${text}\n\n${PROBE}`)
+  const last = children.at(-1)
+  const source = text.slice(last?.position?.start.offset)
+  const open = last?.type === 'code' ? (/^ {0,3}(`+|~+)/.exec(source)?.[1] ?? '') : last?.type === 'html' ? endOfTag(source)?.by : ''
+  return [open ? `${text}\n${open}` : text, ...endTags(children)].join('\n\n')
+}
+
+/**
+ * The end tags of what is left open. One too many shows as nothing, so words that may be code or a comment count
+ * where they open a tag, and not where they close one.
+ */
+function endTags(blocks: readonly RootContent[]): string[] {
+  const open: string[] = []
+  const read = (block: RootContent) => {
+    if ('children' in block) block.children.forEach(read)
+    else if (block.type === 'text' || block.type === 'html') {
+      const isMarkup = block.type === 'html' && !/^\s*<[!?]/.test(block.value)
+      for (const [, closing, name] of block.value.matchAll(TAKES_IN)) {
+        const tag = name.toLowerCase()
+        const at = closing ? open.lastIndexOf(tag) : -1
+        if (!closing) open.push(tag)
+        else if (isMarkup && at >= 0) open.splice(at, 1)
+      }
+    }
+  }
+  blocks.forEach(read)
+  return open.toReversed().map((name) => `</${name}>`)
+}

@@ -1,0 +1,108 @@
+import { partEndedAt } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
+import { fileOf, inputOf, outputOf, toolOf, type CallInput } from './call-fields.ts'
+import { diff } from './diff.ts'
+import { clip, clipLine, code, fenced, link, pageHref, words } from './markdown-text.ts'
+import { spokenDuration } from './moments.ts'
+import { fileLink, filePicture, homeless, placeName } from './places.ts'
+
+/** How much is shown of each thing that a call names. */
+export const DETAIL_MAX_LENGTH = 400
+/** How many pages are listed under a search. */
+export const SEARCH_SOURCES = 5
+const OUTPUT_LINES = 3
+const MIN_SPOKEN_MS = 1000
+
+/** One call: what it was for and how it ended, then what it touched. A task's call begins with the task's handle. */
+export function workFoldStep(call: ToolPart, rootDir: string, handle = ''): string {
+  const tool = toolOf(call)
+  const input = inputOf(call)
+  const label = clipLine(input.explanation?.trim() || toolLook(tool).label, DETAIL_MAX_LENGTH)
+  const title = `**${words(handle ? `${handle} ${label}` : label)}**`
+  const failure = call.state === 'output-error' && call.errorText ? shown(call.errorText) : ''
+  const blocks = [...touched(call, tool, input, label, rootDir), failure]
+  return [[title, ...ending(call)].join(' · '), ...blocks.filter(Boolean)].join('\n\n')
+}
+
+/** An outside text as words: without the home folder's path, and cut. */
+const shown = (text: string) => words(clipLine(homeless(text), DETAIL_MAX_LENGTH))
+
+export function ending(call: ToolPart): string[] {
+  const facts = outcomeOf(call)
+  const endedAt = partEndedAt(call)
+  const took = endedAt ? endedAt.getTime() - call.metadata.createdAt.getTime() : 0
+  return [...facts, ...(took >= MIN_SPOKEN_MS ? [spokenDuration(took)] : [])]
+}
+
+function outcomeOf(call: ToolPart): string[] {
+  switch (call.state) {
+    case 'input-available':
+    case 'input-streaming':
+      return [call.metadata.startedAt ? 'running' : 'queued']
+    case 'output-error':
+      return ['failed']
+    case 'output-available': {
+      const { exitCode = 0, processId, state } = outputOf(call)
+      if (processId) return [`still running as ${words(processId)}`]
+      if (exitCode !== 0) return [`exit ${exitCode}`]
+      return state === 'failure' ? ['failed'] : []
+    }
+  }
+}
+
+/** The files, pages and commands of a call, a block for each. */
+export function touched(call: ToolPart, tool: string, input: CallInput, label: string, rootDir: string): string[] {
+  const file = fileOf(call)
+  switch (tool) {
+    case 'bash':
+      return [input.command ? fenced('sh', clip(homeless(input.command), DETAIL_MAX_LENGTH)) : '', failedOutput(call)]
+    case 'edit_file': {
+      const { newString, oldString } = input
+      const isWhole = newString !== undefined && oldString !== undefined
+      return [file ? fileLink(file, rootDir) : '', isWhole ? fenced('diff', diff(oldString, newString)) : '']
+    }
+    case 'generate_image': {
+      const images = (outputOf(call).images ?? []).flatMap(({ filePath }) => filePath ?? [])
+      return (images.length ? images : file ? [file] : []).map((path) => filePicture(path, rootDir))
+    }
+    case 'load_skill':
+      return [input.name && !label.includes(input.name) ? code(input.name) : '']
+    case 'read_file':
+      return [file ? filePicture(file, rootDir) : '']
+    case 'write_file':
+      return [file ? fileLink(file, rootDir) : '']
+    case 'web_fetch':
+      return [input.url ? pageLink(input.url) : '']
+    case 'web_search':
+      return [input.query ? `“${words(clipLine(input.query, DETAIL_MAX_LENGTH))}”` : '', sourcesFound(call)]
+    case 'ask_permission':
+      return [
+        input.target ? code(clipLine(placeName(input.target, rootDir), DETAIL_MAX_LENGTH)) : '',
+        input.reason ? shown(input.reason) : '',
+      ]
+    default:
+      return []
+  }
+}
+
+/** The last lines of a command that failed, which mostly say why. */
+function failedOutput(call: ToolPart): string {
+  const { exitCode = 0, output } = outputOf(call)
+  if (exitCode === 0 || !output) return ''
+  const lines = output.split(/\r\n?|\n/).filter((line) => line.trim())
+  const last = lines.slice(-OUTPUT_LINES).map((line) => clip(homeless(line), DETAIL_MAX_LENGTH))
+  return last.length ? fenced('text', last.join('\n')) : ''
+}
+
+function pageLink(address: string, title?: string): string {
+  const label = clipLine(title?.trim() || address, DETAIL_MAX_LENGTH)
+  const href = pageHref(address)
+  return href === undefined ? words(label) : link(label, href)
+}
+
+function sourcesFound(call: ToolPart): string {
+  const sources = outputOf(call).results?.sources ?? []
+  const pages = sources.flatMap(({ title, url }) => (url && URL.parse(url)?.host ? [`- ${pageLink(url, title)}`] : []))
+  return pages.slice(0, SEARCH_SOURCES).join('\n')
+}

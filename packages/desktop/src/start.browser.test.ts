@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { chmod, writeFile } from 'node:fs/promises'
+import http from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { locateBrowser } from './chromium/locate.ts'
@@ -11,6 +12,14 @@ beforeAll(async () => {
   home = await createTestHome()
 })
 afterAll(() => home.remove())
+
+const statusOf = (request: http.RequestOptions) =>
+  new Promise((resolve, reject) =>
+    http
+      .request(request, (answer) => resolve(answer.resume().statusCode))
+      .on('error', reject)
+      .end(),
+  )
 
 /** A program in place of the browser. */
 async function programOf(name: string, script: string) {
@@ -120,5 +129,6 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   await vi.waitFor(() => expect(outside).toEqual(['https://one.invalid/']))
   expect(await one.run('location.pathname')).toBe('/one')
   // What a page of the window gets is refused to everybody else.
-  expect((await fetch(`${String(await one.run('location.origin'))}/boot`, { method: 'POST' })).status).toBe(403)
+  const { port } = new URL(String(await one.run('location.origin')))
+  expect(await statusOf({ port, path: '/boot', method: 'POST', headers: { host: `shell.localhost:${port}` } })).toBe(403)
 })

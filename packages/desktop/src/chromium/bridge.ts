@@ -22,7 +22,7 @@ export type BridgeRoom = {
 
 export function createBridge(windowOf: (id: string) => OwnWindow | undefined, logger: Logger): BridgeRoom {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
-  const ports = createPublisher<{ port: { window: AppWindow; port: Port } }>((error) => logger.error('A new port was not taken', error))
+  const ports = createPublisher<Record<string, { window: AppWindow; port: Port }>>((error) => logger.error('A new port was not taken', error))
   const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
 
   async function answerOf(what: string, window: OwnWindow, more: string, request: IncomingMessage): Promise<unknown> {
@@ -35,7 +35,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
 
   return {
     bridge: {
-      onPort: (listener) => ports.subscribe('port', ({ window, port }) => listener(window, port)),
+      onPort: (listener, name = '') => ports.subscribe(name, ({ window, port }) => listener(window, port)),
       answerSync(name, handler) {
         handlers.set(name, handler)
         return () => {
@@ -60,12 +60,13 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
       }
     },
     openSocket(rest, request, socket, head) {
-      const window = windowOf(rest)
+      const [id, name = ''] = rest.split('/', 2)
+      const window = windowOf(id)
       if (!window) return void socket.destroy()
       sockets.handleUpgrade(request, socket, head, (port) => {
         // A page that went away breaks its socket; "close" follows.
         port.on('error', (error) => logger.debug('A page broke its socket', error))
-        ports.publish('port', { window, port })
+        ports.publish(name, { window, port })
       })
     },
     stop() {

@@ -62,10 +62,12 @@ export function createGuests({ session: sessionOf }: Pipe, windows: WindowsRoom,
   }
 
   /** Lets the page live: until here nothing loaded or ran in it. */
-  function release(one: Held, id: string, window: OwnWindow): Guest {
+  async function release(one: Held, id: string, window: OwnWindow): Promise<Guest> {
+    one.guest = createGuest(one, id, window)
     one.session.tell('Fetch.disable')
     one.session.tell('Emulation.setScriptExecutionDisabled', { value: false })
-    one.guest = createGuest(one, id, window)
+    // The page's process has changed. Left before this answer, the next one would tell none of its events.
+    await one.session.send('Page.enable')
     return one.guest
   }
 
@@ -113,10 +115,11 @@ export function createGuests({ session: sessionOf }: Pipe, windows: WindowsRoom,
       const one = held.get(targetId)
       if (!one) return
       Object.assign(one, { address: url, title })
-      if (one.window || !parentId) return
+      // It learns its window and its first address one after the other.
+      if (one.id !== undefined || !parentId || !url.startsWith(GUEST_ADDRESS)) return
       one.window = windows.byTarget(parentId)
-      if (url.startsWith(GUEST_ADDRESS)) one.id = decodeURIComponent(url.slice(GUEST_ADDRESS.length))
-      if (one.window && one.id !== undefined) claims.get(keyOf(one.window.id, one.id))?.(one)
+      one.id = decodeURIComponent(url.slice(GUEST_ADDRESS.length))
+      if (one.window) claims.get(keyOf(one.window.id, one.id))?.(one)
     },
     gone(targetId, isCrashed) {
       const one = held.get(targetId)

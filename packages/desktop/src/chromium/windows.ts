@@ -61,16 +61,15 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
   const focused = new Map<OwnWindow, Set<string>>()
   let lastNumber = 0
 
-  async function openNow(options: WindowOptions): Promise<AppWindow> {
+  /** `made` settles as soon as the page comes up, before it loads, so that whoever asked can hear all of its events. */
+  async function openNow(options: WindowOptions, made: PromiseWithResolvers<OwnWindow>) {
     const opener = open.find((window) => window.isOpen())
     const request = { id: `window-${++lastNumber}`, address: new URL(options.path ?? '/', `${origin}/`).href, options, opener }
-    const made = Promise.withResolvers<OwnWindow>()
     opening = { ...request, made, isMade: false }
     const timer = setTimeout(() => made.reject(new Error('The browser opened no window')), OPENING_WAIT_MS)
     try {
       const [window] = await Promise.all([made.promise, ground.make(request)])
       if (!ground.isIsolated) await arrange(window, options)
-      return window
     } finally {
       clearTimeout(timer)
       opening = undefined
@@ -129,9 +128,9 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
   return {
     windows: {
       open(options) {
-        const opened = turn.then(() => openNow(options))
-        turn = opened.catch(() => {}) // Whoever asked hears of it.
-        return opened
+        const made = Promise.withResolvers<OwnWindow>()
+        turn = turn.then(() => openNow(options, made)).catch(made.reject)
+        return made.promise
       },
       list: () => [...open],
       inFront: () => open.find((window) => focused.get(window)?.size),

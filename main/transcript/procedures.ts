@@ -1,0 +1,52 @@
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { lastTurnsOf } from '@tesselwick/workspace/lib/transcript/feed.ts'
+import { z } from 'zod'
+import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
+import { procedure, toProcedureError } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { transcriptFeed } from './live-feed.ts'
+import { readForWindows, type TranscriptReads } from './transcript-reads.ts'
+
+const ofSession = z.object({ id: ChatIdSchema, sessionId: StoreId.SessionSchema })
+const ofMessage = ofSession.extend({ messageId: StoreId.MessageSchema })
+
+/** What the router serves of this room, below `workspace.message`. */
+export const createMessageProcedures = (reads: TranscriptReads) => ({
+  /** A session's stored messages. */
+  list: procedure.input(ofSession).handler(async ({ errors, input: { id, sessionId } }) => {
+    const read = await reads.transcript({ chatId: id, sessionId })
+    if (!read.ok) throw toProcedureError(read.error, errors)
+    return read.value
+  }),
+  /** The page of turns before the first message that a window holds. */
+  older: procedure
+    .input(ofSession.extend({ before: StoreId.MessageSchema }))
+    .handler(async ({ errors, input: { before, id, sessionId } }) => {
+      const read = await readForWindows(reads, { chatId: id, sessionId })
+      if (!read.ok) throw toProcedureError(read.error, errors)
+      return lastTurnsOf(read.value.messages, { before, writtenOn: read.value.writtenOn })
+    }),
+  live: {
+    feed: procedure.input(ofSession).handler(async function* ({ errors, input: { id, sessionId }, signal }) {
+      try {
+        yield* transcriptFeed({ chatId: id, sessionId }, reads, signal)
+      } catch (error) {
+        throw toProcedureError(error, errors)
+      }
+    }),
+    /** One stored message with all that its calls were given and returned. */
+    whole: procedure.input(ofMessage).handler(async function* ({ errors, input: { id, messageId, sessionId }, signal }) {
+      const changes: Subscribe = (onChange) =>
+        publisher.subscribe('record.changed', (change) => change.id === id && change.message?.id === messageId && onChange())
+      const read = async () => {
+        const found = await reads.transcript({ bytes: true, chatId: id, only: new Set([messageId]), sessionId })
+        if (!found.ok) throw toProcedureError(found.error, errors)
+        const [message] = found.value
+        if (!message) throw errors.NOT_FOUND({ message: 'The message is no longer in the chat' })
+        return message
+      }
+      yield* distinct(liveRead({ changes: [changes], read, signal }))
+    }),
+  },
+})

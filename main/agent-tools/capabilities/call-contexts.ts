@@ -2,7 +2,8 @@ import { rm } from 'node:fs/promises'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { CallContext, CallScope, RequestSender, ShellPathFound } from '../../shell/contracts.ts'
-import { folderForCopies, readableFile, type CallingShell } from './readable-file.ts'
+import { closedFolder } from '../closed-folder.ts'
+import { readableFile, type CallingShell } from './readable-file.ts'
 import { chatsModel, readModelWindow } from './session-view.ts'
 
 /** One call: its signal, the shell it was typed in, and where a script's request came from. */
@@ -35,7 +36,7 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
       chatId,
       modelWindow,
       async readableFile(name) {
-        copies ??= folderForCopies()
+        copies ??= closedFolder()
         return readableFile(name, { folder: await copies, layout, shell })
       },
       async release() {

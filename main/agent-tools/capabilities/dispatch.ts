@@ -51,14 +51,14 @@ export async function dispatch(
 const isStopped = ({ signal }: CallContext) => signal?.aborted === true
 
 /** Calls of connected apps are told beside the `bash` call that made them. */
-async function runTimed({ appCall, run }: Capability, input: Record<string, unknown>, context: CallContext): Promise<unknown> {
+async function runTimed(capability: Capability, input: Record<string, unknown>, context: CallContext): Promise<unknown> {
   const { partId } = context.asker
-  const reached = partId && appCall?.(input)
-  if (!reached) return run?.(input, context)
+  const reached = partId && capability.appCall?.(input)
+  if (!reached) return capability.run?.(input, context)
   const began = performance.now()
   const record = (failed: boolean) => recordAppCall(partId, { ...reached, failed, ms: Math.round(performance.now() - began) })
   try {
-    const output = await run?.(input, context)
+    const output = await capability.run?.(input, context)
     record(false)
     return output
   } catch (error) {

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, open, rm, type FileHandle } from 'node:fs/promises'
+import { mkdir, open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { codeOf, NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
 import { atPlace } from '../../shell/file-system/held-folder.ts'
 import { resolveHostPath } from '../../shell/paths/layout.ts'
@@ -60,16 +59,4 @@ async function copyInto(folder: string, name: string, source: FileHandle): Promi
   const copy = path.join(own, name)
   await pipeline(source.createReadStream({ autoClose: false }), createWriteStream(copy, { flags: 'wx', mode: 0o600 }))
   return copy
-}
-
-let emptied: string | undefined
-
-/** A new folder's path for the copies of one call, in the app's own data. What an earlier run of the app left there goes first. */
-export async function folderForCopies(): Promise<string> {
-  const all = path.join(getWorkspaceConfig().workspaceMachineDir, 'handed-over')
-  if (emptied !== all) {
-    emptied = all
-    await rm(all, { force: true, recursive: true })
-  }
-  return path.join(all, randomUUID())
 }

@@ -1,6 +1,6 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { fail } from '@tesselwick/shared/result.ts'
-import type { ToolCall, ToolContract, ToolModelOutput, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import type { ToolContract, ToolModelOutput, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { BaseInputSchema, type ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/labels.ts'
 import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'

@@ -1,8 +1,11 @@
 import type { Tool } from 'ai'
+import { EditFile } from './edit-file/edit-file.ts'
 import type { ModelTool } from './model-tool.ts'
+import { ReadFile } from './read-file/read-file.ts'
+import { WriteFile } from './write-file.ts'
 
 /** Every tool of the model. Each room adds its own here. */
-export const TOOLS = {} satisfies Record<string, ModelTool>
+export const TOOLS = { EditFile, ReadFile, WriteFile } satisfies Record<string, ModelTool>
 
 const tools: ModelTool[] = Object.values(TOOLS)
 

@@ -88,6 +88,11 @@ export const ReadFileOutputSchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('video'), ...bytes }),
   /** There, but not shown: the model cannot take it, or it is too large or damaged. `message` says what to do. */
   z.object({ state: z.literal('not-shown'), filePath: z.string(), message: z.string() }),
-  z.object({ state: z.literal('does-not-exist'), filePath: z.string() }),
+  z.object({
+    state: z.literal('does-not-exist'),
+    filePath: z.string(),
+    /** Paths beside it whose names are like its own. */
+    similar: z.array(z.string()).optional(),
+  }),
 ])
 export type ReadFileOutput = z.infer<typeof ReadFileOutputSchema>

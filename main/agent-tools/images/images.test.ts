@@ -1,0 +1,83 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { isCompleteImage, measureImage } from './measure-image.ts'
+import { renderImage } from './render-image.ts'
+
+const folder = mkdtempSync(path.join(os.tmpdir(), 'images-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+function picture(name: string, size: string, source = 'testsrc2', ...more: string[]) {
+  const file = path.join(folder, name)
+  const args = ['-y', '-loglevel', 'error', '-f', 'lavfi', '-i', `${source}${source.includes('=') ? ':' : '='}s=${size}`, '-frames:v', '1']
+  execFileSync('ffmpeg', [...args, ...more, file])
+  return readFileSync(file)
+}
+
+/** A JPEG that says it has to be turned by a quarter, as phones write them. */
+function onItsSide(jpeg: Buffer) {
+  const tiff = Buffer.from('4d4d002a00000008000101120003000000010006000000000000', 'hex')
+  const exif = Buffer.concat([Buffer.from('Exif\0\0', 'latin1'), tiff])
+  const head = Buffer.from([0xff, 0xe1, 0, exif.length + 2])
+  return Buffer.concat([jpeg.subarray(0, 2), head, exif, jpeg.subarray(2)])
+}
+
+test('pictures are measured by their headers, as they are seen', () => {
+  for (const name of ['a.png', 'a.gif', 'a.bmp', 'a.jpeg', 'a.tiff', 'a.webp'])
+    expect(measureImage(picture(name, '120x80'))).toMatchObject({ width: 120, height: 80, format: name.slice(2) })
+  expect(measureImage(onItsSide(picture('b.jpeg', '120x80')))).toMatchObject({ width: 80, height: 120 })
+  expect(measureImage(Buffer.from('no picture at all'))).toBeUndefined()
+  expect(measureImage(Buffer.from('\x89PNG\r\n\x1A\n', 'latin1'))).toBeUndefined()
+  const png = picture('c.png', '120x80')
+  expect(isCompleteImage(png, { format: 'png' })).toBe(true)
+  expect(isCompleteImage(png.subarray(0, png.length / 2), { format: 'png' })).toBe(false)
+})
+
+test('a picture is cut and scaled, and encoded anew until it fits', async () => {
+  const noise = picture('noise.png', '400x300', 'nullsrc', '-vf', 'geq=random(1)*255:128:128')
+  const target = { width: 200, height: 150 }
+  const whole = await renderImage({ bytes: noise, maxBytes: 1_000_000, region: { left: 0, top: 0, width: 100, height: 75 }, target })
+  expect(whole).toMatchObject({ state: 'rendered', image: { ...target, mediaType: 'image/png' } })
+  const small = await renderImage({ bytes: noise, maxBytes: 12_000, target })
+  if (small.state !== 'rendered') throw new Error(small.state)
+  expect(small.image.mediaType).toBe('image/jpeg')
+  expect(small.image.bytes.length).toBeLessThanOrEqual(12_000)
+  expect(measureImage(small.image.bytes)).toMatchObject({ width: small.image.width, height: small.image.height })
+  expect(await renderImage({ bytes: noise, maxBytes: 10, target: { width: 3, height: 2 } })).toEqual({ state: 'failed' })
+})
+
+test('what is transparent becomes white where the encoding has no transparency', async () => {
+  const clear = picture(
+    'clear.png',
+    '64x64',
+    'nullsrc',
+    '-vf',
+    'format=rgba,geq=r=random(1)*255:g=random(2)*255:b=random(3)*255:a=random(4)*10',
+  )
+  const rendered = await renderImage({ bytes: clear, maxBytes: 1_000, target: { width: 64, height: 64 } })
+  if (rendered.state !== 'rendered') throw new Error(rendered.state)
+  expect(rendered.image.mediaType).toBe('image/jpeg')
+  const grey = ['-loglevel', 'error', '-i', 'pipe:0', '-f', 'rawvideo', '-pix_fmt', 'gray', 'pipe:1']
+  expect(Math.min(...execFileSync('ffmpeg', grey, { input: rendered.image.bytes }))).toBeGreaterThan(250)
+})
+
+test('a photo on its side stands up', async () => {
+  const photo = onItsSide(picture('d.jpeg', '120x80', 'nullsrc', '-vf', 'geq=lum=255*lt(X\\,60):cb=128:cr=128'))
+  const rendered = await renderImage({ bytes: photo, maxBytes: 100_000, target: { width: 80, height: 120 } })
+  if (rendered.state !== 'rendered') throw new Error(rendered.state)
+  const grey = ['-loglevel', 'error', '-i', 'pipe:0', '-f', 'rawvideo', '-pix_fmt', 'gray', 'pipe:1']
+  const pixels = execFileSync('ffmpeg', grey, { input: rendered.image.bytes })
+  const at = (x: number, y: number) => pixels[y * 80 + x]
+  expect([at(5, 5), at(75, 5), at(5, 115), at(75, 115)]).toEqual([255, 255, 0, 0])
+})
+
+test('a playlist that is called a picture reads no other file', async () => {
+  const other = path.join(folder, 'closed.ts')
+  execFileSync('ffmpeg', ['-y', '-loglevel', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x64:d=1', other])
+  const playlist = `#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10.0,\nfile://${other}\n#EXT-X-ENDLIST\n`
+  writeFileSync(path.join(folder, 'picture.png'), playlist)
+  const answer = await renderImage({ bytes: Buffer.from(playlist), maxBytes: 1_000_000, target: { width: 32, height: 32 } })
+  expect(answer).toEqual({ state: 'failed' })
+})

@@ -1,0 +1,28 @@
+import type { AIGatewayModel, ModelFeature } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { CHAT, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { lastResult, type ModelTool } from './model-tool.ts'
+
+export const modelWith = (...features: ModelFeature[]) => ({ features }) as unknown as AIGatewayModel
+
+/** Calls a tool as the agent's run does, and tells what the model reads of it. */
+export async function callTool(tool: ModelTool, input: Record<string, unknown>, more: Partial<ToolCall> = {}) {
+  const result = await lastResult(
+    tool.execute({
+      chatId: CHAT,
+      sessionId: SESSION,
+      messageId: StoreId.newMessageId(),
+      partId: StoreId.newPartId(),
+      model: modelWith('inputImage', 'inputFile'),
+      signal: new AbortController().signal,
+      input,
+      ...more,
+    }),
+  )
+  if (!result?.ok) return { error: result?.error.message ?? 'The tool answered nothing' }
+  const output = result.value as Record<string, unknown>
+  const told = tool.toModelOutput({ input, output, toolCallId: 'call' })
+  const text = told.type === 'content' ? told.value.find((part) => part.type === 'text')?.text : String(told.value)
+  return { output, text: text ?? '' }
+}

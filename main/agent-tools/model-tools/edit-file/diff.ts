@@ -1,0 +1,114 @@
+import { structuredPatch, type StructuredPatchHunk } from 'diff'
+import type { Found } from './replace.ts'
+
+const CONTEXT_LINES = 3
+/** A region that takes longer to compare is told as one block that went and one that came. */
+const COMPARE_MS = 100
+/** The rest of a change all over a file adds nothing to what a person can read. */
+const MAX_DIFF_LENGTH = 200_000
+
+/**
+ * An edit as a unified diff. Only the lines around the places that changed are compared, so that it costs the
+ * same in a file of any size.
+ */
+export function editDiff(filePath: string, content: string, { places, search }: Found, newString: string): string {
+  const parts = [`Index: ${filePath}`, '='.repeat(67), `--- ${filePath}`, `+++ ${filePath}`]
+  let length = 0
+  let linesBefore = 0
+  let shift = 0
+  let counted = 0
+  for (const region of regionsOf(content, places, search.length)) {
+    linesBefore += newlinesIn(content, counted, region.start)
+    counted = region.start
+    const before = content.slice(region.start, region.end)
+    const after = replacedIn(content, region, search.length, newString)
+    for (const hunk of hunksOf(before, after)) {
+      const lines = [
+        `@@ -${startOf(hunk.oldStart, hunk.oldLines) + linesBefore},${hunk.oldLines} +${startOf(hunk.newStart, hunk.newLines) + linesBefore + shift},${hunk.newLines} @@`,
+        ...hunk.lines,
+      ]
+      length += lines.reduce((sum, line) => sum + line.length + 1, 0)
+      if (length > MAX_DIFF_LENGTH && parts.length > 4) return `${parts.join('\n')}\n`
+      parts.push(...lines)
+    }
+    shift += newlinesIn(after) - newlinesIn(before)
+  }
+  return `${parts.join('\n')}\n`
+}
+
+/** Where a side has no lines, its place is told by the line before. */
+const startOf = (start: number, lines: number) => (lines ? start : start - 1)
+
+type Region = { start: number; end: number; places: number[] }
+
+/** The changed places with the lines around them; places whose lines touch are one region. */
+function* regionsOf(content: string, places: readonly number[], length: number): Generator<Region> {
+  let region: Region | undefined
+  for (const at of places) {
+    const start = linesBack(content, at)
+    const end = linesOn(content, at + length)
+    if (region && start <= region.end) {
+      region.end = end
+      region.places.push(at)
+      continue
+    }
+    if (region) yield region
+    region = { start, end, places: [at] }
+  }
+  if (region) yield region
+}
+
+function linesBack(content: string, at: number): number {
+  let start = at && content.lastIndexOf('\n', at - 1) + 1
+  for (let line = 0; line < CONTEXT_LINES && start > 0; line++) start = start < 2 ? 0 : content.lastIndexOf('\n', start - 2) + 1
+  return start
+}
+
+function linesOn(content: string, at: number): number {
+  let end = at
+  for (let line = 0; line <= CONTEXT_LINES; line++) {
+    const next = content.indexOf('\n', end)
+    if (next < 0) return content.length
+    end = next + 1
+  }
+  return end
+}
+
+function replacedIn(content: string, { end, places, start }: Region, length: number, newString: string): string {
+  let text = ''
+  let from = start
+  for (const at of places) {
+    text += content.slice(from, at) + newString
+    from = at + length
+  }
+  return text + content.slice(from, end)
+}
+
+function hunksOf(before: string, after: string): StructuredPatchHunk[] {
+  const patch = structuredPatch('', '', before, after, undefined, undefined, { context: CONTEXT_LINES, timeout: COMPARE_MS })
+  if (patch) return patch.hunks
+  const [gone, come] = [before, after].map((text) => text.replace(/\n$/, '').split('\n'))
+  const lines = [...(gone ?? []).map((line) => `-${line}`), ...(come ?? []).map((line) => `+${line}`)]
+  return [{ oldStart: 1, oldLines: gone?.length ?? 0, newStart: 1, newLines: come?.length ?? 0, lines }]
+}
+
+function newlinesIn(text: string, from = 0, to = text.length): number {
+  let count = 0
+  for (let at = text.indexOf('\n', from); at >= 0 && at < to; at = text.indexOf('\n', at + 1)) count++
+  return count
+}
+
+/** A diff without the indentation that all its lines share. */
+export function trimDiff(diff: string): string {
+  const lines = diff.split('\n')
+  // Past the first hunk, what looks like a header is a changed line that begins with dashes or pluses.
+  const firstHunk = lines.findIndex((line) => line.startsWith('@@'))
+  const isContent = (line: string, index: number) =>
+    /^[-+ ]/.test(line) && ((firstHunk >= 0 && index > firstHunk) || !/^(?:---|\+\+\+)/.test(line))
+  const depths = lines
+    .filter((line, index) => isContent(line, index) && line.slice(1).trim())
+    .map((line) => line.length - 1 - line.slice(1).trimStart().length)
+  if (!depths.length) return diff
+  const depth = depths.reduce((least, each) => Math.min(least, each))
+  return lines.map((line, index) => (isContent(line, index) ? line.slice(0, 1) + line.slice(1 + depth) : line)).join('\n')
+}

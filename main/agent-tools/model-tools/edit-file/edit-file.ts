@@ -1,0 +1,73 @@
+import { isUtf8 } from 'node:buffer'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { EditFileInputSchema, EditFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
+import { defineCapability } from '../../capabilities/capability.ts'
+import { modifiedAt, onFile } from '../file-tool.ts'
+import { modelTool } from '../model-tool.ts'
+import { editDiff, trimDiff } from './diff.ts'
+import { convertToLineEnding, detectLineEnding, normalizeLineEndings } from './line-endings.ts'
+import { findReplaced, withReplaced } from './replace.ts'
+import { shellQuoted } from './shell-quoted.ts'
+
+const DESCRIPTION = `Replaces text in an existing file.
+
+Usage:
+- The filePath parameter is a path relative to your work folder, or the full path of a file in one of the user's folders you may change.
+- Read the file with \`${TOOL_NAMES.readFile}\` first, and give oldString as it stands there, with its indentation.
+- The edit fails when oldString is not in the file, or stands there more than once. Give more of the lines around it then, or set replaceAll to change every occurrence.
+- To write a new file, or a whole file anew, use \`${TOOL_NAMES.writeFile}\`.`
+
+export const EditFile = modelTool(
+  defineCapability({
+    name: 'files.edit',
+    summary: 'Replaces text in a file.',
+    input: EditFileInputSchema,
+    surfaces: {
+      tool: {
+        name: TOOL_NAMES.editFile,
+        description: DESCRIPTION,
+        readOnly: false,
+        output: EditFileOutputSchema,
+        timeoutMs: () => 30_000,
+        execute: (call) =>
+          onFile(call, async (disk, resolved) => {
+            const file = await disk.existing(resolved)
+            const text = await readText(disk, file)
+            if (!text.ok) return text
+            const content = normalizeLineEndings(text.value)
+            const [oldString, newString] = [call.input.oldString, call.input.newString].map(normalizeLineEndings) as [string, string]
+            const found = findReplaced(content, oldString, newString, call.input.replaceAll)
+            if (!found.ok) return found
+            await disk.fs.writeFile(file, convertToLineEnding(withReplaced(content, found.value, newString), detectLineEnding(text.value)))
+            const filePath = disk.shown(file)
+            const diff = trimDiff(editDiff(filePath, content, found.value, newString))
+            return ok({ diff, filePath, modifiedAt: await modifiedAt(disk, file) })
+          }),
+        toModelOutput: ({ output }) => ({ type: 'text', value: `Successfully edited ${output.filePath}` }),
+      },
+    },
+  }),
+)
+
+async function readText(disk: ToolFs, file: string): Promise<Result<string>> {
+  let bytes: Uint8Array
+  try {
+    bytes = await disk.fs.readFileBuffer(file)
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error
+    const similar = await disk.similar(file)
+    const suggestion = similar.length ? ` Did you mean ${similar.join(' or ')}?` : ''
+    return fail(new Error(`${disk.shown(file)}: No such file or directory.${suggestion}`))
+  }
+  // Written back as text, any other bytes would be lost.
+  if (isUtf8(bytes) && !bytes.includes(0)) return ok(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8'))
+  const shown = disk.shown(file)
+  return fail(
+    new Error(
+      `${shown} is not UTF-8 text, so editing it here would damage it. \`file ${shellQuoted(shown)}\` tells what it is; change it with a command or a script.`,
+    ),
+  )
+}

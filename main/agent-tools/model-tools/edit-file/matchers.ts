@@ -1,0 +1,196 @@
+import { isDisproportionateMatch } from './disproportion.ts'
+import { plainText, traceablePlainText } from './plain-text.ts'
+import { runsOf } from './runs-of.ts'
+import { similarityOf } from './similarity.ts'
+
+/** Texts of the content that may be what the model meant by `find`, one at a time. From exact to ever looser. */
+export type Matcher = (content: string, find: string) => Iterable<string>
+
+export const SINGLE_CANDIDATE_SIMILARITY_THRESHOLD = 0.65
+export const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.65
+const MATCHING_MIDDLE_LINES = 0.5
+
+export const SimpleReplacer: Matcher = (_content, find) => [find]
+
+/** Each line may differ in the white space around it. */
+export const LineTrimmedReplacer: Matcher = function* (content, find) {
+  const lines = linesOf(content)
+  const wanted = withoutTrailingLine(find.split('\n'))
+  for (const start of runsOf(lines.texts.map(trim), wanted.map(trim))) yield lines.block(start, wanted.length)
+}
+
+/** A block between the first and the last line of `find`, whose lines in between are alike. */
+export const BlockAnchorReplacer: Matcher = function* (content, find) {
+  const wanted = withoutTrailingLine(find.split('\n')).map(trim)
+  const [first, last] = [wanted.at(0), wanted.at(-1)]
+  if (wanted.length < 2 || !first || !last) return
+  const lines = linesOf(content)
+  const trimmed = lines.texts.map(trim)
+  const ends = nextIndexes(trimmed, last)
+  const middle = wanted.slice(1, -1)
+
+  const candidates: { text: string; similarity: number; isTooLarge: boolean }[] = []
+  for (const [start, line] of trimmed.entries()) {
+    const end = line === first ? ends[start + 1] : undefined
+    if (end === undefined || end < 0) continue
+    // Lines as common as these anchor nothing.
+    if (candidates.length === MAX_ANCHORED_BLOCKS) return
+    const text = lines.block(start, end - start + 1)
+    const isTooLarge = isDisproportionateMatch(text, find)
+    // Of a far larger block only what `find` says counts: it is given out to be refused with that reason.
+    const between = trimmed.slice(start + 1, isTooLarge ? start + 1 + middle.length : end)
+    candidates.push({ text, similarity: similarityOf(middle, between), isTooLarge })
+  }
+  const threshold = candidates.length === 1 ? SINGLE_CANDIDATE_SIMILARITY_THRESHOLD : MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD
+  const alike = candidates.filter(({ similarity }) => similarity >= threshold)
+  const fitting = alike.filter(({ isTooLarge }) => !isTooLarge)
+  const likely = fitting.length ? fitting : alike
+  const best = Math.max(...likely.map(({ similarity }) => similarity))
+  for (const { similarity, text } of likely) if (similarity === best) yield text
+}
+const MAX_ANCHORED_BLOCKS = 200
+
+/** White space may be of any kind and length, but has to be where `find` has some. */
+export const WhitespaceNormalizedReplacer: Matcher = function* (content, find) {
+  const wanted = collapse(find)
+  if (!wanted) return
+  const lines = linesOf(content)
+  const collapsed = lines.texts.map(collapse)
+  let words: RegExp | undefined
+  for (const [index, line] of collapsed.entries()) {
+    const text = lines.texts[index] ?? ''
+    if (line === wanted) yield text
+    else if (line.includes(wanted)) {
+      words ??= new RegExp(wanted.split(' ').map(escapeForPattern).join('\\s+'))
+      const stretch = words.exec(text)
+      if (stretch) yield stretch[0]
+    }
+  }
+  const count = find.split('\n').length
+  if (count < 2 || !collapsed.filter(Boolean).join(' ').includes(wanted)) return
+  for (let start = 0; start + count <= collapsed.length; start++)
+    if (joinsTo(collapsed, start, count, wanted)) yield lines.block(start, count)
+}
+
+/** The whole block may stand further in or out. */
+export const IndentationFlexibleReplacer: Matcher = function* (content, find) {
+  const lines = linesOf(content)
+  const wanted = find.split('\n')
+  const flush = withoutIndentation(find)
+  const starts = runsOf(
+    lines.texts.map((line) => line.trimStart()),
+    wanted.map((line) => line.trimStart()),
+  )
+  for (const start of starts) {
+    const block = lines.block(start, wanted.length)
+    if (withoutIndentation(block) === flush) yield block
+  }
+}
+
+/** Typographic quotes, dashes and blanks may stand for plain ones, and the other way round. */
+export const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
+  const wanted = plainText(find)
+  if (!wanted || !plainText(content).includes(wanted)) return
+  const { sourceOf, text } = traceablePlainText(content)
+  const at = text.indexOf(wanted)
+  if (at >= 0) yield content.slice(sourceOf(at).start, sourceOf(at + wanted.length - 1).end)
+}
+
+/** White space around `find` as a whole may be missing. */
+export const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
+  const wanted = find.trim()
+  if (!wanted || wanted === find) return
+  if (content.includes(wanted)) yield wanted
+  const lines = linesOf(content)
+  const count = find.split('\n').length
+  for (let start = 0; start + count <= lines.texts.length; start++) {
+    // Most blocks are told by their first line with words, before they are cut out.
+    const begins = lines.texts[start]?.trimStart()
+    if (begins && !wanted.startsWith(begins.slice(0, wanted.length).trimEnd())) continue
+    const block = lines.block(start, count)
+    if (block.trim() === wanted) yield block
+  }
+}
+
+/** A block of as many lines, of which the first, the last and half of the others are the same. */
+export const ContextAwareReplacer: Matcher = function* (content, find) {
+  const given = find.split('\n')
+  const wanted = withoutTrailingLine(given).map(trim)
+  const [first, last] = [wanted.at(0), wanted.at(-1)]
+  if (given.length < 3 || !first || !last) return
+  const lines = linesOf(content)
+  const trimmed = lines.texts.map(trim)
+  const ends = nextIndexes(trimmed, last)
+  for (const [start, line] of trimmed.entries()) {
+    if (line !== first || ends[start + 2] !== start + wanted.length - 1) continue
+    let [same, compared] = [0, 0]
+    for (let middle = 1; middle < wanted.length - 1; middle++) {
+      const [there, asked] = [trimmed[start + middle], wanted[middle]]
+      if (!there && !asked) continue
+      compared++
+      if (there === asked) same++
+    }
+    if (!compared || same / compared >= MATCHING_MIDDLE_LINES) yield lines.block(start, wanted.length)
+  }
+}
+
+export const MultiOccurrenceReplacer: Matcher = function* (content, find) {
+  if (!find) return
+  for (let at = content.indexOf(find); at >= 0; at = content.indexOf(find, at + find.length)) yield find
+}
+
+export const MATCHERS: readonly Matcher[] = [
+  SimpleReplacer,
+  LineTrimmedReplacer,
+  BlockAnchorReplacer,
+  WhitespaceNormalizedReplacer,
+  IndentationFlexibleReplacer,
+  UnicodeNormalizedReplacer,
+  TrimmedBoundaryReplacer,
+  ContextAwareReplacer,
+  MultiOccurrenceReplacer,
+]
+
+const trim = (line: string) => line.trim()
+const collapse = (text: string) => text.replaceAll(/\s+/g, ' ').trim()
+const escapeForPattern = (word: string) => word.replaceAll(/[.*+?^${}()|[\]\\]/g, '\\$&')
+const withoutTrailingLine = (lines: string[]) => (lines.length > 1 && lines.at(-1) === '' ? lines.slice(0, -1) : lines)
+
+type Lines = {
+  texts: string[]
+  /** The exact text of some lines, without the last one's newline. */
+  block: (start: number, count: number) => string
+}
+
+function linesOf(content: string): Lines {
+  const texts = content.split('\n')
+  const starts = new Uint32Array(texts.length + 1)
+  for (const [index, text] of texts.entries()) starts[index + 1] = (starts[index] ?? 0) + text.length + 1
+  return { texts, block: (start, count) => content.slice(starts[start], (starts[start + count] ?? 0) - 1) }
+}
+
+/** For each line the next one from there on, itself included, that is `wanted`; -1 where none follows. */
+function nextIndexes(lines: readonly string[], wanted: string): Int32Array {
+  const next = new Int32Array(lines.length + 3).fill(-1)
+  for (let index = lines.length - 1; index >= 0; index--) next[index] = lines[index] === wanted ? index : (next[index + 1] ?? -1)
+  return next
+}
+
+/** Whether lines with single blanks between their words make up a text when they are joined. */
+function joinsTo(lines: readonly string[], start: number, count: number, wanted: string): boolean {
+  let at = 0
+  for (let index = start; index < start + count; index++) {
+    const line = lines[index]
+    if (!line) continue
+    if (at > 0 && wanted[at++] !== ' ') return false
+    if (!wanted.startsWith(line, at)) return false
+    at += line.length
+  }
+  return at === wanted.length
+}
+
+function withoutIndentation(text: string): string {
+  const lines = text.split('\n')
+  const depth = lines.reduce((least, line) => (line.trim() ? Math.min(least, line.length - line.trimStart().length) : least), Infinity)
+  return depth === Infinity ? text : lines.map((line) => (line.trim() ? line.slice(depth) : line)).join('\n')
+}

@@ -1,0 +1,70 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { isDisproportionateMatch } from './disproportion.ts'
+import { MATCHERS, SimpleReplacer } from './matchers.ts'
+
+/** What an edit replaces: one text of the content, at one place or at several. */
+export type Found = { search: string; places: number[] }
+
+/** Loose matching looks at the whole text again and again; in a larger one only the exact text is looked for. */
+export const MAX_FILE_SIZE = 256_000
+
+const SAME = 'oldString and newString must be different'
+const EMPTY =
+  'oldString cannot be empty when editing an existing file. Provide the exact text to replace, or use write_file for an intentional full-file replacement.'
+const MISSING = 'oldString not found in content'
+const AMBIGUOUS =
+  'Found multiple matches for oldString. Include more surrounding code lines in oldString to uniquely identify which occurrence to replace.'
+const TOO_LARGE =
+  'Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement.'
+
+/** The content with `newString` in place of the text that `oldString` means. */
+export function replace(content: string, oldString: string, newString: string, replaceAll = false): Result<string> {
+  const found = findReplaced(content, oldString, newString, replaceAll)
+  return found.ok ? ok(withReplaced(content, found.value, newString)) : found
+}
+
+/**
+ * Finds what `oldString` means. The strictest matcher that finds anything decides: where it finds several
+ * places, a looser one could only pick one of them by chance.
+ */
+export function findReplaced(content: string, oldString: string, newString: string, replaceAll = false): Result<Found> {
+  if (oldString === newString) return fail(new Error(SAME))
+  if (!oldString) return fail(new Error(EMPTY))
+  // White space alone is like any other white space, so only the very same is meant.
+  const isExactOnly = !oldString.trim() || content.length > MAX_FILE_SIZE
+  for (const matcher of isExactOnly ? [SimpleReplacer] : MATCHERS) {
+    let found: Match | undefined
+    for (const search of matcher(content, oldString)) {
+      const at = search ? content.indexOf(search) : -1
+      if (at < 0) continue
+      if (isDisproportionateMatch(search, oldString)) return fail(new Error(TOO_LARGE))
+      if (replaceAll) return ok({ search, places: placesOf(content, search) })
+      if (content.includes(search, at + 1)) return fail(new Error(AMBIGUOUS))
+      const here = { at, search }
+      if (found && !holds(found, here) && !holds(here, found)) return fail(new Error(AMBIGUOUS))
+      found ??= here
+    }
+    if (found) return ok({ search: found.search, places: [found.at] })
+  }
+  return fail(new Error(MISSING))
+}
+
+type Match = { at: number; search: string }
+const holds = (outer: Match, inner: Match) => inner.at >= outer.at && inner.at + inner.search.length <= outer.at + outer.search.length
+
+function placesOf(content: string, search: string): number[] {
+  const places: number[] = []
+  for (let at = content.indexOf(search); at >= 0; at = content.indexOf(search, at + search.length)) places.push(at)
+  return places
+}
+
+export function withReplaced(content: string, { places, search }: Found, newString: string): string {
+  const pieces: string[] = []
+  let from = 0
+  for (const at of places) {
+    pieces.push(content.slice(from, at), newString)
+    from = at + search.length
+  }
+  pieces.push(content.slice(from))
+  return pieces.join('')
+}

@@ -1,0 +1,25 @@
+import { fail, type Result } from '@tesselwick/shared/result.ts'
+import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+
+/**
+ * Runs a file tool on the disk as the session's shell sees it, with the rules as they are now. What the
+ * disk or the rules refuse ends the call with their sentence.
+ */
+export async function onFile<Output>(
+  { chatId, input, partId, sessionId }: Pick<ToolCall<{ filePath: string }>, 'chatId' | 'input' | 'partId' | 'sessionId'>,
+  work: (disk: ToolFs, resolved: string) => Promise<Result<Output>>,
+): Promise<ToolResult<Output>> {
+  const disk = await toolFs(await sessionLayout({ chatId, partId, sessionId }))
+  const resolved = disk.resolve(input.filePath)
+  if (!resolved.ok) return fail(resolved.error)
+  try {
+    return await work(disk, resolved.value)
+  } catch (error) {
+    return disk.failure(error, resolved.value)
+  }
+}
+
+/** When the file last changed, in milliseconds. */
+export const modifiedAt = async ({ fs }: ToolFs, resolved: string): Promise<number> => (await fs.stat(resolved)).mtime.getTime()

@@ -1,0 +1,97 @@
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import { callTool } from './call-tool.fixture.ts'
+import { EditFile } from './edit-file/edit-file.ts'
+import { ReadFile } from './read-file/read-file.ts'
+import { WriteFile } from './write-file.ts'
+
+const CALLS = {
+  read_file: { tool: ReadFile, input: {} },
+  edit_file: { tool: EditFile, input: { oldString: 'SECRET', newString: 'gone' } },
+  write_file: { tool: WriteFile, input: { content: 'mine' } },
+}
+
+test('no file tool reaches a closed folder, however the path leads there', async () => {
+  const disk = createChatDisk()
+  const closed = disk.at('closed')
+  const secret = disk.write(path.join(closed, 'secret.txt'), 'SECRET\n')
+  disk.set({ folders: [rule(closed, 'never')] })
+  const inWork = (name: string) => path.join(disk.work, name)
+  symlinkSync(closed, inWork('folder'))
+  symlinkSync(secret, inWork('file.txt'))
+  symlinkSync(path.join(closed, 'new.txt'), inWork('dangling.txt'))
+
+  for (const filePath of [secret, 'folder/secret.txt', './file.txt', '~/closed/secret.txt', '../../../../closed/secret.txt'])
+    for (const [name, { input, tool }] of Object.entries(CALLS)) {
+      const answer = await callTool(tool, { filePath, ...input })
+      expect(answer, `${name} ${filePath}`).toEqual({ error: expect.stringContaining('closed') })
+      expect(JSON.stringify(answer)).not.toContain('SECRET')
+    }
+  expect(await callTool(WriteFile, { filePath: 'dangling.txt', content: 'mine' })).toHaveProperty('error')
+  expect(await callTool(WriteFile, { filePath: 'folder/new/file.txt', content: 'mine' })).toHaveProperty('error')
+  expect(await disk.run(`ls ${closed}`)).toMatchObject({ stdout: '' })
+  expect(readFileSync(secret, 'utf8')).toBe('SECRET\n')
+})
+
+test('a file is written with its folders, and written over with other words', async () => {
+  const disk = createChatDisk()
+  const write = () => callTool(WriteFile, { filePath: 'sales/2026/report.md', content: '# Sales' })
+  expect(await write()).toMatchObject({ text: 'Successfully wrote new file ./sales/2026/report.md', output: { isNewFile: true } })
+  expect(await write()).toMatchObject({ text: 'Successfully overwrote existing file ./sales/2026/report.md', output: { isNewFile: false } })
+  expect(disk.read(path.join(disk.work, 'sales/2026/report.md'))).toBe('# Sales')
+  expect(await callTool(WriteFile, { filePath: '  ', content: '' })).toEqual({ error: 'Path is required but was not provided' })
+  expect(await callTool(WriteFile, { filePath: 'sales', content: '' })).toEqual({ error: 'Path is a directory, not a file: ./sales' })
+})
+
+test('an edit keeps the line endings and every byte around it', async () => {
+  const disk = createChatDisk()
+  const file = disk.write(path.join(disk.work, 'notes.txt'), '\uFEFFone \r\n\ttwo\r\nthree’\r\n')
+  const edit = await callTool(EditFile, { filePath: 'notes.txt', oldString: 'two\nthree’', newString: '2\n3' })
+  expect(edit).toMatchObject({
+    text: 'Successfully edited ./notes.txt',
+    output: { diff: expect.stringContaining('-\ttwo\n-three’\n+\t2\n+3\n') },
+  })
+  expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\n3\r\n')
+})
+
+test('what cannot be edited is left as it is, with a word on what to do', async () => {
+  const disk = createChatDisk()
+  const latin = path.join(disk.work, "it's.txt")
+  writeFileSync(latin, Buffer.from('caf\xE9 one', 'latin1'))
+  disk.write(path.join(disk.work, 'report.md'), 'x')
+  const edit = (filePath: string) => callTool(EditFile, { filePath, oldString: 'one', newString: 'two' })
+  expect(await edit("it's.txt")).toEqual({ error: expect.stringContaining(String.raw`file './it'\''s.txt'`) })
+  expect(readFileSync(latin, 'latin1')).toBe('caf\xE9 one')
+  expect(await edit('report.txt')).toEqual({ error: './report.txt: No such file or directory. Did you mean report.md?' })
+  expect(await edit('report.md')).toEqual({ error: 'oldString not found in content' })
+})
+
+test('a text is read in parts that say how to go on', async () => {
+  const disk = createChatDisk()
+  const write = (name: string, text: string | Buffer) => writeFileSync(path.join(disk.work, name), text)
+  write('long.txt', Array.from({ length: 5000 }, (_, index) => `line ${index + 1}`).join('\n') + '\n')
+  write('wide.txt', `${'é'.repeat(3000)}\nend`)
+  write('empty.txt', '')
+  write('latin.txt', Buffer.from('un caf\xE9 noir, deux croissants', 'latin1'))
+  write('wide16.txt', Buffer.from('\uFEFFhello\nthere', 'utf16le'))
+  write('data.bin', Buffer.from([0, 1, 2, 3, 0, 255, 254, 0]))
+  const read = async (filePath: string, more = {}) => (await callTool(ReadFile, { filePath, ...more })).text
+
+  expect(await read('long.txt')).toMatch(/^line 1\n[^]*\nline 2000\n\n\(Lines 1 to 2000 of 5000\. Read on with offset 2001\.\)$/)
+  expect(await read('long.txt', { offset: 4999 })).toBe('line 4999\nline 5000')
+  expect(await read('long.txt', { offset: 2, limit: 1 })).toBe('line 2\n\n(Lines 2 to 2 of 5000. Read on with offset 3.)')
+  expect(await read('long.txt', { offset: 9000 })).toBe('(The file has 5000 lines; there is no line 9000.)')
+  expect(await read('long.txt', { offset: -3, limit: 1, region: { x1: 0, y1: 0, x2: 1, y2: 1 } })).toMatch(
+    /^line 1\n\n\(Lines 1 to 1 of 5000\. \S+ on with offset 2\.\)$/,
+  )
+  expect(await read('wide.txt')).toBe(`${'é'.repeat(2000)}\nend\n\n(Lines longer than 2000 characters are cut.)`)
+  expect(await read('wide.txt', { region: { x1: 5, y1: 5, x2: 90, y2: 90 } })).toContain('A region is for images')
+  expect(await read('empty.txt')).toBe('(The file is empty.)')
+  expect(await read('latin.txt')).toBe('un café noir, deux croissants')
+  expect(await read('wide16.txt')).toBe('hello\nthere')
+  expect(await read('data.bin')).toContain("`file './data.bin'`")
+  expect(await read('long.text')).toBe('./long.text: No such file or directory. Did you mean long.txt?')
+  expect(await read('.')).toContain('holds:\ndata.bin\nempty.txt\n')
+})

@@ -1,0 +1,75 @@
+import { isUtf8 } from 'node:buffer'
+import { setImmediate } from 'node:timers/promises'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { ReadFileInput, ReadFileOutput } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
+import { isBinaryFile } from 'isbinaryfile'
+import { utf8Prefix } from '../../../shell/output/utf8-cuts.ts'
+
+export const DEFAULT_READ_LIMIT = 2000
+export const MAX_LINE_LENGTH = 2000
+export const MAX_BYTES = 50 * 1024
+
+type TextRead = Omit<Extract<ReadFileOutput, { state: 'text' }>, 'state' | 'filePath' | 'modifiedAt' | 'regionIgnored'>
+
+/** The lines that were asked for, or nothing for a file that is no text. */
+export async function readLines(
+  given: Uint8Array,
+  { limit, offset }: Pick<ReadFileInput, 'limit' | 'offset'>,
+): Promise<TextRead | undefined> {
+  const bytes = await utf8Of(Buffer.from(given.buffer, given.byteOffset, given.byteLength))
+  if (!bytes) return undefined
+  const wholeNumber = (value: number | undefined, otherwise: number) => Math.max(1, Math.floor(value ?? otherwise) || 1)
+  const firstLine = wholeNumber(offset, 1)
+  const wanted = wholeNumber(limit, DEFAULT_READ_LIMIT)
+  const { end, start, totalLines } = await findLines(bytes, firstLine, wanted)
+
+  const lines: string[] = []
+  let [room, linesCut, from] = [MAX_BYTES, false, start]
+  let stoppedAt: TextRead['stoppedAt'] = firstLine + wanted <= totalLines ? 'limit' : undefined
+  while (from < end) {
+    const newline = bytes.indexOf(NEWLINE, from)
+    const to = newline < 0 ? end : Math.min(newline, end)
+    // A character is four bytes at most, and of a long line no more is decoded than is kept.
+    const text = bytes.toString('utf8', from, Math.min(to, from + (MAX_LINE_LENGTH + 1) * 4))
+    const line = startOfText(text, MAX_LINE_LENGTH)
+    linesCut ||= line.length < text.length
+    const size = Buffer.byteLength(line) + 1
+    if (size > room) {
+      stoppedAt = 'bytes'
+      if (!lines.length) lines.push(utf8Prefix(line, room))
+      break
+    }
+    lines.push(line)
+    room -= size
+    from = to + 1
+  }
+  return { content: lines.join('\n'), firstLine, totalLines, ...(stoppedAt && { stoppedAt }), ...(linesCut && { linesCut }) }
+}
+
+const NEWLINE = 0x0a
+/** Lines are counted in slices, between which other work of the app goes on. */
+const SLICE_BYTES = 4 * 1024 * 1024
+
+/** Where the wanted lines begin and end, and how many lines there are. A newline at the very end begins no line. */
+async function findLines(bytes: Buffer, firstLine: number, wanted: number) {
+  let [start, end, newlines] = [firstLine === 1 ? 0 : bytes.length, bytes.length, 0]
+  for (let slice = 0; slice < bytes.length; slice += SLICE_BYTES) {
+    if (slice > 0) await setImmediate()
+    const part = bytes.subarray(slice, slice + SLICE_BYTES)
+    for (let at = part.indexOf(NEWLINE); at >= 0; at = part.indexOf(NEWLINE, at + 1)) {
+      newlines++
+      if (newlines === firstLine - 1) start = slice + at + 1
+      if (newlines === firstLine - 1 + wanted) end = slice + at
+    }
+  }
+  const hasOpenLine = bytes.length > 0 && bytes.at(-1) !== NEWLINE
+  return { start, end, totalLines: newlines + Number(hasOpenLine) }
+}
+
+async function utf8Of(bytes: Buffer): Promise<Buffer | undefined> {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return Buffer.from(new TextDecoder('utf-16le').decode(bytes))
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return Buffer.from(new TextDecoder('utf-16be').decode(bytes))
+  if (isUtf8(bytes) && !bytes.includes(0)) return bytes
+  if (await isBinaryFile(bytes)) return undefined
+  return isUtf8(bytes) ? bytes : Buffer.from(new TextDecoder('windows-1252').decode(bytes))
+}

@@ -4,6 +4,11 @@ import path from 'node:path'
 /** The hidden folder in which everything lies that the app keeps with a workspace. */
 export const PRIVATE_FOLDER_NAME = '.tesselwick'
 
+/** What the person sees and edits at the top of the workspace, and a project's instructions in the project's folder. */
+export const MEMORY_FOLDER_NAME = 'Memory'
+export const SKILLS_FOLDER_NAME = 'Skills'
+export const PROJECT_FILE_NAME = 'AGENTS.md'
+
 /** The names of the data folder's entries. `apps` is read by upgrades only. */
 export const WORKSPACE_DATA_ENTRIES = {
   chats: 'chats',

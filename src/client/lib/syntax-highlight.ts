@@ -49,7 +49,7 @@ export function useSyntaxReading(code: string, language: string | undefined): Sy
   useLayoutEffect(() => {
     const known = description && isLoaded && isFit ? loadedLanguage(description) : undefined
     if (latest.current.language !== known) latest.current = { language: known }
-    if (!known) return setReading(undefined)
+    if (!known) return
     let next: ReturnType<typeof setTimeout> | undefined
     const goOn = () => {
       const read = readSyntax(code, known, latest.current.reading)
@@ -60,7 +60,7 @@ export function useSyntaxReading(code: string, language: string | undefined): Sy
     goOn()
     return () => clearTimeout(next)
   }, [code, description, isFit, isLoaded])
-  return reading
+  return isLoaded && isFit ? reading : undefined
 }
 
 function readSyntax(code: string, { parser }: Language, before?: SyntaxReading): SyntaxReading {

@@ -68,7 +68,7 @@ function WebLink({ children, href, ...props }: InlineLinkProps) {
 
 const labelText = (label: ReactNode): string =>
   Children.toArray(label)
-    .map((part) => (isValidElement<{ children?: ReactNode }>(part) ? labelText(part.props.children) : String(part)))
+    .map((part) => (isValidElement<{ children?: ReactNode }>(part) ? labelText(part.props.children) : typeof part === 'string' ? part : ''))
     .join('')
 
 function usePageTitle(url: string | undefined): string | undefined {

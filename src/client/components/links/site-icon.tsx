@@ -78,7 +78,7 @@ export function FaviconFallback({ className, label }: { className?: string; labe
           x={8}
           y={8.5}
         >
-          {[...host.trim()][0]?.toUpperCase()}
+          {String.fromCodePoint(host.trim().codePointAt(0) ?? 32).toUpperCase()}
         </text>
       )}
     </svg>

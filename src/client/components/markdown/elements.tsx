@@ -18,16 +18,24 @@ type With<Tag extends 'a' | 'details' | 'img' | 'input' | 'ol' | 'p'> = Componen
 export const MARKDOWN_ELEMENTS: Components = {
   a: MarkdownLink,
   details: MarkdownDetails,
-  img: ({ node: _, ...props }: With<'img'>) => <MarkdownImage {...props} />,
+  img: (props: With<'img'>) => <MarkdownImage {...attributesOf(props)} />,
   // The box of a task, which is only shown.
-  input: ({ checked, node: _, ...props }: With<'input'>) => <input {...props} checked={Boolean(checked)} readOnly />,
+  input: (props: With<'input'>) => <input {...attributesOf(props)} checked={Boolean(props.checked)} readOnly />,
   ol: MarkdownList,
   p: MarkdownParagraph,
   pre: MarkdownPre,
   table: ({ children }) => <MarkdownTable>{children}</MarkdownTable>,
 }
 
-function MarkdownLink({ children, href = '', node: _, ...props }: With<'a'>) {
+/** What an element is given besides the node it was made from. */
+function attributesOf<Props extends { node?: Element }>(props: Props): Omit<Props, 'node'> {
+  const attributes = { ...props }
+  delete attributes.node
+  return attributes
+}
+
+function MarkdownLink(given: With<'a'>) {
+  const { children, href = '', ...props } = attributesOf(given)
   if (!href) return <span>{children}</span>
   if (href.startsWith('#'))
     return (

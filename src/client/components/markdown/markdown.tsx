@@ -1,6 +1,6 @@
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
 import type { Root } from 'hast'
-import { memo, useMemo, useRef, type ReactElement } from 'react'
+import { memo, useMemo, useState, type ReactElement } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
 import { MARKDOWN_ELEMENTS } from './elements.tsx'
@@ -42,8 +42,11 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
 
 /** The text as blocks. Each reading goes on from the last one, whose blocks stay the objects they were. */
 function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
-  const last = useRef<MarkdownReading>(undefined)
-  return useMemo(() => (last.current = readMarkdown(markdown, isStreaming, last.current)), [isStreaming, markdown])
+  const [last, setLast] = useState(() => readMarkdown(markdown, isStreaming))
+  if (last.lexed.text === markdown && last.isStreaming === isStreaming) return last
+  const next = readMarkdown(markdown, isStreaming, last)
+  setLast(next)
+  return next
 }
 
 /** Blocks are compared a run at a time, so that a long text costs no more to draw again than a short one. */

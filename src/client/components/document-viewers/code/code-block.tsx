@@ -53,7 +53,7 @@ const CodeRun = memo(
     const isSeen = isNear || isShort
     const coloured = useMemo(() => (reading && isSeen ? colour(text, from, reading) : text), [from, isSeen, reading, text])
     return (
-      <span className="code-run" ref={ref}>
+      <span className="code-run" ref={isShort ? undefined : ref}>
         {coloured}
       </span>
     )
@@ -69,7 +69,13 @@ function colour(text: string, from: number, { tree }: SyntaxReading): ReactNode[
   let done = from
   const put = (start: number, end: number, classes?: string) => {
     const piece = text.slice(start - from, end - from)
-    if (piece) pieces.push(classes ? <span className={classes} key={start} children={piece} /> : piece)
+    if (!piece) return
+    const token = (
+      <span className={classes} key={start}>
+        {piece}
+      </span>
+    )
+    pieces.push(classes ? token : piece)
   }
   highlightTree(
     tree,

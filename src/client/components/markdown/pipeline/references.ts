@@ -25,8 +25,11 @@ export type Part = {
   defines?: { links: Definition[]; notes: FootnoteDefinition[] }
   names?: string[]
   mayCallNotes: boolean
-  read?: { known: string; calls: string[]; notes: FootnoteDefinition[] }
+  /** What its own text says once it is known which labels others define: the footnotes it calls, and those it defines. */
+  calls?: Reading
+  notes?: Reading
 }
+type Reading = { known: string; calls: string[]; notes: FootnoteDefinition[] }
 
 const MAY_DEFINE = /^[\s>*+\-\d.)]*\[[^\]\n]+\]:/m
 const NAMED = /\[((?:\\.|[^\\[\]])+)\]/g
@@ -61,7 +64,7 @@ export function linkParts(parts: readonly Part[], isStreaming: boolean): { refer
       .map((id) => id.slice(1))
     if (!linked.length && !known.length) return undefined
     const before = new Map(calls)
-    for (const id of known.length ? readWith(part, [], known).calls : []) calls.set(id, (calls.get(id) ?? 0) + 1)
+    for (const id of known.length ? readWith(part, 'calls', [], known).calls : []) calls.set(id, (calls.get(id) ?? 0) + 1)
     const key = JSON.stringify([
       linked.map(({ identifier, title, url }) => [identifier, url, title]),
       known,
@@ -73,7 +76,7 @@ export function linkParts(parts: readonly Part[], isStreaming: boolean): { refer
   // A footnote's own words may name links that are defined elsewhere.
   for (const part of parts) {
     if (!part.defines?.notes.length) continue
-    for (const note of readWith(part, [...links.keys()], [...notes.keys()]).notes) {
+    for (const note of readWith(part, 'notes', [...links.keys()], [...notes.keys()]).notes) {
       const first = notes.get(note.identifier)
       if (first && part.defines.notes.includes(first)) notes.set(note.identifier, note)
     }
@@ -84,17 +87,17 @@ export function linkParts(parts: readonly Part[], isStreaming: boolean): { refer
 }
 
 /** A part read once more, now that it is known which labels are defined elsewhere. */
-function readWith(part: Part, links: string[], known: string[]): { calls: string[]; notes: FootnoteDefinition[] } {
+function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: string[]): Reading {
   const key = JSON.stringify([links, known])
-  if (part.read?.known !== key) {
-    const read = { known: key, calls: [] as string[], notes: [] as FootnoteDefinition[] }
-    each(unified().use(remarkParse).use(remarkGfm, GFM).use(knownLabels, { links, notes: known }).parse(part.source), (node) => {
-      if (node.type === 'footnoteReference') read.calls.push(node.identifier)
-      else if (node.type === 'footnoteDefinition') read.notes.push(node)
-    })
-    part.read = read
-  }
-  return part.read!
+  const last = part[what]
+  if (last?.known === key) return last
+  const read: Reading = { known: key, calls: [], notes: [] }
+  each(unified().use(remarkParse).use(remarkGfm, GFM).use(knownLabels, { links, notes: known }).parse(part.source), (node) => {
+    if (node.type === 'footnoteReference') read.calls.push(node.identifier)
+    else if (node.type === 'footnoteDefinition') read.notes.push(node)
+  })
+  part[what] = read
+  return read
 }
 
 export const GFM = { singleTilde: false }

@@ -15,7 +15,7 @@ export function isFenceOpen(arriving: string, fence: PlacedNode): boolean {
   if (!opener) return false
   if (lines.length === 1) return true
   const last = lines.at(-1)!.replace(/^[\s>]+/, '')
-  return !(last.length >= opener.length && [...last].every((character) => character === opener[0]))
+  return !(last.length >= opener.length && last === opener[0].repeat(last.length))
 }
 
 /** Whether a fence's first line is still being written, so that its language is not known yet. */

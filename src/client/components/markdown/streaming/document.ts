@@ -10,7 +10,13 @@ export type MarkdownBlock = {
 }
 
 /** A text as blocks. Reading the grown text against the last reading costs what was added, not what stands. */
-export type MarkdownReading = { blocks: readonly MarkdownBlock[]; notes?: Notes; parts: readonly Part[]; lexed: BlockReading }
+export type MarkdownReading = {
+  blocks: readonly MarkdownBlock[]
+  isStreaming: boolean
+  lexed: BlockReading
+  notes?: Notes
+  parts: readonly Part[]
+}
 
 export function readMarkdown(text: string, isStreaming: boolean, before?: MarkdownReading): MarkdownReading {
   const lexed = readBlocks(text, before?.lexed)
@@ -27,5 +33,5 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     const arrives = drawn?.arrives ?? (isStreaming && (before !== undefined || index === parts.length - 1))
     return { source, arrives, ...(own && { references: own }) }
   })
-  return { blocks, lexed, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
+  return { blocks, isStreaming, lexed, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
 }

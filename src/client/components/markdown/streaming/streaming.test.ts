@@ -16,7 +16,9 @@ import { isFenceOpen, isFenceOpenerArriving } from './arriving-fences.ts'
 import { readMarkdown, type MarkdownReading } from './document.ts'
 import { splitMarkdownBlocks } from './split-blocks.ts'
 
-beforeAll(async () => void (await Promise.all([loadStage('html'), loadStage('math')])))
+beforeAll(async () => {
+  await Promise.all([loadStage('html'), loadStage('math')])
+})
 
 /** The text drawn as one piece by the plain pipeline: what the blocks have to come to. */
 const whole = unified()

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { destinationParts } from './link-destination.tsx'
+import { mailtoAddress } from './mail-link.tsx'
+import { isNamelessHost, MAX_TITLE_LENGTH, titleLabel } from './site-names.ts'
+
+test('only the host of an address stands out, whatever name was put before it', () => {
+  expect(destinationParts('https://bank.example:x@evil.example:8080/a?b#c')).toEqual({
+    scheme: 'https://',
+    credentials: 'bank.example:x@',
+    authority: 'evil.example:8080',
+    tail: '/a?b#c',
+  })
+  expect(destinationParts('mailto:a@b.example')).toMatchObject({ scheme: 'mailto:', credentials: '', authority: 'a@b.example' })
+})
+
+test.each([
+  ['Choirs', undefined],
+  ['Tour dates | Choirs', 'Tour dates'],
+  ['choirs.example: Tour dates', 'Tour dates'],
+  ['Tour - the dates', 'Tour - the dates'],
+  ['word '.repeat(40), `${'word '.repeat(16).trim()}…`],
+  ['🎵'.repeat(90), `${'🎵'.repeat(MAX_TITLE_LENGTH)}…`],
+])('a page titled %j is labelled %j', (title, label) => {
+  expect(titleLabel(title, 'https://www.choirs.example/tour')).toBe(label)
+})
+
+test('mail addresses and hosts without a name are told apart', () => {
+  expect(['mailto:a@b.example', 'mailto:a@b.example?subject=x', 'a@b.example'].map(mailtoAddress)).toEqual([
+    'a@b.example',
+    undefined,
+    undefined,
+  ])
+  expect(['localhost', '10.0.0.1', '[::1]', 'a.example'].map(isNamelessHost)).toEqual([true, true, true, false])
+})

@@ -1,0 +1,70 @@
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { CodeBlock } from '../document-viewers/code/code-block.tsx'
+import { Markdown } from './markdown.tsx'
+import { loadStage } from './pipeline/stages.ts'
+import { Prose } from './prose.tsx'
+import { SAMPLE_REPLY } from './sample-reply.ts'
+
+await Promise.all([loadStage('html'), loadStage('math')])
+
+const [BODY, DEFINITIONS] = SAMPLE_REPLY.split('* * *')
+const SECTIONS = Array.from({ length: 100 }, (_, index) => BODY.replace('With 34', `${index}. With`)).join('\n')
+const REPLY = `${SECTIONS.slice(0, 200_000 - DEFINITIONS.length)}\n\n${DEFINITIONS}`
+const PIECES = 2000
+const CODE = Array.from({ length: 10_000 }, (_, line) => `  const value${line} = compute(${line}, "text ${line}") // ${line}`).join('\n')
+const after = () => new Promise((resolve) => setTimeout(resolve))
+
+/** How long the page stands still for some work, layout included. */
+function timed(work: () => void): number {
+  const began = performance.now()
+  flushSync(work)
+  document.body.getBoundingClientRect()
+  return performance.now() - began
+}
+
+export function StreamBench() {
+  const [text, setText] = useState('')
+  const [isPlain, setPlain] = useState(false)
+  const pieces = async (from: number, to: number) => {
+    let total = 0
+    const size = REPLY.length / PIECES
+    flushSync(() => setText(REPLY.slice(0, from * size)))
+    // The words of the first text come in all at once; only then is it a text that stands.
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    for (let piece = from + 1; piece <= to; piece++) {
+      total += timed(() => setText(REPLY.slice(0, piece * size)))
+      if (piece % 20 === 0) await after()
+    }
+    return total / (to - from)
+  }
+  const start = async (plain: boolean, from: number, to: number) => {
+    flushSync(() => setText(''))
+    flushSync(() => setPlain(plain))
+    return pieces(from, to)
+  }
+  Object.assign(window, {
+    bench: { stream: (from: number, to: number) => start(false, from, to), plain: () => start(true, 0, PIECES) },
+  })
+  return (
+    <Prose className="w-(--transcript-column)" headings="session" size="md">
+      {isPlain ? text.split('\n\n').map((block, index) => <p key={index}>{block}</p>) : <Markdown isStreaming markdown={text} />}
+    </Prose>
+  )
+}
+
+export function CodeBench() {
+  const [shown, setShown] = useState<'code' | 'plain'>()
+  const code = async (isHighlighted: boolean) => {
+    flushSync(() => setShown(undefined))
+    await after()
+    return timed(() => setShown(isHighlighted ? 'code' : 'plain'))
+  }
+  Object.assign(window, { bench: { code } })
+  return (
+    <Prose headings="session" size="md">
+      {shown === 'code' && <CodeBlock code={CODE} language="ts" />}
+      {shown === 'plain' && <pre className="code-highlight">{CODE}</pre>}
+    </Prose>
+  )
+}

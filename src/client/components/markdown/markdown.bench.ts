@@ -1,0 +1,47 @@
+// What a reply costs the window while it arrives, and what long code costs when it is opened.
+process.env.NODE_ENV = 'production'
+import { chromium } from 'playwright-core'
+import type { TestProject } from 'vitest/node'
+import { measure } from '../../../../tests/bench/measure.ts'
+
+const { default: serveScenes } = await import('../../../../tests/browser/serve-scenes.ts')
+let scenes = { address: '', browser: '' }
+const stop = await serveScenes({ provide: (_: string, value: typeof scenes) => (scenes = value) } as unknown as TestProject)
+const browser = await chromium.connect(scenes.browser)
+// Here a reply arrives many times faster than it can be read, and the entrances of its words would pile up.
+const page = await browser.newPage({ reducedMotion: 'reduce' })
+const file = 'src/client/components/markdown/markdown.bench-scenes.tsx'
+const open = async (name: string) => {
+  await page.goto(`${scenes.address}/scene?${new URLSearchParams({ file, name, theme: 'light' })}`)
+  await page.waitForSelector('html[data-staged] #root > *', { state: 'attached' })
+}
+type Bench = { stream(from: number, to: number): Promise<number>; plain(): Promise<number>; code(highlighted: boolean): Promise<number> }
+const run = (work: (bench: Bench) => Promise<number>) => page.evaluate(`(${String(work)})(window.bench)`) as Promise<number>
+
+try {
+  await open('StreamBench')
+  await measure({
+    name: 'a piece of a reply at 200 KB, against one at its beginning',
+    ours: () => run((bench) => bench.stream(1900, 2000)),
+    floor: () => run((bench) => bench.stream(0, 100)),
+    atMost: 3,
+    runs: 3,
+  })
+  await measure({
+    name: 'a piece of a reply of 200 KB in 2,000 pieces, against plain text',
+    ours: () => run((bench) => bench.stream(0, 2000)),
+    floor: () => run((bench) => bench.plain()),
+    runs: 1,
+  })
+  await open('CodeBench')
+  await measure({
+    name: 'opening 10,000 lines of code, against the same as plain text',
+    ours: () => run((bench) => bench.code(true)),
+    floor: () => run((bench) => bench.code(false)),
+    atMost: 5,
+    runs: 5,
+  })
+} finally {
+  await browser.close()
+  await stop()
+}

@@ -1,0 +1,36 @@
+import { describe, expect, test } from 'vitest'
+import { bracketPathLinkDestinations } from './path-destinations.ts'
+import { markdownUrlTransform } from './url-policy.ts'
+
+test.each([
+  ['[plan](My Notes/plan.md)', '[plan](<My Notes/plan.md>)'],
+  ['[a](Report (final).pdf "Title") b', '[a](<Report (final).pdf> "Title") b'],
+  ['[a](file:///C:/My Docs/a.txt)', '[a](<file:///C:/My Docs/a.txt>)'],
+  ['`[plan](My Notes/plan.md)`', undefined],
+  ['````\n```\n[plan](My Notes/plan.md)\n````', undefined],
+  ['[1](see the note)', undefined],
+  ['[a](https://a.example/b c)', undefined],
+  ['[a](b.md) and (c d.md)', undefined],
+])('%j gets its destinations bracketed', (text, expected = text) => {
+  expect(bracketPathLinkDestinations(text)).toBe(expected)
+})
+
+describe('addresses', () => {
+  test.each([
+    ['img', 'src', 'data:image/png;base64,A', 'data:image/png;base64,A'],
+    ['a', 'href', 'data:text/html,x', ''],
+    ['iframe', 'src', 'data:text/html,x', ''],
+    ['a', 'href', 'JavaScript:alert(1)', ''],
+    ['a', 'href', 'tesselwick://task/x', 'tesselwick://task/x'],
+    ['a', 'href', 'tesselwick://file/C:/a%20b.txt', '/c/a b.txt'],
+    ['a', 'href', 'file:///C:/work/a.txt', '/c/work/a.txt'],
+    ['a', 'href', 'file://[', ''],
+    ['a', 'href', 'out/a.md', 'out/a.md'],
+    ['a', 'href', '#there', '#there'],
+    ['a', 'href', 'mailto:a@b.example', 'mailto:a@b.example'],
+    ['img', 'src', 'workspace:/a%20b.png', 'workspace:/a b.png'],
+    ['img', 'src', 'C:\\a\\b.png', '/c/a/b.png'],
+  ])('<%s %s="%s"> keeps %j', (tagName, attribute, url, expected) => {
+    expect(markdownUrlTransform(url, attribute, { tagName })).toBe(expected)
+  })
+})

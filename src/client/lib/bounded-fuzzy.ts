@@ -1,0 +1,57 @@
+import UFuzzy from '@leeoniya/ufuzzy'
+
+/** More terms than these are looked for as they were typed: the matcher's work grows with each. */
+const MOST_FUZZY_TERMS = 4
+/** Stands in no text that is searched. */
+const SEPARATOR = '\u001F'
+
+export type BoundedFuzzy = {
+  /** The places of the texts that match, or nothing for a needle without a word. */
+  filter(haystack: string[], needle: string): number[] | null
+  info(places: number[], haystack: string[], needle: string): UFuzzy.Info
+  sort(info: UFuzzy.Info, haystack: string[], needle: string): number[]
+}
+
+/** A fuzzy matcher whose cost stays bounded however many words come in. */
+export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
+  const matcher = new UFuzzy(options)
+  const parted = (needle: string) => {
+    const terms = matcher.split(needle)
+    if (terms.length <= MOST_FUZZY_TERMS) return { head: needle, rest: [] }
+    return { head: terms.slice(0, MOST_FUZZY_TERMS).join(' '), rest: terms.slice(MOST_FUZZY_TERMS).map((term) => term.toLowerCase()) }
+  }
+  return {
+    filter(haystack, needle) {
+      const { head, rest } = parted(needle)
+      const found = matcher.filter(haystack, head)
+      return found && (rest.length ? found.filter((place) => rest.every((term) => haystack[place].toLowerCase().includes(term))) : found)
+    },
+    info: (places, haystack, needle) => matcher.info(places, haystack, parted(needle).head),
+    sort: (info, haystack, needle) => matcher.sort(info, haystack, parted(needle).head),
+  }
+}
+
+/** Several fields as one text to search, and the way back from what matched in it to each of them. */
+export function joinFuzzyFields(fields: readonly string[]) {
+  const haystack = fields.join(SEPARATOR)
+  const splitRanges = (ranges: readonly number[] | null | undefined): (number[] | undefined)[] => {
+    let start = 0
+    return fields.map((field) => {
+      const own = rangesWithin(ranges, start, field.length)
+      start += field.length + 1
+      return own?.length ? own : undefined
+    })
+  }
+  return { haystack, splitRanges }
+}
+
+/** The parts of ranges that cover a piece of the text, counted from the piece's own start. */
+export function rangesWithin(ranges: readonly number[] | null | undefined, start: number, length: number): number[] | undefined {
+  if (!ranges) return undefined
+  const own: number[] = []
+  for (let index = 0; index < ranges.length; index += 2) {
+    const [from, to] = [Math.max(ranges[index] - start, 0), Math.min(ranges[index + 1] - start, length)]
+    if (from < to) own.push(from, to)
+  }
+  return own
+}

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../tests/browser/open-scene.ts'
+
+test('a query is found in the text as it is seen', async () => {
+  const page = await openScene(import.meta.url, 'Document')
+  const find = (query: string) => page.evaluate((text) => (window as unknown as { find: (query: string) => string[] }).find(text), query)
+  expect(await find('CONST')).toEqual(['const'])
+  expect(await find('value')).toEqual(['value'])
+  expect(await find('aa')).toEqual(['aa', 'aa'])
+  expect(await find('valueaa')).toEqual([])
+  expect(await find('hidden')).toEqual([])
+  expect(await page.locator('output').textContent()).toBe('2')
+  await page
+    .locator('p')
+    .nth(1)
+    .evaluate((paragraph) => paragraph.append(' and aa'))
+  await expect.poll(() => page.locator('output').textContent()).toBe('3')
+  expect(await page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
+})

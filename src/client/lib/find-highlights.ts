@@ -1,0 +1,118 @@
+import { useEffect, useRef, useState } from 'react'
+
+/** Elements that lay their text out as a block: a query never runs from one into the next. */
+export const BLOCK_TAGS: ReadonlySet<string> = new Set(
+  'blockquote dd div dl dt figcaption figure h1 h2 h3 h4 h5 h6 hr li ol p pre table tbody td tfoot th thead tr ul'.split(' '),
+)
+export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
+export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
+
+/** Every place in a container's shown text that holds the query, in any case. Text that lies in many elements is found as one. */
+export function findRanges(container: Element, query: string): Range[] {
+  const nodes: { node: Text; start: number; lower: ReturnType<typeof lowered> }[] = []
+  let searched = ''
+  let block: Element | undefined
+  const walker = document.createTreeWalker(container, NodeFilter.SHOW_TEXT)
+  for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+    if (!node.data || !node.parentElement?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    const own = blockOf(node, container)
+    if (block && own !== block) searched += '\n'
+    block = own
+    const lower = lowered(node.data)
+    nodes.push({ node, start: searched.length, lower })
+    searched += lower.text
+  }
+  const wanted = query.toLowerCase()
+  const ranges: Range[] = []
+  for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0; at = searched.indexOf(wanted, at + wanted.length)) {
+    const [first, last] = [placeOf(at), placeOf(at + wanted.length - 1)]
+    if (!first || !last) continue
+    const range = document.createRange()
+    range.setStart(first.node, first.lower.offsetOf(at - first.start))
+    range.setEnd(last.node, last.lower.offsetOf(at + wanted.length - last.start))
+    ranges.push(range)
+  }
+  return ranges
+
+  function placeOf(position: number) {
+    let [low, high] = [0, nodes.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (nodes[middle].start <= position) low = middle + 1
+      else high = middle
+    }
+    return nodes[low - 1]
+  }
+}
+
+function blockOf(node: Text, container: Element): Element {
+  let element = node.parentElement
+  while (element && element !== container && !BLOCK_TAGS.has(element.localName)) element = element.parentElement
+  return element ?? container
+}
+
+/** A text in lower case, and where each place in it lies in the text as shown: a few letters, such as "İ", grow longer. */
+function lowered(text: string): { text: string; offsetOf: (place: number) => number } {
+  const lower = text.toLowerCase()
+  if (lower.length === text.length) return { text: lower, offsetOf: (place) => Math.min(Math.max(place, 0), text.length) }
+  const offsets: number[] = []
+  let joined = ''
+  let offset = 0
+  for (const character of text) {
+    const small = character.toLowerCase()
+    for (let index = 0; index < small.length; index++) offsets.push(offset)
+    joined += small
+    offset += character.length
+  }
+  return { text: joined, offsetOf: (place) => offsets[place] ?? text.length }
+}
+
+const NONE: readonly Range[] = []
+let painterCount = 0
+
+/**
+ * Paints a container's matches over its text, which stays as it is, and finds them anew when the text changes. Answers the
+ * matches; `active` is the place in them of the one the person stands on.
+ */
+export function useFindHighlights(container: Element | null | undefined, query: string, active = 0): readonly Range[] {
+  const [found, setRanges] = useState<readonly Range[]>(NONE)
+  const ranges = container && query ? found : NONE
+  const names = useRef<{ all: string; active: string }>(undefined)
+
+  useEffect(() => {
+    if (!container || !query) return
+    let wake = 0
+    const find = () => setRanges(findRanges(container, query))
+    const observer = new MutationObserver(() => {
+      wake ||= requestAnimationFrame(() => {
+        wake = 0
+        find()
+      })
+    })
+    observer.observe(container, { characterData: true, childList: true, subtree: true })
+    find()
+    return () => {
+      cancelAnimationFrame(wake)
+      observer.disconnect()
+    }
+  }, [container, query])
+
+  useEffect(() => {
+    if (!ranges.length) return
+    names.current ??= { all: `find-${++painterCount}`, active: `find-${painterCount}-active` }
+    const { active: activeName, all } = names.current
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(`::highlight(${all}) { background: ${MATCH_COLOR} } ::highlight(${activeName}) { background: ${ACTIVE_MATCH_COLOR} }`)
+    document.adoptedStyleSheets.push(sheet)
+    const current = ranges[active]
+    CSS.highlights.set(all, new Highlight(...ranges.filter((range) => range !== current)))
+    CSS.highlights.set(activeName, new Highlight(...(current ? [current] : [])))
+    return () => {
+      CSS.highlights.delete(all)
+      CSS.highlights.delete(activeName)
+      document.adoptedStyleSheets = document.adoptedStyleSheets.filter((other) => other !== sheet)
+    }
+  }, [active, ranges])
+
+  return ranges
+}

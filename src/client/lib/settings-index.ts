@@ -1,0 +1,39 @@
+export const SETTINGS_TABS = [
+  'General',
+  'Account',
+  'Providers',
+  'Memory',
+  'Permissions',
+  'Skills',
+  'Storage',
+  'Activity',
+  'Developer',
+] as const
+export type SettingsTab = (typeof SETTINGS_TABS)[number]
+
+/** One thing that the search of Settings finds: a page, or a row on one. */
+export type SettingsEntry = {
+  /** The row's anchor. */
+  id: string
+  tab: SettingsTab
+  title: string
+  detail?: string
+  /** The anchor to land on when it is another one than the id. */
+  mark?: string
+  developerOnly?: boolean
+  /** The entry stands for the whole page. */
+  page?: true
+}
+
+/** The rows that the pages of Settings always draw. Each page's own rows are listed as they are built. */
+export const SETTINGS_INDEX: readonly SettingsEntry[] = [
+  { id: 'theme', tab: 'General', title: 'Theme' },
+  { id: 'zoom', tab: 'General', title: 'Zoom' },
+  { id: 'notifications', tab: 'General', title: 'Notifications' },
+  { id: 'suggest-next-message', tab: 'General', title: 'Suggest the next message' },
+  { id: 'release-notes', tab: 'General', title: 'Release notes' },
+  { id: 'account', tab: 'Account', title: 'Account' },
+  { id: 'memory-import', tab: 'Memory', title: 'Import memories' },
+  { id: 'memory-folder', tab: 'Memory', title: 'Memory folder' },
+  { id: 'new-skill', tab: 'Skills', title: 'New skill' },
+]

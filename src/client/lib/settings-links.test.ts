@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import type { SettingsEntry } from './settings-index.ts'
+import { matchSettings, settingsTargetOf } from './settings-links.ts'
+
+const INDEX: SettingsEntry[] = [
+  { id: 'memory-folder', tab: 'Memory', title: 'Where memories lie', mark: 'memory-row' },
+  { id: 'zoom', tab: 'General', title: 'Zoom' },
+  { id: 'Memory', tab: 'Memory', title: 'Memory', page: true },
+]
+
+test.each([
+  ['MEMORY', { kind: 'page', tab: 'Memory' }],
+  ['zoom', { kind: 'row', mark: 'zoom', tab: 'General' }],
+  ['memory-folder', { kind: 'row', mark: 'memory-row', tab: 'Memory' }],
+  ['provider:abc', { kind: 'row', mark: 'provider:abc', tab: 'Providers' }],
+  ['dark_mode-toggle', { kind: 'search', search: 'dark mode toggle' }],
+  ['-_:', { kind: 'search', search: '' }],
+])('the setting %s leads to its place', (name, target) => {
+  expect(settingsTargetOf(name, INDEX)).toEqual(target)
+})
+
+test('what matches in its title comes before what matches by its page', () => {
+  const found = matchSettings([{ id: 'x', tab: 'Memory', title: 'Import' }, ...INDEX], 'memory')
+  expect(found[0]).toEqual({ entry: INDEX[2], titleRanges: [0, 6] })
+  expect(found.slice(1).map(({ entry, pageRanges, titleRanges }) => [entry.id, pageRanges, titleRanges])).toEqual([
+    ['x', [0, 6], undefined],
+    ['memory-folder', [0, 6], undefined],
+  ])
+  expect(matchSettings(INDEX, '  ')).toEqual([])
+})

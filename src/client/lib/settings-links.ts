@@ -1,0 +1,40 @@
+import { boundedFuzzy, joinFuzzyFields } from './bounded-fuzzy.ts'
+import { SETTINGS_INDEX, SETTINGS_TABS, type SettingsEntry, type SettingsTab } from './settings-index.ts'
+
+export type SettingsTarget =
+  | { kind: 'page'; tab: SettingsTab }
+  | { kind: 'row'; mark: string; tab: SettingsTab }
+  | { kind: 'search'; search: string }
+
+/** Where a link lands that names a setting. A name that Settings does not have becomes a search for its words. */
+export function settingsTargetOf(name: string, index: readonly SettingsEntry[] = SETTINGS_INDEX): SettingsTarget {
+  const tab = SETTINGS_TABS.find((page) => page.toLowerCase() === name.toLowerCase())
+  if (tab) return { kind: 'page', tab }
+  const entry = index.find(({ id }) => id === name)
+  if (entry) return { kind: 'row', mark: entry.mark ?? entry.id, tab: entry.tab }
+  // Rows that their pages draw from data: a configured provider, a feature flag.
+  if (name.startsWith('provider:')) return { kind: 'row', mark: name, tab: 'Providers' }
+  if (name.startsWith('feature:')) return { kind: 'row', mark: name, tab: 'Developer' }
+  return { kind: 'search', search: name.replace(/[-_:]+/g, ' ').trim() }
+}
+
+export type SettingsMatch = { entry: SettingsEntry; titleRanges?: number[]; pageRanges?: number[] }
+
+const matcher = boundedFuzzy({ intraMode: 1 })
+
+/** The entries that a search finds, best first, and those found by their title before those found by their page alone. */
+export function matchSettings(entries: readonly SettingsEntry[], query: string): SettingsMatch[] {
+  const wanted = query.trim()
+  if (!wanted) return []
+  const fields = entries.map(({ page, tab, title }) => joinFuzzyFields(page ? [title] : [title, tab]))
+  const texts = fields.map(({ haystack }) => haystack)
+  const found = matcher.filter(texts, wanted)
+  if (!found?.length) return []
+  const info = matcher.info(found, texts, wanted)
+  const matches = matcher.sort(info, texts, wanted).map((order): SettingsMatch => {
+    const place = info.idx[order]
+    const [titleRanges, pageRanges] = fields[place].splitRanges(info.ranges[order])
+    return { entry: entries[place], ...(titleRanges && { titleRanges }), ...(pageRanges && { pageRanges }) }
+  })
+  return [...matches.filter(({ titleRanges }) => titleRanges), ...matches.filter(({ titleRanges }) => !titleRanges)]
+}

@@ -22,7 +22,9 @@ export type BridgeRoom = {
 
 export function createBridge(windowOf: (id: string) => OwnWindow | undefined, logger: Logger): BridgeRoom {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
-  const ports = createPublisher<Record<string, { window: AppWindow; port: Port }>>((error) => logger.error('A new port was not taken', error))
+  const ports = createPublisher<Record<string, { window: AppWindow; port: Port }>>((error) =>
+    logger.error('A new port was not taken', error),
+  )
   const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
 
   async function answerOf(what: string, window: OwnWindow, more: string, request: IncomingMessage): Promise<unknown> {
@@ -66,7 +68,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
       sockets.handleUpgrade(request, socket, head, (port) => {
         // A page that went away breaks its socket; "close" follows.
         port.on('error', (error) => logger.debug('A page broke its socket', error))
-        ports.publish(name, { window, port })
+        ports.publish(decodeURIComponent(name), { window, port })
       })
     },
     stop() {

@@ -13,8 +13,11 @@ export type PortData = string | ArrayBuffer | ArrayBufferView | ArrayBufferView[
 
 /** How a window's page and the main process reach each other. The page's side is in `page/`. */
 export type Bridge = {
-  /** Calls back with each port that a page opens. It closes when the page reloads or its window closes. */
-  onPort(listener: (window: AppWindow, port: Port) => void): () => void
+  /**
+   * Calls back with each port that a page opens under this name, "" by default. It closes when the page reloads or its
+   * window closes.
+   */
+  onPort(listener: (window: AppWindow, port: Port) => void, name?: string): () => void
   /** Answers `askSync(name, value)` of the pages. A page stands still meanwhile, so answer fast. */
   answerSync(name: string, handler: (value: unknown, window: AppWindow) => unknown): () => void
   /** Calls the page's listeners of that name. A page that is still loading gets it once it listens. */

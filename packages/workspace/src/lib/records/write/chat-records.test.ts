@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { host } from '../../host.ts'
@@ -327,11 +327,12 @@ test('a chat that is being deleted refuses everything, and its folder does not c
 
 test('a log that could not be opened is opened again by the next write', async () => {
   const blocked = createComputer()
-  mkdirSync(blocked.folder, { recursive: true })
+  await blocked.records.read(chat)
   writeFileSync(blocked.dir, '')
   await expect(startedSession(blocked.records, session)).rejects.toThrow('EEXIST')
-  rmSync(blocked.dir)
   expect((await blocked.records.read(chat)).chat.sessions).toEqual([])
+  await expect(blocked.open().read(chat)).rejects.toThrow('ENOTDIR')
+  rmSync(blocked.dir)
   await startedSession(blocked.records, session)
   await blocked.records.appendMessageWithParts(chat, messageOf(session, ['now']))
   expect(await textsOf(blocked.open(), session)).toEqual([['now']])

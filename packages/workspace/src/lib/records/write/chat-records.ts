@@ -24,7 +24,7 @@ import {
   sitesWriting,
   stopWriting,
 } from './log-records.ts'
-import { BEING_DELETED, OpenChat } from './open-chat.ts'
+import { BEING_DELETED, OpenChat, throwFirst } from './open-chat.ts'
 import type { SessionStart } from './pending.ts'
 import { saveRow } from './save-row.ts'
 import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts'
@@ -326,15 +326,14 @@ export class ChatRecords {
     this.#live.dropAll()
     const entries = Array.from(this.#chats.values())
     this.#chats.clear()
-    const closed = await Promise.allSettled(
+    const closed: PromiseSettledResult<void>[] = await Promise.allSettled(
       entries.map(async ({ ready }) => {
         const chat = await ready?.catch(() => undefined)
         await chat?.landed({ all: true })
         await chat?.close()
       }),
     )
-    const failed = closed.find((outcome) => outcome.status === 'rejected')
-    if (failed) throw failed.reason
+    throwFirst(closed)
   }
 
   /** Runs one operation on a chat, in its turn. With the chat in memory and nothing waiting, that is in the caller's tick. */

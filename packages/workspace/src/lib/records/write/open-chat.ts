@@ -155,13 +155,12 @@ export class OpenChat {
     const releases = records.map((record) => record.hold(held, ticket))
     held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
     this.#notBefore.set(id, Math.max(held.at, this.#notBefore.get(id) ?? 0))
-    const lines = records.map(({ build }) => log.append(build))
+    const written = log.append(records.map(({ build }) => build))
     const landed = async () => {
-      const outcomes = await Promise.allSettled(lines)
-      const failed = outcomes.find((outcome) => outcome.status === 'rejected')
+      const outcomes = await written
       // One flush covers all of them.
       if (isCommit && this.#given.fsync && outcomes.some(({ status }) => status === 'fulfilled')) await log.commit()
-      if (failed) throw failed.reason
+      throwFirst(outcomes)
     }
     const messages = new Set(records.flatMap((record) => record.messages ?? []))
     return this.#settled(id, landed(), releases, () => {
@@ -188,8 +187,8 @@ export class OpenChat {
     const file = this.#settingsFile()
     const held = pendingOf(this.#pending, record.session)
     const release = holdIn(held.settings, record.field, { ticket: ++this.#tickets, value: record })
-    const written = file.append(() => record)
-    return this.#settled(record.session, written, [release], () => recordChanged(this.id, 'session'))
+    const written = file.append([() => record])
+    return this.#settled(record.session, written.then(throwFirst), [release], () => recordChanged(this.id, 'session'))
   }
 
   /** Announces a write that is held, and again once it has settled and is held no longer. */
@@ -306,10 +305,14 @@ export class OpenChat {
 
   /** Makes this device's files safe on the disk and lets go of them. A later write opens them again. */
   async close(): Promise<void> {
-    const closed = await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush: this.#given.fsync })))
-    const failed = closed.find((outcome) => outcome.status === 'rejected')
-    if (failed) throw failed.reason
+    throwFirst(await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush: this.#given.fsync }))))
   }
+}
+
+/** Several things were done whatever became of the others; now the first failure counts. */
+export function throwFirst(outcomes: readonly PromiseSettledResult<void>[]): void {
+  const failed = outcomes.find((outcome) => outcome.status === 'rejected')
+  if (failed) throw failed.reason
 }
 
 /** The last moment that a record can name: its year has four digits. */

@@ -52,29 +52,33 @@ export class OwnFile {
   }
 
   /**
-   * Resolves once the record's line is in the file and in the fold. Lines stand in the order of the
-   * calls, however long a record takes to be made ready; one that fails holds up none behind it.
+   * Appends records in one write, and tells of each once its line is in the file and in the fold. Lines
+   * stand in the order of the calls, however long a record takes to be made ready; one that fails holds
+   * up no other. Rejects when the file can't be opened.
    */
-  async append(build: RecordBuilder): Promise<void> {
-    await this.#handOver(build)
+  async append(builds: readonly RecordBuilder[]): Promise<PromiseSettledResult<void>[]> {
+    const outcomes = await Promise.allSettled(await this.#handOver(builds))
     await this.#fold.reach(this)
+    return outcomes
   }
 
-  #handOver(build: RecordBuilder): Promise<void> {
-    if (!this.#writer || this.#handingOver) return this.#queue(build)
-    // Most records are ready at once. Handed over in one tick, they go into the file in one write.
-    const record = build()
-    return record instanceof Promise ? this.#queue(() => record) : this.#writer.append(record)
+  /** Answers a promise of each line. */
+  async #handOver(builds: readonly RecordBuilder[]): Promise<Promise<void>[]> {
+    if (!this.#writer || this.#handingOver) return this.#queue(builds)
+    // Most records are ready at once, and need not wait.
+    const records = builds.map((build) => build())
+    if (records.some((record) => record instanceof Promise)) return this.#queue(records.map((record) => () => record))
+    const writer = this.#writer
+    return records.map((record) => writer.append(record as NewRecord))
   }
 
-  async #queue(build: RecordBuilder): Promise<void> {
+  #queue(builds: readonly RecordBuilder[]): Promise<Promise<void>[]> {
     const before = this.#handingOver
     const handOver = async () => {
       await before
       const writer = await this.#opening
-      const record = await build()
-      // Wrapped, so that the next record need not wait for this one's line.
-      return { line: writer.append(record) }
+      const records = await Promise.allSettled(builds.map(async (build) => build()))
+      return records.map((record) => (record.status === 'fulfilled' ? writer.append(record.value) : Promise.reject(record.reason)))
     }
     const handed = handOver()
     const ended = handed.then(
@@ -85,8 +89,7 @@ export class OwnFile {
     void ended.then(() => {
       if (this.#handingOver === ended) this.#handingOver = undefined
     })
-    const { line } = await handed
-    await line
+    return handed
   }
 
   /** Makes all that was appended safe on the disk. */

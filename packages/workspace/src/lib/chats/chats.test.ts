@@ -1,0 +1,189 @@
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type * as foundFiles from '../files/found-files.ts'
+import { host, installWorkspaceHost } from '../host.ts'
+import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
+import { StoreId, type SessionId } from '../ids/store-id.ts'
+import { headerOf, linesOf, message, newFolder, session } from '../records/chat-records.fixture.ts'
+import type { NewRecord } from '../records/format/chat-records.ts'
+import { logFileName } from '../records/format/record-file-names.ts'
+import type { RecordChange } from '../topics.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
+import { cacheByChatGeneration } from './by-generation.ts'
+import {
+  addChat,
+  chatOfSession,
+  forgetChat,
+  indexing,
+  listChatIds,
+  loadChatIndex,
+  readChatIndex,
+  readWhenHere,
+  resolveChat,
+  sessionOfChat,
+  withholdChats,
+} from './chat-index.ts'
+import { NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
+import { recordChanged, recordChanges } from './record-changes.ts'
+
+/** Linux keeps no file by name only; here it is one from the beginning of time. */
+vi.mock('../files/found-files.ts', async (original) => ({
+  ...(await original<typeof foundFiles>()),
+  keptByNameOnly: ({ mtimeMs }: { mtimeMs: number }) => mtimeMs === 0,
+}))
+const evict = (file: string) => utimesSync(file, 0, 0)
+
+let root: string
+let warnings: string[]
+let heard: RecordChange[]
+beforeEach(() => {
+  root = newFolder()
+  warnings = []
+  heard = []
+  setWorkspaceConfig({ chatsDir: root } as WorkspaceConfig)
+  installWorkspaceHost({ logger: { ...host.logger, warn: (text) => warnings.push(String(text)) } })
+  const stop = host.publisher.subscribe('record.changed', (change) => heard.push(change))
+  return stop
+})
+
+const [older, newer] = [StoreId.newSessionId(), StoreId.newSessionId()]
+const idOf = (name: string) => ChatIdSchema.parse(name)
+type Log = { id?: SessionId; parent?: SessionId; header?: NewRecord; name?: (name: string) => string; isEvicted?: boolean }
+
+/** A chat's folder with these logs, and a `settings.json` where there is one. */
+function folderOf(name: string, logs: readonly Log[], settings?: string) {
+  const folder = path.join(root, name)
+  mkdirSync(folder, { recursive: true })
+  for (const { header, id = older, isEvicted, name: named = (own: string) => own, parent } of logs) {
+    const wanted = { ...headerOf(undefined, id), ...(parent && { parent }) }
+    const file = path.join(folder, named(logFileName(id, wanted.device)))
+    writeFileSync(file, linesOf([header ?? session(wanted)]))
+    if (isEvicted) evict(file)
+  }
+  if (settings !== undefined) writeFileSync(path.join(folder, 'settings.json'), settings)
+  return folder
+}
+
+test.each<[string, readonly Log[], string | undefined, SessionId | typeof NOT_HERE_YET | undefined]>([
+  ['its only session', [{}], undefined, older],
+  ['the oldest that is no task', [{ parent: newer }, { id: newer }], undefined, newer],
+  ['none by copies of logs alone', [{ name: (name) => name.replace('.jsonl', ' 2.jsonl') }], undefined, undefined],
+  ['the one that old settings name', [], JSON.stringify({ chatSessionId: newer }), newer],
+  ['none by damaged settings', [], '{"chatSessionId":', undefined],
+  ['none by a log without its header', [{ header: message(older) }], undefined, undefined],
+  [
+    'none by a header longer than is read',
+    [{ header: session({ ...headerOf(undefined, older), startedAs: 'a'.repeat(20_000) }) }],
+    undefined,
+    undefined,
+  ],
+  ['not known before the older log has come', [{ isEvicted: true }, { id: newer }], undefined, NOT_HERE_YET],
+  ['known by the log that has come', [{ isEvicted: true }, {}], undefined, older],
+])('the session that a chat is: %s', async (_, logs, settings, expected) => {
+  const folder = folderOf('a', logs, settings)
+  expect(await sessionIn(folder, 'pass')).toBe(expected)
+  expect(sessionInNow(folder)).toBe(expected)
+})
+
+test('the index knows every chat whose session can be told, and tells of the folders that it skips', async () => {
+  expect(() => readChatIndex()).toThrow(`The chat index of ${root} was asked for before loadChatIndex read it`)
+  const known = idOf('known')
+  const late = idOf('late')
+  folderOf(known, [{}])
+  folderOf('No chat', [{}])
+  folderOf('empty', [])
+  folderOf('held-back', [{}])
+  folderOf(late, [{ id: newer, isEvicted: true }])
+  symlinkSync(path.join(root, known), path.join(root, 'link'))
+  withholdChats(['held-back'])
+  await loadChatIndex()
+  expect(warnings).toEqual([expect.stringMatching(/^Skipping chat folders with no session: (No chat, empty|empty, No chat)$/)])
+  expect(listChatIds()).toEqual([known])
+  expect([sessionOfChat(known), chatOfSession(older)]).toEqual([older, known])
+  // What a sync service had yet to bring is read once it is here.
+  readWhenHere(readChatIndex(), path.join(root, late))
+  await vi.waitFor(() => expect(listChatIds()).toEqual([known, late]))
+  expect(heard).toEqual([{ id: late, kind: 'session' }])
+
+  const appeared = idOf('appeared')
+  expect([resolveChat('held-back'), resolveChat('link'), resolveChat(appeared)]).toEqual([undefined, undefined, undefined])
+  folderOf(appeared, [{}])
+  expect(resolveChat(appeared)).toBe(appeared)
+  forgetChat(known)
+  expect(listChatIds()).toEqual([late, appeared])
+  withholdChats([])
+})
+
+test('an id that could lead out of the folder is looked for nowhere', async () => {
+  const outside = folderOf('outside', [{}])
+  const chats = path.join(root, 'chats')
+  mkdirSync(chats)
+  await loadChatIndex(chats)
+  setWorkspaceConfig({ chatsDir: chats } as WorkspaceConfig)
+  expect(['../outside', outside, '..', '.', '', 'a/../../outside'].map(resolveChat)).toEqual(Array(6).fill(undefined))
+})
+
+test('a program that looks up a chat and ends reads the index then', () => {
+  const id = idOf('a')
+  folderOf(id, [{}])
+  indexing.unread = 'empty'
+  expect(listChatIds()).toEqual([])
+  indexing.unread = 'read'
+  expect(listChatIds()).toEqual([id])
+  indexing.unread = 'refuse'
+})
+
+const [chatA, chatB] = [idOf('chat-a'), idOf('chat-b')]
+
+test('a feed gathers what changed until it is asked, and nothing is lost in between', async () => {
+  const closing = new AbortController()
+  const feed = recordChanges({ signal: closing.signal, keep: ({ kind }) => kind !== 'settings' })
+  recordChanged(chatA, 'session')
+  recordChanged(chatB, 'session', { live: true })
+  recordChanged(chatA, 'settings')
+  recordChanged(chatA, 'agent')
+  recordChanged(chatA, 'session', { live: true })
+  recordChanged(chatB, 'session', { live: true })
+  expect((await feed.next()).value).toEqual([
+    { id: chatA, kind: 'session' },
+    { id: chatB, kind: 'session', live: true },
+    { id: chatA, kind: 'agent' },
+  ])
+  const next = feed.next()
+  recordChanged(chatB, 'agent')
+  expect((await next).value).toEqual([{ id: chatB, kind: 'agent' }])
+  const last = feed.next()
+  recordChanged(chatB, 'agent')
+  closing.abort()
+  closing.abort()
+  expect((await last).done).toBe(true)
+  expect((await recordChanges({ signal: closing.signal }).next()).done).toBe(true)
+})
+
+test('a value worked out from a session is shared until something changes that the session reads', async () => {
+  await loadChatIndex()
+  addChat(chatA, older)
+  let runs = 0
+  const cached = cacheByChatGeneration<number>({ keepWhen: (value) => value !== 3 })
+  const read = (id: SessionId, meanwhile = () => {}) =>
+    cached(chatA, id, async () => {
+      meanwhile()
+      return ++runs
+    })
+  const change = (sessionId: SessionId, live?: true) => () =>
+    recordChanged(chatA, 'session', { message: { id: StoreId.newMessageId(), sessionId, removed: false }, ...(live && { live }) })
+  expect(await Promise.all([read(older), read(older)])).toEqual([1, 1])
+  change(newer)()
+  change(older, true)()
+  expect(await read(older)).toBe(1)
+  // A task reads its chat's own session too.
+  expect(await read(newer)).toBe(2)
+  change(older)()
+  expect([await read(newer), await read(newer)]).toEqual([3, 4])
+  expect(await read(older, change(older))).toBe(5)
+  expect(await read(older)).toBe(6)
+  const failing = cached(chatB as ChatId, older, () => Promise.reject(new Error('no')))
+  await expect(failing).rejects.toThrow('no')
+  expect(await cached(chatB, older, () => Promise.resolve(7))).toBe(7)
+})

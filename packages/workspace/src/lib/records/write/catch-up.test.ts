@@ -1,0 +1,108 @@
+import { appendFileSync, copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs'
+import path from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { StoreId, type SessionId } from '../../ids/store-id.ts'
+import { chat } from '../chat-records.fixture.ts'
+import type * as foldFolder from '../fold/fold-folder.ts'
+import { logFileName } from '../format/record-file-names.ts'
+import { createComputer, linesIn, messageOf, startedSession, textsOf } from './records.fixture.ts'
+
+/** A name that is listed although it can't be read. */
+const unreadable: string[] = []
+vi.mock('../fold/fold-folder.ts', async (original) => {
+  const actual = await original<typeof foldFolder>()
+  return { ...actual, recordFilesIn: async (folder: string) => [...(await actual.recordFilesIn(folder)), ...unreadable] }
+})
+
+type Computer = ReturnType<typeof createComputer>
+let session: SessionId
+let ann: Computer
+let ben: Computer
+beforeEach(async () => {
+  session = StoreId.newSessionId()
+  ann = createComputer({ fsync: false })
+  ben = createComputer({ fsync: false })
+  await startedSession(ann.records, session)
+  await say(ann, 'Ann 1')
+  await bring(ann, ben)
+})
+
+const say = ({ records }: Computer, text: string) => records.appendMessageWithParts(chat, messageOf(session, [text]))
+const logOf = ({ device }: Computer, generation = 1) => logFileName(session, device, generation)
+
+async function bring(from: Computer, to: Computer) {
+  mkdirSync(to.dir, { recursive: true })
+  for (const name of readdirSync(from.dir).filter((each) => each.includes(from.device))) {
+    copyFileSync(path.join(from.dir, name), path.join(to.dir, name))
+  }
+  await to.records.catchUp(chat)
+}
+
+const isForked = async ({ records }: Computer) => (await records.read(chat)).chat.sessions[0].forked
+
+test('computers that write by turns make no fork, and those that write side by side do', async () => {
+  for (const turn of [2, 3]) {
+    await say(ben, `Ben ${turn}`)
+    await bring(ben, ann)
+    await say(ann, `Ann ${turn}`)
+    await bring(ann, ben)
+  }
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ben 2'], ['Ann 2'], ['Ben 3'], ['Ann 3']])
+  expect([await isForked(ann), await isForked(ben)]).toEqual([false, false])
+  await Promise.all([say(ann, 'Ann 4'), say(ben, 'Ben 4')])
+  await Promise.all([bring(ann, ben), bring(ben, ann)])
+  expect([await isForked(ann), await isForked(ben)]).toEqual([true, true])
+})
+
+test('a log is gone on with behind the writes that were asked for before others were read', async () => {
+  await say(ben, 'Ben 1')
+  await bring(ben, ann)
+  const written = ['a', 'b', 'c'].map((text) => say(ann, text))
+  await Promise.all(written)
+  const [header, ...lines] = linesIn(path.join(ann.dir, logOf(ann, 2)))
+  expect(header).toMatchObject({ continues: { [ann.device]: 2, [ben.device]: 2 } })
+  expect(lines).toHaveLength(6)
+})
+
+test('a line is folded once the rest of it has come', async () => {
+  await say(ann, 'Ann 2')
+  const bytes = readFileSync(path.join(ann.dir, logOf(ann)))
+  const there = path.join(ben.dir, logOf(ann))
+  const known = readFileSync(there).length
+  appendFileSync(there, bytes.subarray(known, -5))
+  await ben.records.catchUp(chat)
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], []])
+  appendFileSync(there, bytes.subarray(-5))
+  await ben.records.catchUp(chat)
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 2']])
+})
+
+test("a file's records stay while it is missing, also when another was replaced by an older version", async () => {
+  const cat = createComputer({ fsync: false })
+  await bring(ann, cat)
+  await say(cat, 'Cat')
+  await bring(cat, ben)
+  const all = [['Ann 1'], ['Cat']]
+  expect(await textsOf(ben.records, session)).toEqual(all)
+  rmSync(path.join(ben.dir, logOf(cat)))
+  await ben.records.catchUp(chat)
+  expect(await textsOf(ben.records, session)).toEqual(all)
+  truncateSync(path.join(ben.dir, logOf(ann)), 400)
+  await ben.records.catchUp(chat)
+  expect((await textsOf(ben.records, session)).flat()).toContain('Cat')
+  await bring(ann, ben)
+  expect(await textsOf(ben.records, session)).toEqual(all)
+})
+
+test('a catch-up that fails half-way leaves no false fork behind', async () => {
+  await say(ben, 'Ben 1')
+  // A folder in the place of a file that comes later in the list.
+  const broken = logFileName(StoreId.newSessionId(), ben.device)
+  mkdirSync(path.join(ann.dir, broken))
+  unreadable.push(broken)
+  await expect(bring(ben, ann)).rejects.toThrow('EISDIR')
+  unreadable.length = 0
+  await say(ann, 'Ann 2')
+  expect(await textsOf(ann.records, session)).toEqual([['Ann 1'], ['Ben 1'], ['Ann 2']])
+  expect(await isForked(ann)).toBe(false)
+})

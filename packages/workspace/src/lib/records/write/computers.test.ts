@@ -1,0 +1,152 @@
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { StoreId, type SessionId } from '../../ids/store-id.ts'
+import { chat } from '../chat-records.fixture.ts'
+import { foldChatInFolder } from '../fold/fold-folder.ts'
+import type { FoldedChat } from '../fold/folded-chat.ts'
+import type { ChatRecords } from './chat-records.ts'
+import { createComputer, idsOf, messageOf, startedSession } from './records.fixture.ts'
+
+/** How many courses of events are tried; set it for a long run of its own. */
+const SEEDS = Number(process.env.TESSELWICK_SEEDS ?? 16)
+const STEPS = 60
+
+type Random = (below: number) => number
+type Computer = ReturnType<typeof createComputer> & { records: ChatRecords; session: SessionId; kept: Map<string, Buffer> }
+
+/** The same numbers for the same seed. */
+function createRandom(seed: number): Random {
+  let state = seed
+  return (below) => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % below
+  }
+}
+
+/** What the person does at one computer. */
+async function act({ records, session }: Computer, random: Random, step: number) {
+  const found = (await records.read(chat)).chat.sessions.find(({ id }) => id === session)
+  // Only the other computer's log tells of the session, and that is not here at the moment.
+  if (!found) return undefined
+  const { messages } = found
+  const message = messages.length ? messages[random(messages.length)] : undefined
+  const part = message?.parts[0]
+  const choice = random(10)
+  if (choice < 5 || !message || !part) return records.appendMessageWithParts(chat, messageOf(session, [`${step}`, `${step}`]))
+  if (choice < 7) return records.updatePart(chat, idsOf(part), (now) => ({ ...now, text: `changed ${step}` }) as typeof part)
+  if (choice === 7) return records.setting(chat, session, { field: 'title', value: { text: `Title ${step}`, auto: false } })
+  if (choice === 8) return records.answer(chat, session, { ask: `${step}`, given: { kind: 'sign-in', decision: 'declined' } })
+  return records.retract(chat, session, [message.id])
+}
+
+/** Brings one file of a computer's own to another, in one of the ways that sync services have. */
+function deliver(from: Computer, to: Computer, random: Random, whole = false) {
+  const names = ownFilesOf(from)
+  if (!names.length) return
+  const name = names[random(names.length)]
+  const bytes = readFileSync(path.join(from.dir, name))
+  const target = path.join(to.dir, name)
+  const way = whole ? 0 : random(7)
+  mkdirSync(to.dir, { recursive: true })
+  if (way <= 2) replace(target, bytes)
+  // The beginning alone, be it of an older version.
+  else if (way === 3) replace(target, bytes.subarray(0, random(bytes.length + 1)))
+  else if (way === 4) fillLater(target, bytes, random)
+  // For a while there is only its name.
+  else if (way === 5) rmSync(target, { force: true })
+  else replace(target.replace('.jsonl', ' (copy).jsonl'), bytes)
+}
+
+function replace(target: string, bytes: Uint8Array) {
+  writeFileSync(`${target}.part`, bytes)
+  renameSync(`${target}.part`, target)
+}
+
+/** At its full length from the start, with a piece still missing. */
+function fillLater(target: string, bytes: Buffer, random: Random) {
+  const holes = Buffer.from(bytes)
+  const from = random(bytes.length)
+  holes.fill(0, from, from + random(bytes.length - from))
+  const file = openSync(target, existsSync(target) ? 'r+' : 'w')
+  writeSync(file, holes, 0, holes.length, 0)
+  closeSync(file)
+}
+
+const ownFilesOf = ({ device, dir }: Computer) =>
+  existsSync(dir) ? readdirSync(dir).filter((name) => name.includes(device) && !name.includes('copy')) : []
+
+/** Nobody but its computer writes a file, and that only adds to it. */
+function checkOwnFiles(computer: Computer) {
+  for (const name of ownFilesOf(computer)) {
+    const bytes = readFileSync(path.join(computer.dir, name))
+    const before = computer.kept.get(name) ?? Buffer.alloc(0)
+    expect(bytes.subarray(0, before.length).equals(before)).toBe(true)
+    computer.kept.set(name, bytes)
+  }
+}
+
+const plain = ({ sessions }: FoldedChat) =>
+  sessions.map(({ writtenBy, ...session }) => ({ ...session, writers: session.messages.map(({ id }) => writtenBy.get(id)) }))
+
+test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
+  'computers that share a chat through a sync service end with the same one (%i)',
+  { timeout: 60_000 },
+  async (seed) => {
+    const random = createRandom(seed)
+    const session = StoreId.newSessionId()
+    const computers: Computer[] = Array.from({ length: 2 + (seed % 2) }, () => {
+      return { ...createComputer({ fsync: false }), session, kept: new Map() }
+    })
+    const [first] = computers
+    await startedSession(first.records, session)
+    for (const computer of computers.slice(1)) deliver(first, computer, random, true)
+    for (let step = 0; step < STEPS; step++) {
+      const computer = computers[random(computers.length)]
+      const others = computers.filter((other) => other !== computer)
+      const what = random(12)
+      if (what < 6) await Promise.all([act(computer, random, step), random(2) ? act(computer, random, step) : undefined])
+      else if (what < 11) {
+        deliver(others[random(others.length)], computer, random)
+        // The news of it may come late, or while the person writes.
+        if (random(4)) await Promise.all([computer.records.catchUp(chat), random(2) ? act(computer, random, step) : undefined])
+      } else {
+        await computer.records.dispose()
+        computer.records = computer.open()
+      }
+      checkOwnFiles(computer)
+    }
+    for (const from of computers) {
+      for (const to of computers) {
+        if (from === to) continue
+        for (const name of ownFilesOf(from)) replace(path.join(to.dir, name), readFileSync(path.join(from.dir, name)))
+      }
+    }
+    const reads: ReturnType<typeof plain>[] = []
+    for (const { errors, records } of computers) {
+      await records.catchUp(chat)
+      reads.push(plain((await records.read(chat)).chat))
+      await records.dispose()
+      expect(errors).toEqual([])
+    }
+    for (const computer of computers) {
+      checkOwnFiles(computer)
+      reads.push(plain(await foldChatInFolder(computer.dir)))
+    }
+    for (const read of reads.slice(1)) expect(read).toEqual(reads[0])
+    expect(reads[0][0].messages.length).toBeGreaterThan(0)
+  },
+)

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { newDeviceId } from '../../ids/device-id.ts'
+import { StoreId } from '../../ids/store-id.ts'
+import { chat, headerOf, linesOf, message, minute, session, text } from '../chat-records.fixture.ts'
+import { ChatFold } from '../fold/chat-fold.ts'
+import { logFileName } from '../format/record-file-names.ts'
+import { holdIn, holdOne, isQueued, pendingOf, withPending, type Pending } from './pending.ts'
+import { messageOf, metadataOf, words } from './records.fixture.ts'
+
+const header = headerOf()
+const device = newDeviceId()
+const { id } = header
+
+function folded() {
+  const first = message(id)
+  const second = message(id)
+  const part = text(id, first.message.id, 'one')
+  const fold = new ChatFold()
+  fold.add(logFileName(id, header.device), linesOf([session(header), first, part, second]))
+  return { chat: fold.chat(), first: first.message, second: second.message, part: part.part }
+}
+
+test('held values stand over the records, each by whom it is', () => {
+  const { chat: records, first, part, second } = folded()
+  const pending: Pending = new Map()
+  const read = () => withPending(records, pending, chat, device)
+  expect(read()).toBe(records)
+
+  const held = pendingOf(pending, id)
+  const added = messageOf(id, ['two'])
+  const later = words(metadataOf(id, added.id), 'later')
+  const releases = [
+    holdIn(held.messages, first.id, { ticket: 1, value: { ...first, role: 'assistant' } }),
+    holdIn(held.parts, later.metadata.id, { ticket: 2, value: later }),
+    holdIn(held.retracted, second.id, { ticket: 3, value: true }),
+    holdIn(held.messages, second.id, { ticket: 4, value: second }),
+  ]
+  // A part waits for its message.
+  expect(read().sessions[0].messages).toEqual([{ ...first, role: 'assistant', parts: [part] }])
+  const { parts: _, ...record } = added
+  releases.push(holdIn(held.messages, added.id, { ticket: 5, value: record }))
+  const [{ messages, writtenBy }] = read().sessions
+  expect(messages.map(({ parts }) => parts)).toEqual([[part], [later]])
+  const writers = [first.id, part.metadata.id, second.id, later.metadata.id].map((each) => writtenBy.get(each))
+  expect(writers).toEqual([device, header.device, undefined, device])
+  for (const release of releases) release()
+  expect(isQueued(held)).toBe(false)
+})
+
+test('a later write under the same key outlives the earlier one', () => {
+  const held = pendingOf(new Map(), id)
+  const earlier = holdOne(held, 'sites', { ticket: 1, value: ['a'] })
+  const later = holdOne(held, 'sites', { ticket: 2, value: ['b'] })
+  earlier()
+  expect([held.sites?.value, isQueued(held)]).toEqual([['b'], true])
+  later()
+  expect(isQueued(held)).toBe(false)
+})
+
+test('a session is read from the moment at which it is begun', () => {
+  const pending: Pending = new Map()
+  const start = { id: StoreId.newSessionId(), createdAt: minute(1), startedAs: 'Plans' }
+  holdOne(pendingOf(pending, start.id), 'header', { ticket: 1, value: { ...start, app: '2.0.0', at: minute(2) } })
+  const { sessions } = withPending(folded().chat, pending, chat, device)
+  expect(sessions).toHaveLength(2)
+  expect(sessions[1]).toMatchObject({ ...start, messages: [], updatedAt: minute(2) })
+})

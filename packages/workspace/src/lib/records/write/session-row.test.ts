@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { StoreId } from '../../ids/store-id.ts'
+import { chat, minute } from '../chat-records.fixture.ts'
+import { createComputer, kindsIn, messageOf } from './records.fixture.ts'
+import { sessionOf, settingsBetween, stopHolds, type SessionRow } from './session-row.ts'
+
+const row: SessionRow = { id: StoreId.newSessionId(), createdAt: minute(0), updatedAt: minute(0), title: 'Plans' }
+
+test('a row is saved as what changed, and reads back as it was', async () => {
+  const { dir, errors, open, records } = createComputer({ fsync: false })
+  const counts = () => Object.values(kindsIn(dir)).flat().toSorted()
+  const read = async (from = records) => sessionOf((await from.read(chat)).chat.sessions[0])
+  await records.saveSession(chat, row)
+  expect(counts()).toEqual(['session'])
+  const message = messageOf(row.id, ['Go'])
+  await records.appendMessageWithParts(chat, message)
+  const full: SessionRow = {
+    ...(await read()),
+    title: 'Better plans',
+    titleSettledAt: minute(9),
+    starredAt: minute(9),
+    unreadAt: minute(9),
+    unreadByUser: true,
+    project: 'garden',
+    rolledOverAfterMessageId: message.id,
+    rolledOverUnderUsableTokens: 1000,
+    rolloverWindows: { 'a/b': { lifted: true } },
+    stoppedBy: 'person',
+  }
+  await records.saveSession(chat, full)
+  const saved = await read()
+  const moment: unknown = expect.any(Date)
+  expect(saved).toEqual({ ...full, titleSettledAt: moment, starredAt: moment, unreadAt: moment, updatedAt: moment })
+  const after = ['message', 'part', 'rollover', 'session', 'set', 'set', 'set', 'set', 'stop']
+  expect(counts()).toEqual(after)
+  // Saved again, by a copy and in a later process, it adds nothing.
+  await records.saveSession(chat, structuredClone(saved))
+  const later = open()
+  await later.saveSession(chat, { ...(await read(later)), starredAt: minute(30) })
+  expect(counts()).toEqual(after)
+  await Promise.all([records.dispose(), later.dispose()])
+  expect(errors).toEqual([])
+})
+
+test.each<[string, Partial<SessionRow>, Partial<SessionRow>, unknown[]]>([
+  ['the title alone', {}, { title: 'New' }, [{ field: 'title', value: { text: 'New', auto: true } }]],
+  ['who gave the title', {}, { titleSettledAt: minute(1) }, [{ field: 'title', value: { text: 'Plans', auto: false } }]],
+  ['only a moment', { archivedAt: minute(1) }, { archivedAt: minute(2) }, []],
+  ['taken out of the archive', { archivedAt: minute(1) }, {}, [{ field: 'archived', value: false }]],
+  ['marked unread', {}, { unreadAt: minute(1), unreadByUser: true }, [{ field: 'unread', value: 'marked' }]],
+  ['new in it', { unreadAt: minute(1), unreadByUser: true }, { unreadAt: minute(1) }, [{ field: 'unread', value: 'new' }]],
+  ['read', { unreadAt: minute(1) }, {}, [{ field: 'unread', value: null }]],
+  ['out of its project', { project: 'garden' }, {}, [{ field: 'project', value: null }]],
+])('what is set when a row differs by: %s', (_, base, changed, settings) => {
+  expect(settingsBetween({ ...row, ...base }, { ...row, ...changed })).toEqual(settings)
+})
+
+test('a stop holds until the person writes after it', () => {
+  const at = (moment: Date) => {
+    const message = messageOf(row.id, ['Go on'])
+    return { messages: [{ ...message, metadata: { ...message.metadata, createdAt: moment } }] }
+  }
+  expect(stopHolds({ at: minute(1), by: 'person' }, at(minute(1)))).toBe(true)
+  expect(stopHolds({ at: minute(1), by: 'person' }, at(minute(2)))).toBe(false)
+})

@@ -5,29 +5,31 @@ import { currentCall, withinCall, type CommandRunCollector, type StartedCommandR
 
 // Which implementation answered each command of a `bash` call, and how often it failed.
 
+/** As many distinct runs as one call tells of. */
 const MAX_ROWS = 64
 const KEPT_STDERR_BYTES = 2000
-/** The status of a pipeline's stage whose reader had enough: a shell reports SIGPIPE so. */
+/** The status of a pipeline's stage whose reader had enough: a shell reports SIGPIPE so. No failure of the stage's own. */
 export const CUT_OFF_STATUS = 141
 
-const identityOf = ({ name, program, reason, sandbox, source }: StartedCommandRun) =>
-  JSON.stringify([name, source, program, sandbox, reason])
+/** As much of a program's standard error as is kept: its end, where the reason stands. */
+export const keptStderr = (text: string): string => utf8Suffix(text, KEPT_STDERR_BYTES)
 
-/** The rows of one call: this thread's own, and those that the shell's worker reported. */
+/** The rows of one call, one for equal runs: this thread's own, and those that the shell's worker reported. */
 export class CommandRuns implements CommandRunCollector {
   readonly #own = new Map<string, CommandRun>()
   readonly #onNewRow: (() => void) | undefined
-  #remote: CommandRun[] = []
+  #remote: readonly CommandRun[] = []
 
   constructor(onNewRow?: () => void) {
     this.#onNewRow = onNewRow
   }
 
   record(run: StartedCommandRun): void {
-    const row = this.#own.get(identityOf(run))
+    const key = identityOf(run)
+    const row = this.#own.get(key)
     if (row) row.count++
     else if (this.#own.size < MAX_ROWS) {
-      this.#own.set(identityOf(run), { ...run, count: 1 })
+      this.#own.set(key, { ...run, count: 1 })
       this.#onNewRow?.()
     }
   }
@@ -37,31 +39,38 @@ export class CommandRuns implements CommandRunCollector {
     if (row) addFailures(row, { failed: 1, exitCode, ...(stderr && { stderr }) })
   }
 
-  setRemote(rows: CommandRun[]): void {
+  setRemote(rows: readonly CommandRun[]): void {
     this.#remote = rows
   }
 
   rows(): CommandRun[] {
     const merged = new Map<string, CommandRun>()
     for (const row of [...this.#remote, ...this.#own.values()]) {
-      const known = merged.get(identityOf(row))
-      if (!known) merged.set(identityOf(row), { ...row })
-      else {
+      const key = identityOf(row)
+      const known = merged.get(key)
+      if (known) {
         known.count += row.count
-        if (row.failed) addFailures(known, row)
-      }
+        addFailures(known, row)
+      } else if (merged.size < MAX_ROWS) merged.set(key, { ...row })
     }
-    return [...merged.values()].slice(0, MAX_ROWS)
+    return Array.from(merged.values())
   }
 }
 
-function addFailures(row: CommandRun, { exitCode, failed = 0, stderr }: Pick<CommandRun, 'exitCode' | 'failed' | 'stderr'>) {
+const identityOf = ({ name, program, reason, sandbox, source }: StartedCommandRun) =>
+  JSON.stringify([name, source, program, sandbox, reason])
+
+/** The last failure is the one whose status and words are told. */
+function addFailures(row: CommandRun, { exitCode, failed, stderr }: Pick<CommandRun, 'exitCode' | 'failed' | 'stderr'>) {
+  if (!failed) return
   row.failed = (row.failed ?? 0) + failed
-  if (exitCode !== undefined) row.exitCode = exitCode
-  if (stderr) row.stderr = stderr
-  else delete row.stderr
+  if (exitCode === undefined) delete row.exitCode
+  else row.exitCode = exitCode
+  if (stderr === undefined) delete row.stderr
+  else row.stderr = stderr
 }
 
+/** Collects what `work` runs, on every road that it takes. */
 export const withCommandRuns = <Answer>(commandRuns: CommandRunCollector, work: () => Answer): Answer => withinCall({ commandRuns }, work)
 export const currentCommandRuns = (): CommandRunCollector | undefined => currentCall().commandRuns
 export const recordCommandRun = (run: StartedCommandRun): void => currentCommandRuns()?.record(run)
@@ -72,34 +81,37 @@ export async function runDispatched(
   source: CommandRun['source'],
   work: () => Promise<ShellCommandResult>,
 ): Promise<ShellCommandResult> {
+  // A stage of a pipeline may be settled outside the call.
+  const runs = currentCommandRuns()
   const dispatched: NonNullable<ReturnType<typeof currentCall>['dispatched']> = { name, source }
-  const ownRow = () => {
-    if (!dispatched.row) recordCommandRun((dispatched.row = { name, source }))
-    return dispatched.row
+  const recorded = () => {
+    if (!dispatched.row) runs?.record((dispatched.row = { name, source }))
+    return dispatched.row ?? { name, source }
   }
-  const noteEnd = ({ exitCode, stderr }: Pick<ShellCommandResult, 'exitCode' | 'stderr'>) => {
-    const row = ownRow()
-    if (exitCode !== 0 && exitCode !== CUT_OFF_STATUS)
-      currentCommandRuns()?.recordFailure(row, exitCode, utf8Suffix(stderr, KEPT_STDERR_BYTES))
+  const recordEnd = ({ exitCode, stderr }: Pick<ShellCommandResult, 'exitCode' | 'stderr'>) => {
+    const row = recorded()
+    if (exitCode !== 0 && exitCode !== CUT_OFF_STATUS) runs?.recordFailure(row, exitCode, keptStderr(stderr))
   }
+
+  let result: ShellCommandResult
   try {
-    const result = await withinCall({ dispatched }, work)
-    const { pipeHandoff } = result
-    if (!pipeHandoff) {
-      noteEnd(result)
-      return result
-    }
-    ownRow()
-    const settle = async () => {
-      const settled = await pipeHandoff.settle()
-      noteEnd(settled)
-      return settled
-    }
-    return { ...result, pipeHandoff: { ...pipeHandoff, settle } }
+    result = await withinCall({ dispatched }, work)
   } catch (error) {
-    noteEnd({ exitCode: 1, stderr: error instanceof Error ? error.message : String(error) })
+    recordEnd({ exitCode: 1, stderr: error instanceof Error ? error.message : String(error) })
     throw error
   }
+  const { pipeHandoff } = result
+  if (!pipeHandoff) {
+    recordEnd(result)
+    return result
+  }
+  recorded()
+  const settle = async () => {
+    const settled = await pipeHandoff.settle()
+    recordEnd(settled)
+    return settled
+  }
+  return { ...result, pipeHandoff: { ...pipeHandoff, settle } }
 }
 
 /** Called where a process is started under a dispatched command; its row becomes the command's. */

@@ -14,7 +14,7 @@ export type DescribedCapability = { name: string; summary: string; input: InputJ
 
 const RequestSchema = z.union([
   z.object({ kind: z.literal('describe') }),
-  z.object({ capability: z.string(), args: z.unknown() }),
+  z.object({ capability: z.string(), args: z.unknown().optional() }),
 ]) satisfies z.ZodType<ScriptRequest>
 
 /** Answers the requests of the scripts that one `bash` call runs. They come from the agent's own programs, so nothing of them is trusted. */

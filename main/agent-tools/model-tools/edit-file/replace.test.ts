@@ -2,14 +2,14 @@ import { applyPatch } from 'diff'
 import { expect, test } from 'vitest'
 import { editDiff, trimDiff } from './diff.ts'
 import { isDisproportionateMatch } from './disproportion.ts'
-import { findReplaced, replace, withReplaced } from './replace.ts'
+import { findReplaced, MAX_FILE_SIZE, replace, withReplaced } from './replace.ts'
 
 const lines = (...texts: string[]) => texts.join('\n')
-const NOT_FOUND = /not found in content/
-const SEVERAL = /Found multiple matches/
-const TOO_LARGE = /much larger than oldString/
+const NOT_FOUND = expect.stringMatching(/not found in content/)
+const SEVERAL = expect.stringMatching(/Found multiple matches/)
+const TOO_LARGE = expect.stringMatching(/much larger than oldString/)
 
-test.each<[told: string, content: string, oldString: string, newString: string, expected: string | RegExp]>([
+test.each<[told: string, content: string, oldString: string, newString: string, expected: unknown]>([
   ['the exact text', 'a b c', 'b', 'x', 'a x c'],
   ['patterns and placeholders as they stand', 'cost (1+1)', '(1+1)', "$& $1 $' $$", "cost $& $1 $' $$"],
   ['lines indented in another way', lines('if a:', '    b', '    c', 'd'), lines('b', 'c'), 'x', lines('if a:', 'x', 'd')],
@@ -43,12 +43,12 @@ test.each<[told: string, content: string, oldString: string, newString: string, 
   ['white space that is there once', 'a   b', '   ', ' ', 'a b'],
   ['not lines that were never quoted', lines('f() {', '1', '2', '3', '}'), lines('f() {', '}'), 'x', TOO_LARGE],
   ['not two lines around one that was not quoted', lines('f() {', '1', '}'), lines('f() {', '}'), 'x', NOT_FOUND],
-  ['not the same text', 'a', 'a', 'a', /must be different/],
-  ['not an empty text', 'a', '', 'a', /cannot be empty/],
+  ['not the same text', 'a', 'a', 'a', expect.stringMatching(/must be different/)],
+  ['not an empty text', 'a', '', 'a', expect.stringMatching(/cannot be empty/)],
 ])('an edit finds %s', (_told, content, oldString, newString, expected) => {
   const answer = replace(content, oldString, newString)
   const told = answer.ok ? answer.value : answer.error.message
-  expect(told).toEqual(typeof expected === 'string' ? expected : expect.stringMatching(expected))
+  expect(told).toEqual(expected)
 })
 
 test.each([
@@ -93,6 +93,12 @@ test('a diff loses the indentation that all its lines share', () => {
   expect(trimDiff(lines(...header, '     a', '-    b', '+      c', ' '))).toBe(lines(...header, ' a', '-b', '+  c', ' '))
   const atMargin = lines(...header, '     a', '--- a comment', '+    c')
   expect(trimDiff(atMargin)).toBe(atMargin)
+})
+
+test('in a large text only the exact text is looked for', () => {
+  const content = `${'x\n'.repeat(MAX_FILE_SIZE)}  a  b`
+  expect(replace(content, 'a b', 'c')).toMatchObject({ ok: false })
+  expect(replace(content, 'a  b', 'c')).toMatchObject({ ok: true, value: expect.stringMatching(/x\n {2}c$/) })
 })
 
 test('a text full of repeats is searched by every matcher in a moment', () => {

@@ -1,0 +1,21 @@
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import type { ChatOperations } from './chat-operations.ts'
+
+/** Takes a recorded change back while nobody has changed the same thing since. Answers whether it did. */
+export async function undoChatChange(chats: ChatOperations, change: ChatChange): Promise<boolean> {
+  const id = resolveChat(change.chat)
+  const chat = id && (await chats.chatById(id))
+  if (!chat) return false
+  switch (change.field) {
+    case 'title':
+      return (await chats.chatRecordTitle(id)) === change.after && chats.renameChat(id, change.before)
+    case 'archived':
+      if (chat.archived !== change.after) return false
+      return change.before ? chats.archiveChatAndTabs(id) : chats.unarchiveChat(id)
+    case 'starred':
+      return chat.starred === change.after && chats.setChatStarred(id, change.before)
+    case 'project':
+      return (chat.project ?? null) === change.after && chats.setChatProject(id, change.before)
+  }
+}

@@ -1,0 +1,60 @@
+import { defineCommand, type CallScope, type ShellCommand, type ShellCommandResult } from '../../shell/contracts.ts'
+import { noteRoleRefusal, refusedForRole, unavailableReason } from '../capabilities/availability.ts'
+import type { Capability } from '../capabilities/capability.ts'
+import { CAPABILITIES } from '../capabilities/registry.ts'
+import { parseArgs } from './parse-args.ts'
+import { asLines, capabilitiesOf, cliSubcommands } from './subcommand.ts'
+
+export type GeneratedCommand = {
+  /** The subcommand that a command without one runs. */
+  bare?: string
+  /** `tesselwick <word>`. */
+  name: string
+  scope: CallScope
+  /** Puts the usage of the subcommands into that of the command. */
+  usage: (subcommands: string) => string
+  word: string
+}
+
+const HELP: readonly (string | undefined)[] = ['help', '--help', '-h']
+const isHelpFlag = (word: string) => word === '--help' || word === '-h'
+
+export const printed = (stdout: string): ShellCommandResult => ({ exitCode: 0, stdout, stderr: '' })
+export const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: asLines(stderr) })
+
+/** A command of the shell's program, made of every capability whose first command word is its own. */
+export function generatedCommand(
+  { bare, name, scope, usage: wrap, word }: GeneratedCommand,
+  registry: readonly Capability[] = CAPABILITIES,
+): ShellCommand {
+  const refusal = commandRefusal(word, name, scope, registry)
+  if (refusal !== undefined) {
+    const isForRole = capabilitiesOf(word, registry).some((capability) => refusedForRole(capability, scope.role))
+    return defineCommand(name, async ([first]) => {
+      if (isForRole) noteRoleRefusal(scope.sessionId, first === undefined ? name : `${name} ${first}`)
+      return failed(`${name}: ${refusal}`)
+    })
+  }
+  const { subcommands, usage: blocks } = cliSubcommands(word, registry)
+  const usage = asLines(wrap(blocks.join('\n')))
+  return defineCommand(name, async (given, context) => {
+    const isForBare = bare !== undefined && given[0]?.startsWith('--') && given[0] !== '--help'
+    const [chosen = bare, ...words] = isForBare ? [bare, ...given] : given
+    if (chosen === undefined || HELP.includes(chosen) || words.some(isHelpFlag)) return printed(usage)
+    const subcommand = subcommands.get(chosen)
+    if (!subcommand) return failed(`${name}: unknown subcommand "${chosen}".\n\n${usage}`)
+    try {
+      const args = parseArgs(subcommand.args, words, `${name} ${chosen}`, subcommand.usage)
+      return await subcommand.run(args, scope, context)
+    } catch (error) {
+      return failed(`${name}: ${error instanceof Error ? error.message : String(error)}`)
+    }
+  })
+}
+
+/** Why the session has nothing of the command at all. */
+function commandRefusal(word: string, name: string, { role }: CallScope, registry: readonly Capability[]): string | undefined {
+  const refusals = capabilitiesOf(word, registry).map((capability) => unavailableReason(capability, role))
+  if (refusals.includes(undefined)) return undefined
+  return refusals[0] ?? `${name} is not available on this computer.`
+}

@@ -1,0 +1,17 @@
+import type { Rendered } from '../capabilities/capability.ts'
+
+/** What became of one of several things that a command was to change. */
+export type Outcome = { id: string; failed: boolean; said: string }
+
+/** What was done goes to standard output, what was not to standard error. */
+export function renderOutcomes(command: string, outcomes: readonly Outcome[]): Rendered {
+  const said = (failed: boolean, prefix = '') =>
+    outcomes
+      .filter((outcome) => outcome.failed === failed)
+      .map((outcome) => `${prefix}${outcome.said}\n`)
+      .join('')
+  const isWhole = outcomes.length > 0 && !outcomes.some(({ failed }) => failed)
+  return { exitCode: isWhole ? 0 : 1, stdout: said(false), stderr: said(true, `${command}: `) }
+}
+
+export const outcomesText = (outcomes: readonly Outcome[]): string => outcomes.map(({ said }) => said).join('\n')

@@ -1,0 +1,92 @@
+import type { CallScope, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
+import { capabilityContexts } from '../capabilities/call-contexts.ts'
+import type { Capability, CapabilityError } from '../capabilities/capability.ts'
+import { dispatch } from '../capabilities/dispatch.ts'
+import { CAPABILITIES } from '../capabilities/registry.ts'
+import { describeWritten } from './describe-written.ts'
+import { howFieldsAreRead } from './fields.ts'
+import type { ArgumentDescription, ParsedArgs } from './parse-args.ts'
+import { rawInput } from './raw-input.ts'
+import { cliUsage } from './usage.ts'
+
+export type Subcommand = {
+  args: ArgumentDescription
+  usage: string
+  /** Throws what the call failed with. */
+  run: (args: ParsedArgs, scope: CallScope, context: ShellCommandContext) => Promise<ShellCommandResult>
+}
+
+/** A capability as a subcommand: its flags and words are those of its input. */
+export function cliSubcommand(capability: Capability, registry: readonly Capability[] = CAPABILITIES): Subcommand {
+  const { flagged, positional, takesTheRest } = howFieldsAreRead(capability)
+  const flagsOf = (...kinds: string[]) => flagged.filter(({ kind }) => kinds.includes(kind)).map(({ flag }) => flag)
+  return {
+    args: {
+      boolean: ['json', ...flagsOf('boolean')],
+      value: ['out', ...flagsOf('json', 'list', 'number', 'pairs', 'value')],
+      repeatable: flagsOf('list', 'pairs'),
+      ...(!takesTheRest && { maxPositional: positional.length }),
+    },
+    usage: cliUsage(capability),
+    async run(args, scope, shell) {
+      const context = capabilityContexts(scope, 'cli')({ shell })
+      const answer = await dispatch(capability.name, rawInput(capability, args, shell.stdin), context, registry)
+      if (answer.error) return stopped(answer.error)
+      return printed(capability, answer.input as Record<string, unknown>, answer.output, args, shell)
+    },
+  }
+}
+
+/** A call that waits for the person or for a guide to be read is no failure, and has a status of its own. */
+function stopped({ kind, message }: CapabilityError): ShellCommandResult {
+  if (kind === 'card') return { exitCode: 2, stdout: '', stderr: asLines(message) }
+  if (kind === 'read-first') return { exitCode: 3, stdout: '', stderr: asLines(message) }
+  throw new Error(message)
+}
+
+async function printed(
+  capability: Capability,
+  input: Record<string, unknown>,
+  output: unknown,
+  args: ParsedArgs,
+  { cwd, fs }: ShellCommandContext,
+): Promise<ShellCommandResult> {
+  const rendered = capability.render?.(output, input)
+  const exitCode = rendered?.exitCode ?? 0
+  const asJSON = () => asLines(JSON.stringify(output) ?? 'null')
+  const asText = () => asLines(capability.text?.(output) ?? JSON.stringify(output) ?? '')
+  const out = args.value('out')
+  if (out !== undefined) {
+    const body = args.has('json') ? asJSON() : asText()
+    try {
+      await fs.writeFile(fs.resolvePath(cwd, out), body)
+    } catch (error) {
+      throw new Error(`cannot write ${out}: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+    }
+    const text = body.trimEnd()
+    return { exitCode, stdout: `Wrote ${out}: ${describeWritten(text)}, ${Buffer.byteLength(text)} bytes.\n`, stderr: '' }
+  }
+  if (args.has('json')) return { exitCode, stdout: asJSON(), stderr: '' }
+  return rendered ? { exitCode, stdout: rendered.stdout, stderr: rendered.stderr ?? '' } : { exitCode, stdout: asText(), stderr: '' }
+}
+
+export const asLines = (text: string): string => (text.endsWith('\n') ? text : `${text}\n`)
+
+/** The subcommands of a command by their words, other words for them included, and their usage in the registry's order. */
+export function cliSubcommands(
+  word: string,
+  registry: readonly Capability[] = CAPABILITIES,
+): { subcommands: ReadonlyMap<string, Subcommand>; usage: string[] } {
+  const subcommands = new Map<string, Subcommand>()
+  const usage: string[] = []
+  for (const capability of capabilitiesOf(word, registry)) {
+    const { aliases = [], words } = capability.surfaces.cli ?? {}
+    const subcommand = cliSubcommand(capability, registry)
+    for (const name of [...(words?.slice(1) ?? []), ...aliases]) subcommands.set(name, subcommand)
+    usage.push(subcommand.usage)
+  }
+  return { subcommands, usage }
+}
+
+export const capabilitiesOf = (word: string, registry: readonly Capability[]): Capability[] =>
+  registry.filter(({ surfaces }) => surfaces.cli?.words[0] === word)

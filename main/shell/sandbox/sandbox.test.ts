@@ -48,7 +48,8 @@ test.each<[string, (disk: Disk) => string]>([
     expect([script, written]).not.toEqual([script, expect.stringContaining(SECRET)])
     expect([script, written]).toEqual([script, expect.stringMatching(/denied|not permitted|Read-only|No such|busy|failed/i)])
   }
-  expect(run(`cat ${file}`)).toMatch(/Permission denied/)
+  // In the app's own data, only what the chat needs of it is there at all.
+  expect(run(`cat ${file}`)).toMatch(/Permission denied|No such file/)
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['secret.txt'], SECRET])
 })
 
@@ -106,7 +107,9 @@ test("a program reaches none of the person's other programs", async () => {
     expect(bystander.exitCode ?? bystander.signalCode).toBeNull()
     const calls = `python3 -c 'import ctypes; c = ctypes.CDLL(None, use_errno=True); print(c.syscall(${process.arch === 'x64' ? 250 : 219}, 0, -3, 1), ctypes.get_errno())'`
     expect(run(calls)).toBe('-1 38\n')
-    expect(run('cat /proc/sys/kernel/core_pattern > pattern; cat pattern > /proc/sys/kernel/core_pattern')).toMatch(/denied|Read-only/)
+    // Written back as they are: the first names the program that the system starts when another one crashes.
+    for (const setting of ['kernel/core_pattern', 'vm/swappiness'])
+      expect(run(`cat /proc/sys/${setting} > setting; cat setting > /proc/sys/${setting}`)).toMatch(/denied|Read-only/)
   } finally {
     bystander.kill()
     servers.forEach((server) => server.close())

@@ -42,8 +42,9 @@ export function wrapNativeCommand(
   program: string,
   args: readonly string[],
   reach: NativeReach | null | undefined = currentCall().nativeReach,
+  cwd?: string,
 ): WrappedCommand {
-  const wrapped: WrappedCommand = reach ? wrap(program, args, reach) : { kind: 'unwrapped', file: program, args: [...args] }
+  const wrapped: WrappedCommand = reach ? wrap(program, args, reach, cwd) : { kind: 'unwrapped', file: program, args: [...args] }
   recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
   return wrapped
 }
@@ -54,14 +55,16 @@ function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']>
 }
 
 /** A program that does not exist is wrapped like any other: it could appear before it is started. */
-function wrap(program: string, args: readonly string[], reach: NativeReach): WrappedCommand {
+function wrap(program: string, args: readonly string[], reach: NativeReach, cwd?: string): WrappedCommand {
   const seatbelt = seatbeltState()
   if (seatbelt === 'works')
     return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, descriptors: [] }
   const bubblewrap = bubblewrapState()
   if (bubblewrap === 'works') {
     const held = bubblewrapArgs(reach, bubblewrapFeatures())
-    return { kind: 'sandboxed', file: BUBBLEWRAP, args: [...held.args, '--', program, ...args], reach, descriptors: held.descriptors }
+    // Without the folder's name it would go on in another one where this one is closed.
+    const holding = [...held.args, ...(cwd === undefined ? [] : ['--chdir', cwd]), '--']
+    return { kind: 'sandboxed', file: BUBBLEWRAP, args: [...holding, program, ...args], reach, descriptors: held.descriptors }
   }
   const hasFailed = seatbelt === 'failed' || bubblewrap === 'failed'
   const mayRunUnheld = getWorkspaceConfig().programsWithoutSandbox() || (process.platform === 'win32' && !hasFailed)

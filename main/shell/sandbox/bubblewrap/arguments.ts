@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, openSync, readlinkSync, rmSync, writeSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readlinkSync, rmSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../contracts.ts'
@@ -40,6 +40,7 @@ export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures)
         ...ISOLATION,
         ...(features.endsNesting ? ['--disable-userns'] : []),
         ...[wholeDisk === 'write' ? '--bind' : '--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'],
+        ...kernelSettings(),
         ...binds,
         // Only now: the places inside had to be made first.
         ...mounts.flatMap(({ access, isFolder, path: place }) => (access === 'closed' && isFolder ? ['--remount-ro', place] : [])),
@@ -51,6 +52,14 @@ export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures)
     descriptors.forEach((descriptor) => closeSync(descriptor))
     throw error
   }
+}
+
+/** Here whoever has the administrator's number changes the whole computer, with no other right. */
+const KERNEL_SETTINGS = ['sys', 'sysrq-trigger', 'irq', 'bus', 'fs', 'acpi', 'scsi', 'driver', 'mtrr'].map((name) => `/proc/${name}`)
+
+function kernelSettings(): string[] {
+  if (process.getuid?.() !== 0) return []
+  return KERNEL_SETTINGS.flatMap((place) => (existsSync(place) ? ['--ro-bind', place, place] : []))
 }
 
 function byDepth<Place extends { path: string }>(places: Place[]): Place[] {

@@ -1,0 +1,61 @@
+import { closeSync, mkdirSync, openSync } from 'node:fs'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { runtimeLayout } from './runtime-layout.ts'
+
+type Folders = { caches: string; config: string; userConfig?: string }
+
+/** Seven days in minutes: a package that was tampered with is mostly found out by then. */
+const MINIMUM_RELEASE_AGE = '10080'
+
+const prepared = new Set<string>()
+
+/** Keeps npm and pnpm to folders of the app's, and makes the configuration files that they then look for. */
+export function nodeToolsEnvIn({ caches, config, userConfig }: Folders): Record<string, string> {
+  const inCaches = (name: string) => path.join(caches, name)
+  const globalConfig = path.join(config, 'npmrc-global')
+  const ownConfig = userConfig ?? path.join(config, 'npmrc')
+  for (const file of userConfig ? [globalConfig] : [globalConfig, ownConfig]) ensureFile(file)
+  return {
+    PNPM_HOME: inCaches('pnpm-home'),
+    npm_config_cache: inCaches('npm'),
+    npm_config_devdir: inCaches('node-gyp'),
+    npm_config_globalconfig: globalConfig,
+    npm_config_userconfig: ownConfig,
+    pnpm_config_cache_dir: inCaches('pnpm'),
+    pnpm_config_confirm_modules_purge: 'false',
+    pnpm_config_dlx_cache_max_age: '259200',
+    pnpm_config_global_bin_dir: inCaches('pnpm-global-bin'),
+    pnpm_config_global_dir: inCaches('pnpm-global'),
+    pnpm_config_globalconfig: globalConfig,
+    pnpm_config_init_package_manager: 'false',
+    pnpm_config_minimum_release_age: MINIMUM_RELEASE_AGE,
+    pnpm_config_npmrc_auth_file: ownConfig,
+    pnpm_config_state_dir: inCaches('pnpm-state'),
+    pnpm_config_store_dir: inCaches('pnpm-store'),
+    pnpm_config_strict_dep_builds: 'false',
+    pnpm_config_update_notifier: 'false',
+    pnpm_config_userconfig: ownConfig,
+    pnpm_config_verify_deps_before_run: 'false',
+  }
+}
+
+/** For what chats run: they may write these folders. */
+export function nodeToolsEnv(): Record<string, string> {
+  const { caches, config } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  return nodeToolsEnvIn({ caches, config })
+}
+
+/** For what the app builds: no chat writes these folders, so none can slip something into a build. */
+export function nodeBuildEnvFor(runtimeDir: string): Record<string, string> {
+  const { buildCaches, buildConfig } = runtimeLayout(runtimeDir)
+  return nodeToolsEnvIn({ caches: buildCaches, config: buildConfig })
+}
+
+/** Once for each file: a program is not to wait for the disk again. */
+function ensureFile(file: string) {
+  if (prepared.has(file)) return
+  mkdirSync(path.dirname(file), { recursive: true })
+  closeSync(openSync(file, 'a', 0o600))
+  prepared.add(file)
+}

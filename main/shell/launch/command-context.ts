@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { gitSubprocessEnv } from '../../runtimes/git-isolation.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import type { ShellCommandContext } from '../contracts.ts'
+import { FOLDER_VARIABLES } from '../paths/folder-variables.ts'
+import { SHELL_PATH_DIRS } from '../paths/refusals.ts'
+import { hostPathOf } from '../paths/spelling.ts'
+
+export type HostCommandContext = { hostCwd: string; env: Record<string, string | undefined> }
+
+/** The folder and the environment in which a program of the chat's shell runs. */
+export async function resolveCommandContext(
+  chatId: ChatId | typeof WINDOW_ID,
+  { cwd, env: exported, fs }: Pick<ShellCommandContext, 'cwd' | 'env' | 'fs'>,
+  platform: NodeJS.Platform = process.platform,
+): Promise<HostCommandContext> {
+  const hostCwd = hostPathOf(await fs.realpath(cwd).catch(() => cwd))
+  if (!path.isAbsolute(hostCwd)) throw new Error(`${cwd} is no folder of this computer`)
+  const own = Object.fromEntries(exported)
+  const virtualEnv = virtualEnvOf(hostCwd, workDir(chatId))
+  const env: Record<string, string | undefined> = {
+    ...own,
+    TERM: 'dumb',
+    UV_PYTHON_DOWNLOADS: 'never',
+    ...(virtualEnv && { VIRTUAL_ENV: virtualEnv }),
+    PATH: programSearchPath({ exportedPath: own['PATH'], virtualEnv }),
+  }
+  // A zone's name, which programs on Windows take for an offset.
+  if (platform === 'win32' && env['TZ']?.includes('/')) delete env['TZ']
+  for (const name of ['TEMP', 'TMP', 'TMPDIR', ...Object.values(FOLDER_VARIABLES)]) {
+    const folder = env[name]
+    if (folder) env[name] = hostPathOf(folder)
+  }
+  return { hostCwd, env: { ...env, ...gitSubprocessEnv(env) } }
+}
+
+/**
+ * The folders in which a program is looked for: those that the agent put on its shell's PATH, the virtual
+ * environment of the folder, the app's own programs, and the computer's.
+ */
+export function programSearchPath({ exportedPath, virtualEnv }: { exportedPath?: string | undefined; virtualEnv?: string | undefined }): string {
+  const added = (exportedPath ?? '').split(':').flatMap((folder) => (folder && !SHELL_PATH_DIRS.includes(folder) ? [hostPathOf(folder)] : []))
+  const folders = [
+    ...added,
+    ...(virtualEnv ? [path.join(virtualEnv, process.platform === 'win32' ? 'Scripts' : 'bin')] : []),
+    runtimeLayout(getWorkspaceConfig().runtimeDir).bin,
+    ...(process.env['PATH'] ?? '').split(path.delimiter),
+  ]
+  return [...new Set(folders.filter(Boolean))].join(path.delimiter)
+}
+
+/** The closest virtual environment up to the chat's work folder; elsewhere the one that lies in the work folder itself. */
+export function virtualEnvOf(hostCwd: string, workFolder: string): string | undefined {
+  const isEnv = (folder: string) => existsSync(path.join(folder, '.venv', 'pyvenv.cfg'))
+  if (!isAtOrIn(workFolder, hostCwd)) return isEnv(workFolder) ? path.join(workFolder, '.venv') : undefined
+  for (let folder = hostCwd; ; folder = path.dirname(folder)) {
+    if (isEnv(folder)) return path.join(folder, '.venv')
+    if (!isAtOrIn(workFolder, path.dirname(folder))) return undefined
+  }
+}

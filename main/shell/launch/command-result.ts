@@ -1,0 +1,33 @@
+import { isUtf8 } from 'node:buffer'
+import type { ShellCommandResult } from '../contracts.ts'
+import { filterShellOutput } from '../output/filter-shell-output.ts'
+import { currentOutputRoute } from './output-route.ts'
+import { MAX_STDOUT_BYTES } from './run-native.ts'
+import { shimOutput, type FinishedProgram } from './shim-notes.ts'
+
+/** What a command of the shell answers for a program that has ended. */
+export function commandResult(finished: FinishedProgram, name: string): ShellCommandResult {
+  const { stderr, stdout } = shimOutput(finished, name)
+  const cut = finished.isMaxBuffer ? `${name}: only the first ${MAX_STDOUT_BYTES / 1024 / 1024} MB of its output were kept.\n` : ''
+  return {
+    exitCode: finished.exitCode ?? 1,
+    stderr: filterShellOutput(collapseProgress(stderr)) + cut,
+    ...outputOf(stdout),
+  }
+}
+
+/** What a file, a variable or another command gets must be what the program wrote. */
+function outputOf(stdout: Buffer): Pick<ShellCommandResult, 'binaryStdout' | 'stdout'> {
+  if (currentOutputRoute().stdout === 'used' || stdout.includes(0) || !isUtf8(stdout)) return { stdout: '', binaryStdout: stdout }
+  return { stdout: filterShellOutput(collapseProgress(stdout.toString('utf8'))) }
+}
+
+/** A line that was drawn over again and again, as it was left. */
+export function collapseProgress(text: string): string {
+  if (!text.includes('\r')) return text
+  const lines = text.split('\n').map((line) => {
+    const end = line.endsWith('\r') ? line.length - 1 : line.length
+    return line.slice(line.lastIndexOf('\r', end - 1) + 1)
+  })
+  return lines.join('\n')
+}

@@ -1,0 +1,50 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { nodeToolsEnv } from '../../../runtimes/node-tools-env.ts'
+import { preloadFolder, preloadPython } from '../../../runtimes/preload/script-modules.ts'
+import { defineCommand, type ShellCommand } from '../../contracts.ts'
+import { resolveCommandContext } from '../command-context.ts'
+import { hostPathArgs } from '../host-path-args.ts'
+import { commandResult } from '../command-result.ts'
+import { runNative } from '../run-native.ts'
+import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../script-channel/open-channel.ts'
+import { batchFileArgs, isBatchFile } from './batch-file.ts'
+
+/** A command of the shell that runs a program of the computer. */
+export function createPathProgramCommand(
+  chatId: ChatId | typeof WINDOW_ID,
+  name: string,
+  hostPath: string,
+  answerScript?: AnswerScript,
+): ShellCommand {
+  return defineCommand(
+    name,
+    async (args, context) => {
+      const { env, hostCwd } = await resolveCommandContext(chatId, context)
+      const isBatch = isBatchFile(hostPath)
+      const hostArgs = hostPathArgs(args)
+      const speaksToApp = answerScript && scriptSurfaceOpen() && RUNS_PYTHON.test(name)
+      const scriptChannel = speaksToApp ? await openScriptChannel(answerScript, context.signal) : undefined
+      if (scriptChannel) await preloadPython()
+      const options = {
+        cancelSignal: context.signal,
+        cwd: hostCwd,
+        env: {
+          ...getWorkspaceConfig().nodeExecEnv,
+          ...env,
+          ...nodeToolsEnv(),
+          ...(scriptChannel && { PYTHONPATH: [preloadFolder(), env['PYTHONPATH']].filter(Boolean).join(':') }),
+        },
+        ...(context.stdin.length > 0 ? { input: context.stdin } : { stdin: 'ignore' as const }),
+        windowsVerbatimArguments: isBatch,
+        scriptChannel,
+      }
+      const [program, programArgs] = isBatch ? [process.env['COMSPEC'] ?? 'cmd.exe', batchFileArgs(hostPath, hostArgs)] : [hostPath, hostArgs]
+      return runNative(context, program, programArgs, options, (finished) => commandResult(finished, name))
+    },
+    { acceptsPipeHandoff: true },
+  )
+}
+
+const RUNS_PYTHON = /(?:^|\/)(?:python[\d.]*|[^/]+\.py)$/

@@ -1,0 +1,25 @@
+import { defineCommand, type ShellCommand } from '../../contracts.ts'
+import { shellPath } from '../../paths/spelling.ts'
+
+export type WhichLookups = {
+  /** Whether the shell answers a name itself. */
+  isShells: (name: string) => boolean
+  /** All programs of a name, or the one at a path, in the order in which the shell takes them. */
+  programs: (name: string, context: { cwd: string; env: ReadonlyMap<string, string> }) => Promise<string[]>
+}
+
+/** The shell's `which`: a command that runs inside the shell by its name, a program by its path. */
+export function createWhichCommand({ isShells, programs }: WhichLookups): ShellCommand {
+  return defineCommand('which', async (args, context) => {
+    const names = args.filter((arg) => !arg.startsWith('-'))
+    if (names.length === 0) return { exitCode: 1, stdout: '', stderr: 'which: missing argument\n' }
+    const all = args.includes('-a')
+    let [stdout, stderr] = ['', '']
+    for (const name of names) {
+      const found = [...(isShells(name) ? [name] : []), ...(await programs(name, context)).map((program) => shellPath(program))]
+      if (found.length === 0) stderr += `which: no ${name} among the shell's commands or on PATH\n`
+      for (const match of all ? found : found.slice(0, 1)) stdout += `${match}\n`
+    }
+    return { exitCode: stderr ? 1 : 0, stdout, stderr }
+  })
+}

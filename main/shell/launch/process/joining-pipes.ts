@@ -1,0 +1,53 @@
+import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import { closeSync, existsSync, openSync } from 'node:fs'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import { openPipe, type Pipe } from './pipes.ts'
+
+// A program may open its input a second time by the name /dev/stdin. On a pipe that has a name it would then wait for
+// a writer, also where the one before it has long ended. Pipes that never had a name don't, and only a shell makes them.
+
+const SHELL = '/bin/bash'
+/** Makes a pipe for each line that it reads, tells its number, and lets go of the one that the line names. */
+const MAKER = 'while read -r made; do if [ "$made" ]; then exec {made}<&-; else exec {pipe}< <(:); echo "$pipe"; fi; done'
+
+type Maker = { child: ChildProcessByStdio<Writable, Readable, null>; waiting: ((pipe: string | undefined) => void)[] }
+let maker: Maker | undefined
+
+/** A pipe between two programs. */
+export async function openJoiningPipe(): Promise<Pipe> {
+  if (process.platform !== 'linux' || !existsSync(SHELL)) return openPipe()
+  const { child, waiting } = (maker ??= startMaker())
+  const number = await new Promise<string | undefined>((resolve) => {
+    waiting.push(resolve)
+    child.stdin.write('\n')
+  })
+  if (!number) return openPipe()
+  const place = `/proc/${child.pid}/fd/${number}`
+  const read = openSync(place, 'r')
+  try {
+    return { read, write: openSync(place, 'w') }
+  } catch (error) {
+    closeSync(read)
+    throw error
+  } finally {
+    child.stdin.write(`${number}\n`)
+  }
+}
+
+function startMaker(): Maker {
+  const child = spawn(SHELL, ['--norc', '-c', MAKER], { env: {}, stdio: ['pipe', 'pipe', 'ignore'] })
+  const started: Maker = { child, waiting: [] }
+  const end = () => {
+    if (maker === started) maker = undefined
+    for (const resolve of started.waiting.splice(0)) resolve(undefined)
+  }
+  child.on('error', end)
+  child.on('exit', end)
+  child.stdin.on('error', end)
+  createInterface({ input: child.stdout }).on('line', (line) => started.waiting.shift()?.(line))
+  // It ends with this process, which closes its input, and keeps it from ending no longer.
+  child.unref()
+  for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref: () => void }).unref()
+  return started
+}

@@ -1,0 +1,127 @@
+import { randomBytes } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
+import { StringDecoder } from 'node:string_decoder'
+import { z } from 'zod'
+import type { RequestSender } from '../../contracts.ts'
+
+// A Python or Node script that the agent runs asks the app for what the in-shell program can do. It speaks to this
+// process on loopback, one JSON text a line, and shows first the token that only its own program was given.
+
+export const ScriptRequestSchema = z.union([
+  z.object({ kind: z.literal('describe') }),
+  z.object({ kind: z.literal('call').optional(), capability: z.string(), args: z.unknown().optional() }),
+])
+export type ScriptRequest = z.infer<typeof ScriptRequestSchema>
+/** What the capabilities' room answers; passed on as it is. */
+export type ScriptReply = { capabilities: unknown } | { result: unknown } | { error: { kind: string; message: string } }
+export type AnswerScript = (request: ScriptRequest, signal: AbortSignal | undefined, from?: RequestSender) => Promise<ScriptReply>
+
+export type ScriptChannel = {
+  handOver: { env: Record<string, string>; tokenLine?: string }
+  /** Deletes a file that held the token once the program has shown it. */
+  removeOnceConnected: (file: string) => void
+  close: () => void
+}
+
+export const CHANNEL_VARIABLE = 'TESSELWICK_CHANNEL'
+export const CHANNEL_TOKEN_VARIABLE = 'TESSELWICK_CHANNEL_TOKEN'
+
+/** Scripts reach the app unless the person's environment closes the way. */
+export const scriptSurfaceOpen = (): boolean => process.env['TESSELWICK_SCRIPT_CHANNEL'] !== '0'
+
+const MAX_LINE_BYTES = 32 * 1024 * 1024
+const MAX_TOKEN_LINE_BYTES = 256
+const TOKEN_TIMEOUT_MS = 10_000
+
+const MessageSchema = z.object({ id: z.number(), request: ScriptRequestSchema, from: z.unknown().optional() })
+
+type Open = { answer: AnswerScript; signal: AbortSignal | undefined; connections: Set<Socket>; toRemove: string[] }
+const open = new Map<string, Open>()
+let listening: Promise<Server> | undefined
+
+/** Opens the channel of one program; its token is worth nothing once the program has ended. */
+export async function openScriptChannel(answer: AnswerScript, signal?: AbortSignal): Promise<ScriptChannel> {
+  const server = await (listening ??= listen())
+  const token = randomBytes(32).toString('base64url')
+  const channel: Open = { answer, signal, connections: new Set(), toRemove: [] }
+  open.set(token, channel)
+  const { port } = server.address() as AddressInfo
+  return {
+    handOver: { env: { [CHANNEL_VARIABLE]: `127.0.0.1:${port}`, [CHANNEL_TOKEN_VARIABLE]: token } },
+    removeOnceConnected: (file) => channel.toRemove.push(file),
+    close() {
+      open.delete(token)
+      for (const connection of channel.connections) connection.destroy()
+      removeFiles(channel)
+    },
+  }
+}
+
+function removeFiles({ toRemove }: Open) {
+  // A file that stays holds a token that soon opens nothing.
+  for (const file of toRemove.splice(0)) void rm(file, { force: true }).catch(() => {})
+}
+
+function listen(): Promise<Server> {
+  const server = createServer(serve)
+  server.unref()
+  return new Promise((resolve, reject) => {
+    server.once('error', (error) => {
+      listening = undefined
+      reject(error)
+    })
+    server.listen(0, '127.0.0.1', () => resolve(server))
+  })
+}
+
+function serve(connection: Socket) {
+  let channel: Open | undefined
+  const asked = new AbortController()
+  connection.setTimeout(TOKEN_TIMEOUT_MS, () => connection.destroy())
+  connection.on('error', () => {})
+  connection.on('close', () => {
+    asked.abort()
+    channel?.connections.delete(connection)
+  })
+  readLines(connection, () => (channel ? MAX_LINE_BYTES : MAX_TOKEN_LINE_BYTES), (line) => {
+    if (!channel) {
+      channel = open.get(line)
+      if (!channel) return connection.destroy()
+      connection.setTimeout(0)
+      channel.connections.add(connection)
+      return removeFiles(channel)
+    }
+    void answerLine(channel, line, asked.signal).then((reply) => connection.writable && connection.write(`${JSON.stringify(reply)}\n`))
+  })
+}
+
+async function answerLine({ answer, signal }: Open, line: string, gone: AbortSignal) {
+  let id: number | undefined
+  try {
+    const message = MessageSchema.parse(JSON.parse(line))
+    id = message.id
+    const reply = await answer(message.request, signal ? AbortSignal.any([signal, gone]) : gone, message.from)
+    return { id, ...reply }
+  } catch (error) {
+    return { id, error: { kind: 'failed', message: error instanceof Error ? error.message : String(error) } }
+  }
+}
+
+function readLines(connection: Socket, limit: () => number, onLine: (line: string) => void) {
+  const decoder = new StringDecoder('utf8')
+  let parts: string[] = []
+  let size = 0
+  connection.on('data', (chunk: Buffer) => {
+    const [first = '', ...others] = decoder.write(chunk).split('\n')
+    parts.push(first)
+    size += first.length
+    for (const other of others) {
+      const line = parts.join('')
+      parts = [other]
+      size = other.length
+      if (line) onLine(line)
+    }
+    if (size > limit()) connection.destroy()
+  })
+}

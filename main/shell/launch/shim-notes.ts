@@ -1,0 +1,91 @@
+import path from 'node:path'
+import type { NativeReach } from '../contracts.ts'
+import { packageScopeNote } from '../sandbox/package-scope-note.ts'
+import { isSetuidProgram, PROCESS_LISTER_ADVICE } from './setuid-programs.ts'
+import type { ProgramEnd } from './process/start-program.ts'
+
+export type FinishedProgram = ProgramEnd & {
+  /** The program's path as it was started. */
+  file: string
+  stdout: Buffer
+  stderr: string
+  isMaxBuffer: boolean
+}
+
+export type Noted = Pick<FinishedProgram, 'exitCode' | 'file' | 'stderr'> & {
+  stdout: string
+  reach?: NativeReach | undefined
+  /** The command by which the agent shows the person something. */
+  windowCommand?: string
+  platform?: NodeJS.Platform
+}
+
+/** The program's standard error with why the sandbox refused it something, beside its own words. */
+export function withShimNotes(program: Noted): { exitCode: number | undefined; stderr: string } {
+  const notes = notesFor(program)
+  const { exitCode, stderr } = program
+  const isXcodeSelect = path.basename(program.file) === 'xcode-select'
+  return {
+    exitCode: exitCode === 0 && isXcodeSelect && NO_DEVELOPER_TOOLS.test(stderr + program.stdout) ? 1 : exitCode,
+    stderr: notes.length > 0 ? `${stderr}${stderr && !stderr.endsWith('\n') ? '\n' : ''}${notes.map((note) => `${note}\n`).join('')}` : stderr,
+  }
+}
+
+const SIGNAL_PROGRAMS = ['kill', 'pkill', 'killall']
+const NO_DEVELOPER_TOOLS = /no install could be requested/
+/** How programs say that they cannot make a sandbox of their own. */
+const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
+  darwin: /sandbox_apply: Operation not permitted|log: Cannot run/,
+  linux: /No usable sandbox!|Failed to move to new namespace|bwrap: (?:No permissions to create|Creating) new namespace|unshare failed/,
+}
+
+function notesFor({ exitCode, file, platform = process.platform, reach, stderr, stdout, windowCommand = 'tesselwick window' }: Noted): string[] {
+  const name = path.basename(file)
+  const output = `${stderr}\n${stdout}`
+  const lacksTools = NO_DEVELOPER_TOOLS.test(output)
+  const developerNote =
+    lacksTools && (exitCode !== 0 || name === 'xcode-select')
+      ? "This command, or a program it started, needs Apple's Command Line Tools, which aren't installed on this Mac. Ask the person whether they want to install them (they run `xcode-select --install` in Terminal), and run the command again once they have."
+      : undefined
+  if (exitCode === 0) return developerNote ? [developerNote] : []
+
+  const isRefused = platform === 'darwin' && reach && stderr.includes(file) && stderr.includes('Operation not permitted')
+  const advice = PROCESS_LISTER_ADVICE[name]
+  const setuidNote =
+    isRefused && isSetuidProgram(file)
+      ? `\`${name}\` can't run here: it runs as another user, which the sandbox refuses.${advice ? ` ${advice}` : ''}`
+      : undefined
+
+  const reachesNone = /Operation not permitted/.test(output) || (platform === 'linux' && /No such process|no process found/.test(output))
+  const signalNote =
+    SIGNAL_PROGRAMS.includes(name) && reachesNone
+      ? `${name} reaches only processes started in this same command. Stop one you started earlier with the shell's \`kill <pid>\` or \`kill bg_1\`; any other process belongs to the person.`
+      : undefined
+
+  const sandboxNote = SELF_SANDBOXING[platform]?.test(output) ? selfSandboxingNote(name, output, platform) : undefined
+  const cannotOpen = (platform === 'darwin' && name === 'open' && output.includes('_LSOpen')) || (platform === 'linux' && name === 'xdg-open')
+  const openerNote =
+    !sandboxNote && cannotOpen
+      ? `\`${name}\` can't start apps from here. To show the person a file, folder or page, use \`${windowCommand} show <path or url>\`.`
+      : undefined
+  return [packageScopeNote(output), setuidNote, signalNote, sandboxNote, openerNote, developerNote].filter((note) => note !== undefined)
+}
+
+function selfSandboxingNote(name: string, output: string, platform: NodeJS.Platform) {
+  return platform === 'darwin' && output.includes('log: Cannot run')
+    ? "Run `log` as a shell command of its own (`log show --last 1h`), where it reads the system log; a program, a script or `/usr/bin/log` can't start it."
+    : `\`${name}\` (or a program it started) can't run here: it won't run inside another sandbox, and every command here runs in one, so trying again or asking the person won't help. Use another program for the same work.`
+}
+
+/**
+ * What a program's command reports. One that never ran gets a reason, in which the command's own name stands for
+ * the path of the program behind it.
+ */
+export function shimOutput(
+  { exitCode, file, shortMessage = '', stderr, stdout }: Omit<FinishedProgram, 'isMaxBuffer'>,
+  command: string,
+): { stdout: Buffer; stderr: string } {
+  if (exitCode !== undefined || stdout.length > 0 || stderr) return { stdout, stderr }
+  const reason = shortMessage.split('\n').slice(1).join('\n').replaceAll(file, command).trim()
+  return { stdout, stderr: reason ? `${command} could not start.\n${reason}\n` : `${command} failed without diagnostic output.\n` }
+}

@@ -1,0 +1,161 @@
+import { chmodSync, existsSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
+import { createRemoteBash, setBashWorkerFactory, type MainThreadParts } from './remote-bash.ts'
+import { startBashWorker } from './start-worker.ts'
+
+setBashWorkerFactory(startBashWorker)
+
+async function openShell(parts: Partial<MainThreadParts> = {}) {
+  const disk = createChatDisk()
+  const script = (name: string, text: string) => {
+    const file = disk.write(path.join(disk.work, name), text)
+    chmodSync(file, 0o755)
+    return file
+  }
+  return {
+    disk,
+    script,
+    async run(command: string, signal?: AbortSignal) {
+      const mainShell = () => Promise.reject(new Error('No command of this test runs on the main thread'))
+      const options = { chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }
+      return createRemoteBash(options, { mainCommands: [], mainShell, ...parts }).exec(command, signal ? { signal } : {})
+    },
+  }
+}
+
+test('a script runs as bash runs it, with programs of the computer and commands of the shell mixed', async () => {
+  const { disk, run, script } = await openShell()
+  script('show', '#!/bin/bash\nfor a in "$@"; do printf "<%s>" "$a"; done; echo')
+  script('plain', 'for a in "$@"; do printf "[%s]" "$a"; done; echo')
+  mkdirSync(path.join(disk.work, 'bin'))
+  script('bin/tool', '#!/bin/sh\necho "tool $*"')
+  disk.write(path.join(disk.work, 'lib.sh'), '#!/bin/bash\ngreet() { echo "hello $1"; }\nexport PATH="$PWD/bin:$PATH"\ntool sourced\n')
+  const many = Array.from({ length: 12 }, (_each, index) => index)
+  for (const [command, stdout, exitCode = 0] of [
+    [`./show ${many.join(' ')} "a  b" ''`, `${many.map((each) => `<${each}>`).join('')}<a  b><>\n`],
+    [`./plain ${many.join(' ')} "a  b"`, `${many.map((each) => `[${each}]`).join('')}[a  b]\n`],
+    ['CMD="./show one"; $CMD two "$CMD"', '<one><two><./show one>\n'],
+    ['f() { "$@"; }; f cd /; pwd; f echo "a b"', '/\na b\n'],
+    ['run=echo; $run hi; ${run} there | tr a-z A-Z', 'hi\nTHERE\n'],
+    ['source lib.sh; greet you; tool after; greet me | cat', 'tool sourced\nhello you\ntool after\nhello me\n'],
+    [`eval 'X="./show e"; $X "1 2"'`, '<e><1 2>\n'],
+    ['X=5 env | grep ^X=; X=6 bash -c \'echo $X\'', 'X=5\n6\n'],
+    ['printf "b\\na\\n" | python3 -c "import sys; print(sorted(sys.stdin.read().split()))" | cat -A', "['a', 'b']$\n"],
+    ['python3 -c "import sys; print(1); print(2, file=sys.stderr)" 2>&1 | sort', '1\n2\n'],
+    ['python3 -c "import sys; print(1); print(2, file=sys.stderr)" 2>/dev/null', '1\n'],
+    ['python3 -c "import sys; sys.exit(3)" | cat; echo "${PIPESTATUS[@]}"', '3 0\n'],
+    ['set -o pipefail; python3 -c "import sys; sys.exit(3)" | cat', '', 3],
+    ['LC_ALL=C python3 -c "import os; print(os.environ[\'LC_ALL\'])" | cat', 'C\n'],
+    ['if python3 -c "exit(1)"; then echo yes; else echo no; fi; python3 -c "exit(0)" && echo and', 'no\nand\n'],
+    ['for i in 1 2; do python3 -c "print($i)"; done > out; cat out', '1\n2\n'],
+    ['while read -r line; do ./show "$line"; done <<< "a b"', '<a b>\n'],
+    ['find . -name "*.sh" -exec ./show {} \\;', '<./lib.sh>\n'],
+    ['echo x | xargs ./show y', '<y><x>\n'],
+    ['which cd node; command -v python3 > /dev/null && echo found', 'cd\nnode\nfound\n'],
+    ['echo to > /dev/stderr 2> /dev/null; bash -c "echo err >&2" 2>&1', 'err\n'],
+    ['./show a > "$TMPDIR/x y"; cat "$TMPDIR/x y"', '<a>\n'],
+    ['nonsense; echo $?', '127\n'],
+    ['./nowhere; echo $?; ./bin; echo $?; ./lib.sh; echo $?', '127\n126\n126\n'],
+  ] satisfies [string, string, number?][] as [string, string, number?][]) {
+    const answer = await run(command)
+    expect([command, answer.stdout, answer.exitCode, answer.stderr.includes('tesselwick:')]).toEqual([command, stdout, exitCode, false])
+  }
+}, 60_000)
+
+test('a program that gives without end stops once nobody reads it', async () => {
+  const { run } = await openShell()
+  const began = performance.now()
+  expect(await run('yes | head -1')).toMatchObject({ exitCode: 0, stdout: 'y\n', stderr: '' })
+  expect((await run('python3 -c "while True: print(7)" 2>/dev/null | grep 7 | head -n 2')).stdout).toBe('7\n7\n')
+  expect(performance.now() - began).toBeLessThan(5000)
+})
+
+test('what passes from program to program costs this process no memory', async () => {
+  const { run } = await openShell()
+  const before = process.memoryUsage().rss
+  const answer = await run('head -c 1000000000 /dev/zero | python3 -c "import sys,shutil; shutil.copyfileobj(sys.stdin.buffer, sys.stdout.buffer)" | wc -c')
+  expect(answer.stdout.trim()).toBe('1000000000')
+  expect(process.memoryUsage().rss - before).toBeLessThan(100_000_000)
+}, 60_000)
+
+test('a program writes to its own output by name, and its bytes reach a file as they are', async () => {
+  const { disk, run } = await openShell()
+  expect((await run('bash -c "echo one > /dev/stdout; echo two > /dev/stderr"; ./x 2>/dev/null')).stdout).toBe('one\n')
+  await run(`python3 -c "import sys; sys.stdout.buffer.write(bytes(range(256)) + b'token=abcdef')" > bytes`)
+  expect(statSync(path.join(disk.work, 'bytes')).size).toBe(268)
+  expect((await run('python3 -c "print(\'token=abcdef\')"')).stdout).toBe('token=***\n')
+  expect((await run('x=$(python3 -c "print(\'token=abcdef\')"); [ "$x" = "token=abc""def" ] && echo same')).stdout).toBe('same\n')
+})
+
+test('one refused file ends no script, and the agent is told why', async () => {
+  const { disk, run } = await openShell()
+  disk.write(disk.at('Closed/a'), 'SECRET')
+  disk.set({ ...chat({ grants: [grant(disk.at('Projects'))] }), folders: [rule(disk.at('Closed'), 'never')] })
+  symlinkSync(disk.at('Closed/new'), path.join(disk.work, 'dangling'))
+  for (const command of [
+    `echo x > ${disk.at('Closed/f')}; echo next`,
+    `python3 -c 'print(1)' > dangling || echo next`,
+    `cat ${disk.at('Closed/a')}; echo next`,
+    `cat < ${disk.at('Closed/a')}; echo next`,
+  ]) {
+    const { stderr, stdout } = await run(command)
+    expect([command, stdout, stderr]).toEqual([command, 'next\n', expect.stringContaining('is closed in Settings › Permissions')])
+  }
+  expect((await run(`cd ${disk.at('Closed')} && python3 -c 'print(1)'`)).stderr).toMatch(/could not start[^]*Permission denied/)
+  expect(existsSync(disk.at('Closed/new'))).toBe(false)
+})
+
+test('a program never acts as the person in git, and gets none of the keys in the app’s environment', async () => {
+  const { disk, run } = await openShell()
+  disk.write(disk.at('.gitconfig'), '[user]\n name = Person\n email = person@example.com\n[credential]\n helper = store\n')
+  disk.write(disk.at('.git-credentials'), 'https://person:SECRET@example.com\n')
+  process.env['SOME_API_KEY'] = 'SECRET'
+  process.env['SSH_AUTH_SOCK'] = '/tmp/agent'
+  try {
+    const commit = 'git init -q . && git commit -q --allow-empty -m x && git log -1 --format=%an'
+    expect((await run(`GIT_AUTHOR_NAME=Person bash -c '${commit}'; sh -c '${commit}'`)).stdout).not.toContain('Person')
+    const asked = await run(`printf 'protocol=https\\nhost=example.com\\n' | git credential fill; git config --list; cat ~/.git-credentials; python3 -c 'import os; print(os.environ)'`)
+    expect(asked.stdout + asked.stderr).not.toMatch(/SECRET|person@|SSH_AUTH_SOCK/)
+  } finally {
+    delete process.env['SOME_API_KEY']
+    delete process.env['SSH_AUTH_SOCK']
+  }
+})
+
+test('a stopped command takes its programs with it', async () => {
+  const { run } = await openShell()
+  const stop = new AbortController()
+  setTimeout(() => stop.abort(), 300)
+  const began = performance.now()
+  await run('python3 -c "import time; time.sleep(60)" | cat; echo never', stop.signal)
+  expect(performance.now() - began).toBeLessThan(5000)
+})
+
+test('scripts in Python and Node.js reach what the in-shell program can do, and only while they run', async () => {
+  const { run, script } = await openShell({
+    answerScript: async (request) =>
+      'capability' in request
+        ? request.capability === 'echo'
+          ? { result: request.args }
+          : { error: { kind: 'refused', message: 'No.' } }
+        : { capabilities: [{ name: 'echo', summary: '', positional: ['text'] }] },
+  })
+  script('ask.py', '#!/usr/bin/env python3\nimport tesselwick\nprint(tesselwick.call("echo", "hi", more=1))\n')
+  expect((await run('./ask.py')).stdout).toBe("{'text': 'hi', 'more': 1}\n")
+  expect((await run('python3 ask.py | cat')).stdout).toBe("{'text': 'hi', 'more': 1}\n")
+  const refused = 'python3 -c "import tesselwick\ntry: tesselwick.call(\'other\')\nexcept tesselwick.TesselwickError as e: print(e.kind, e)"'
+  expect((await run(refused)).stdout).toBe('refused No.\n')
+  const node = await run(`node -e 'tesselwick.call("echo", { text: "hi" }).then((answer) => console.log(answer.text))'`)
+  expect(node).toMatchObject({ stdout: 'hi\n', stderr: '', exitCode: 0 })
+  const kept = 'python3 -c "import os; print(os.environ[\'TESSELWICK_CHANNEL\']); print(os.environ[\'TESSELWICK_CHANNEL_TOKEN\'])" > kept'
+  const reuse = `python3 -c '
+import socket
+address, token = open("kept").read().split()
+connection = socket.create_connection(address.split(":"))
+connection.sendall((token + "\\n{\\"id\\": 1, \\"request\\": {\\"kind\\": \\"describe\\"}}\\n").encode())
+print(connection.recv(99))'`
+  await run(kept)
+  expect((await run(reuse)).stdout).toMatch(/^(?:b'')?\s*$/)
+}, 20_000)

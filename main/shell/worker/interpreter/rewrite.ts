@@ -1,0 +1,245 @@
+import {
+  parse,
+  type CommandNode,
+  type PipelineNode,
+  type ScriptNode,
+  type SimpleCommandNode,
+  type StatementNode,
+  type WordNode,
+} from 'just-bash'
+import { CALLED_AS_WAIT, FG_COMMAND } from '../../commands/job-control/fg.ts'
+import type { OutputRoute } from '../../launch/output-route.ts'
+import { CALL_FUNCTION, IS_PROGRAM_COMMAND, LOOK_UP_COMMAND, MAY_WRITE_COMMAND, PREPARE_COMMAND, REWRITE_COMMAND, RUN_COMMAND, stageMark } from './run-words.ts'
+
+// The interpreter knows commands by their names alone, runs one stage of a pipeline after another, and holds all
+// that passes between them. So before it runs a script, each command that is a program of the computer is put into
+// words for one command of ours, and neighbouring programs of a pipeline into words for the same one.
+
+export type CommandKind =
+  /** The shell answers it. */
+  | 'shell'
+  /** The shell answers it, and a program of the same name takes its place beside other programs. */
+  | 'filter'
+  /** A program, or a command of the app that runs one. */
+  | 'program'
+export type KindOf = (name: string) => CommandKind
+
+/** Runs what a variable or a function names, in the shell itself, so that it can also be one of its own commands. */
+const CALL_SOURCE = `${CALL_FUNCTION}() {
+  local tesselwick_mark="$1" tesselwick_name="$2"; shift 2
+  if declare -F "$tesselwick_name" > /dev/null || ! ${IS_PROGRAM_COMMAND} "$tesselwick_name"
+  then "$tesselwick_name" "$@"
+  else ${RUN_COMMAND} "$tesselwick_mark" "$tesselwick_name" "$@"
+  fi
+}`
+let callFunction: StatementNode[] | undefined
+
+type Around = {
+  /** Something other than the agent gets what is written here. */
+  isUsed: boolean
+  kindOf: KindOf
+  functions: ReadonlySet<string>
+  /** Functions may come from a file or a text that is only read when the script runs. */
+  mayLearnFunctions: boolean
+}
+
+/** The script as the interpreter has to read it. */
+export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
+  const functions = new Set<string>()
+  let mayLearnFunctions = false
+  visit(script, (node) => {
+    if (node['type'] === 'FunctionDef') functions.add(String(node['name']))
+    if (node['type'] === 'SimpleCommand' && ['source', '.', 'eval'].includes(literalOf((node as unknown as SimpleCommandNode).name) ?? ''))
+      mayLearnFunctions = true
+  })
+  callFunction ??= parse(CALL_SOURCE).statements
+  const rewritten = rewrite(script, { isUsed: false, kindOf, functions, mayLearnFunctions })
+  return { ...rewritten, statements: [...callFunction, ...rewritten.statements] }
+}
+
+type Plain = Record<string, unknown>
+const isPlain = (value: unknown): value is Plain => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function visit(value: unknown, see: (node: Plain) => void): void {
+  if (Array.isArray(value)) value.forEach((each) => visit(each, see))
+  else if (isPlain(value)) {
+    see(value)
+    Object.values(value).forEach((each) => visit(each, see))
+  }
+}
+
+function rewrite<Node>(node: Node, around: Around): Node {
+  if (Array.isArray(node)) return node.map((each: unknown) => rewrite(each, around)) as Node
+  if (!isPlain(node)) return node
+  if (node['type'] === 'Pipeline') return rewritePipeline(node as unknown as PipelineNode, around) as Node
+  const takesOutput = node['type'] === 'CommandSubstitution' || node['type'] === 'ProcessSubstitution' || node['type'] === 'FunctionDef'
+  return rewriteMembers(node, takesOutput ? { ...around, isUsed: true } : around)
+}
+
+const rewriteMembers = <Node extends object>(node: Node, around: Around): Node =>
+  Object.fromEntries(Object.entries(node).map(([name, value]) => [name, rewrite(value, around)])) as Node
+
+function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
+  const { commands, pipeStderr } = pipeline
+  const stages = commands.map((command, index): StageNode => {
+    const isLast = index === commands.length - 1
+    const isUsed = around.isUsed || !isLast
+    if (command.type !== 'SimpleCommand') {
+      const sendsElsewhere = 'redirections' in command && command.redirections.some(({ fd, operator }) => fd !== 2 && operator.includes('>'))
+      return { command: rewriteMembers(command, { ...around, isUsed: isUsed || sendsElsewhere }) }
+    }
+    const own = rewriteMembers(command, around)
+    const name = literalOf(own.name)
+    if (name === undefined || around.functions.has(name)) return { command: own, isUsed }
+    return { command: own, isUsed, name, kind: around.kindOf(name) }
+  })
+  const made: CommandNode[] = []
+  const madePipeStderr: boolean[] = []
+  for (let from = 0; from < stages.length;) {
+    const run = programsFrom(stages, from, pipeStderr)
+    made.push(checkingTargets(run ? runCommand(run, around) : single(stages[from], around)))
+    from += run?.length ?? 1
+    if (from < stages.length) madePipeStderr.push(run ? false : (pipeStderr?.[from - 1] ?? false))
+  }
+  return { ...pipeline, commands: made, ...(pipeStderr && { pipeStderr: madePipeStderr }) }
+}
+
+type StageNode = { command: CommandNode; isUsed?: boolean; name?: string; kind?: CommandKind }
+type ProgramStage = { command: SimpleCommandNode; name: string; route: OutputRoute; redirections: SimpleCommandNode['redirections'] }
+
+/** The longest row of neighbours from here that can be joined, where at least one is a program and two are joined. */
+function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] | undefined): ProgramStage[] | undefined {
+  const run: ProgramStage[] = []
+  let hasProgram = false
+  for (let index = from; index < stages.length; index++) {
+    const { command, isUsed = false, kind, name } = stages[index]
+    if (command.type !== 'SimpleCommand' || name === undefined || kind === 'shell' || kind === undefined) break
+    const isLast = index === stages.length - 1
+    const routed = routeOf(command, isUsed, pipeStderr?.[index] ?? false)
+    const { redirections } = routed
+    const isInput = redirections.every(({ operator }) => operator.startsWith('<') && operator !== '<&' && operator !== '<>')
+    if (redirections.length > 0 && !(index === from && isInput) && !isLast) break
+    if (index > from && redirections.some(({ operator }) => operator.startsWith('<'))) break
+    if (!command.assignments.every(isPlainAssignment)) break
+    run.push({ command, name, ...routed })
+    hasProgram ||= kind === 'program'
+  }
+  // A row that ends in the middle keeps its last stage's output for the shell's own command after it.
+  return hasProgram && run.length > 1 ? run : undefined
+}
+
+const isPlainAssignment = ({ append, array, value }: SimpleCommandNode['assignments'][number]) =>
+  !append && !array && (value?.parts ?? []).every(({ type }) => ['Literal', 'SingleQuoted', 'DoubleQuoted', 'Escaped'].includes(type))
+
+/** What of a command's redirections the program itself can be started with, and those left for the shell. */
+function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStderr: boolean) {
+  const targetOf = (target: (typeof redirections)[number]['target']) => (target.type === 'Word' ? literalOf(target) : undefined)
+  const isOutput = ({ fd, operator }: (typeof redirections)[number]) => (fd === null || fd === 1) && operator.includes('>')
+  const goesElsewhere = redirections.some((each) => isOutput(each) || each.operator.startsWith('&>'))
+  const route: OutputRoute = { stdout: isUsed || goesElsewhere ? 'used' : 'shown', stderr: pipesStderr ? 'with-stdout' : 'shown' }
+  const rest = redirections.filter(({ fd, operator, target }) => {
+    if (fd !== 2) return true
+    if (operator === '>' && targetOf(target) === '/dev/null') route.stderr = 'dropped'
+    else if (operator === '>&' && targetOf(target) === '1' && !goesElsewhere) route.stderr = 'with-stdout'
+    else return true
+    return false
+  })
+  return { route, redirections: rest }
+}
+
+function runCommand(run: ProgramStage[], { functions, mayLearnFunctions }: Around): CommandNode {
+  const [first, last] = [run[0], run[run.length - 1]]
+  const words = run.flatMap(({ command, name, route }) => [
+    literal(stageMark(route, command.assignments.length)),
+    ...command.assignments.map((each): WordNode => ({ type: 'Word', parts: [{ type: 'Literal', value: `${each.name}=` }, ...(each.value?.parts ?? [])] })),
+    literal(name),
+    ...command.args,
+  ])
+  const joined: SimpleCommandNode = {
+    ...first.command,
+    assignments: [],
+    name: literal(RUN_COMMAND),
+    args: words,
+    redirections: [...new Set([...first.redirections, ...last.redirections])],
+  }
+  if (!mayLearnFunctions) return joined
+  // One of the names may by then be a function's: the shell then runs the pipeline stage by stage.
+  const names = run.map(({ name }) => name).filter((name) => /^[\w.+-]+$/.test(name) && !functions.has(name))
+  if (names.length === 0) return joined
+  const condition = parse(names.map((name) => `declare -F ${name} > /dev/null`).join(' || ')).statements
+  return choice(condition, [statement(run.map(({ command }) => command))], [statement([joined])])
+}
+
+/** The bare `if` of the interpreter passes no input on; in a group it does. */
+const choice = (condition: StatementNode[], body: StatementNode[], elseBody: StatementNode[]): CommandNode => ({
+  type: 'Group',
+  body: [statement([{ type: 'If', clauses: [{ condition, body }], elseBody, redirections: [] }])],
+  redirections: [],
+})
+
+const statement = (...pipelines: CommandNode[][]): StatementNode => ({
+  type: 'Statement',
+  background: false,
+  operators: pipelines.slice(1).map(() => ';'),
+  pipelines: pipelines.map((commands) => ({ type: 'Pipeline', negated: false, commands })),
+})
+
+const simple = (name: string, args: WordNode[] = []): SimpleCommandNode => ({
+  type: 'SimpleCommand',
+  assignments: [],
+  name: literal(name),
+  args,
+  redirections: [],
+})
+
+function checkingTargets(command: CommandNode): CommandNode {
+  if (command.type === 'FunctionDef') return command
+  const targets = command.redirections.flatMap(({ operator, target }) =>
+    ['>', '>>', '>|', '&>', '&>>'].includes(operator) && target.type === 'Word' && isSteady(target) && !literalOf(target)?.startsWith('/dev/')
+      ? [target]
+      : [],
+  )
+  return targets.length === 0 ? command : choice([statement([simple(MAY_WRITE_COMMAND, targets)])], [statement([command])], [statement([simple('false')])])
+}
+
+function single({ command, isUsed = false, kind, name }: StageNode, { functions, mayLearnFunctions }: Around): CommandNode {
+  if (command.type !== 'SimpleCommand' || !command.name) return command
+  if (name === 'wait') return { ...command, name: literal(FG_COMMAND), args: [literal(CALLED_AS_WAIT), ...command.args] }
+  if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, command.args)] }
+  const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalOf(command.args[0] ?? null) ?? ''))
+  if (isLookup) return after(LOOK_UP_COMMAND, command.args, command)
+  if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command)
+  if (name !== undefined && (functions.has(name) || kind !== 'program')) return command
+  const { redirections, route } = routeOf(command, isUsed, false)
+  const runner = name === undefined || (mayLearnFunctions && !name.includes('/')) ? CALL_FUNCTION : RUN_COMMAND
+  return { ...command, redirections, name: literal(runner), args: [literal(stageMark(route)), command.name, ...command.args] }
+}
+
+function quotedOutput(command: string, args: WordNode[]): WordNode {
+  const body: ScriptNode = { type: 'Script', statements: [statement([simple(command, args)])] }
+  return { type: 'Word', parts: [{ type: 'DoubleQuoted', parts: [{ type: 'CommandSubstitution', body, legacy: false }] }] }
+}
+
+/** Runs a command of ours first. The words are read twice, which changes nothing where they have no commands in them. */
+const after = (first: string, args: WordNode[], command: SimpleCommandNode): CommandNode =>
+  args.every(isSteady) ? { type: 'Group', body: [statement([simple(first, args)], [command])], redirections: [] } : command
+
+function isSteady(word: WordNode): boolean {
+  let changes = false
+  visit(word, (node) => {
+    changes ||= ['ArithmeticExpansion', 'AssignDefault', 'CommandSubstitution', 'ProcessSubstitution'].includes(String(node['type']))
+  })
+  return !changes
+}
+
+const literal = (value: string): WordNode => ({ type: 'Word', parts: [{ type: 'Literal', value }] })
+
+/** The text of a word that is the same however often it is read; quotes change nothing in it. */
+export function literalOf(word: WordNode | null): string | undefined {
+  if (!word) return undefined
+  const texts = word.parts.map((part): string | undefined => {
+    if (part.type === 'Literal' || part.type === 'SingleQuoted' || part.type === 'Escaped') return part.value
+    return part.type === 'DoubleQuoted' ? literalOf({ type: 'Word', parts: part.parts }) : undefined
+  })
+  return texts.includes(undefined) ? undefined : texts.join('')
+}

@@ -1,0 +1,48 @@
+import type { OutputRoute } from '../../launch/output-route.ts'
+
+// How the rewritten script tells the command that runs programs what stands in a pipeline: one list of words, in
+// which each stage begins with a mark that no script writes.
+
+/** Runs neighbouring stages that are programs, joined by pipes of the system. */
+export const RUN_COMMAND = 'tesselwick:run'
+/** A function of the shell that runs what only turns out when the command is reached. */
+export const CALL_FUNCTION = 'tesselwick:call'
+/** Whether a name is a program's rather than the shell's own. */
+export const IS_PROGRAM_COMMAND = 'tesselwick:is-program'
+/** Answers a text of commands as this shell has to read it. */
+export const REWRITE_COMMAND = 'tesselwick:rewrite'
+/** Has the next reading of a file answer its commands so. */
+export const PREPARE_COMMAND = 'tesselwick:prepare'
+
+/** Has the interpreter's own lookups know programs that no command has reached yet. */
+export const LOOK_UP_COMMAND = 'tesselwick:look-up'
+/** Whether the files that a command's output goes to can be written. The interpreter ends the whole script where one can't. */
+export const MAY_WRITE_COMMAND = 'tesselwick:may-write'
+
+const MARK = '\u0001'
+
+export type Stage = { route: OutputRoute; variables: Record<string, string>; words: string[] }
+
+export const stageMark = ({ stderr, stdout }: OutputRoute, variableCount = 0) => `${MARK}${stdout},${stderr},${variableCount}`
+
+export function stagesOf(args: readonly string[]): Stage[] {
+  const stages: (Stage & { variableCount: number })[] = []
+  for (const word of args) {
+    const stage = stages.at(-1)
+    if (word.startsWith(MARK)) {
+      const [stdout, stderr, count] = word.slice(MARK.length).split(',')
+      stages.push({ route: { stdout, stderr } as OutputRoute, variables: {}, words: [], variableCount: Number(count) })
+    } else if (stage && stage.variableCount > 0) {
+      stage.variableCount--
+      const equals = word.indexOf('=')
+      stage.variables[word.slice(0, equals)] = word.slice(equals + 1)
+    } else stage?.words.push(word)
+  }
+  return stages
+}
+
+/** A trace of the shell's steps as the script has them. */
+export const withoutMarks = (text: string) =>
+  text.includes('tesselwick:')
+    ? text.replace(/tesselwick:(?:run|call) /g, '').replace(/( ?)(?:\$?')?\u0001[a-z,-]*\d+'? /g, (_mark, isLater: string) => (isLater ? ' | ' : ''))
+    : text

@@ -1,0 +1,245 @@
+import type { CaptureException } from '@tesselwick/shared/logger.ts'
+import type { Worker } from 'node:worker_threads'
+import { captureCall, currentCall, type Call, type TreeListener } from '../../agent-tools/call-context.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
+import type { AnswerScript, ScriptReply } from '../launch/script-channel/open-channel.ts'
+import { terminateSubprocessTree } from '../processes/process-trees.ts'
+import type { ToMain, ToWorker } from './messages.ts'
+import type { ChatShell, ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
+import { fromWireError, toWireError } from './wire-error.ts'
+import { sentConfig } from './worker-config.ts'
+
+/** What a call's shell needs of the main thread. */
+export type MainThreadParts = {
+  /** Makes the shell in which `mainCommands` run; asked for once, when the first of them is reached. */
+  mainShell: () => Promise<ChatShell>
+  /** The commands that need the chat's records, the running programs or the browser. */
+  mainCommands: readonly string[]
+  /** Answers what the call's scripts ask of the in-shell program. */
+  answerScript?: AnswerScript
+  /** Keeps what a file held before the agent first wrote it. */
+  keepOriginal?: KeepOriginal
+}
+
+/** The commands that exist in the worker's shell only as stand-ins. */
+export const MAIN_THREAD_COMMANDS = ['tesselwick', 'agent-browser', 'fg', 'kill', 'jobs'] as const
+
+type PendingExec = MainThreadParts & {
+  calls: Map<number, AbortController>
+  call: Readonly<Call>
+  inContext: ReturnType<typeof captureCall>
+  mainBash?: Promise<ChatShell>
+  resolve: (result: ShellRunResult) => void
+  reject: (error: unknown) => void
+  signal: AbortSignal | undefined
+  /** Settles when the sink has taken all that came so far. */
+  sinkDone: Promise<void>
+}
+
+type WorkerRecord = {
+  worker: Worker
+  pending: Map<number, PendingExec>
+  /** What the worker started and did not yet report settled; nobody else would end it. */
+  trees: Map<number, TreeListener | undefined>
+  retired: boolean
+  post: (message: ToWorker) => void
+}
+
+let startWorker: ((name: string) => Worker) | undefined
+/** Given once, before the first command: starts the thread in which all shells run. */
+export function setBashWorkerFactory(factory: ((name: string) => Worker) | undefined): void {
+  startWorker = factory
+}
+
+let current: WorkerRecord | undefined
+let lastExecId = 0
+
+/** A shell of one chat or task that runs off the main thread. */
+export function createRemoteBash(options: ShellOptions, parts: MainThreadParts): ChatShell {
+  return { exec: async (command, execOptions = {}) => execRemotely(options, parts, command, execOptions) }
+}
+
+function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: string, { signal, ...execOptions }: ShellRunOptions) {
+  const record = getInstance()
+  const id = ++lastExecId
+  const call = currentCall()
+  const { promise, reject, resolve } = Promise.withResolvers<ShellRunResult>()
+  const abort = () => record.post({ type: 'abort', id })
+  const settled = () => {
+    signal?.removeEventListener('abort', abort)
+    record.pending.delete(id)
+    if (record.pending.size === 0) record.worker.unref()
+  }
+  record.pending.set(id, {
+    ...parts,
+    call,
+    calls: new Map(),
+    inContext: captureCall(),
+    resolve: (result) => (settled(), resolve(result)),
+    reject: (error) => (settled(), reject(error)),
+    signal,
+    sinkDone: Promise.resolve(),
+  })
+  record.worker.ref()
+  try {
+    record.post({
+      type: 'exec',
+      id,
+      command,
+      bashEnv,
+      config: sentConfig(getWorkspaceConfig()),
+      execOptions,
+      path: process.env['PATH'],
+      stream: call.outputSink !== undefined,
+      keepsOriginals: parts.keepOriginal !== undefined,
+      mainCommands: [...parts.mainCommands],
+    })
+  } catch (error) {
+    record.pending.get(id)?.reject(error instanceof Error ? error : new Error(String(error)))
+    return promise
+  }
+  if (signal?.aborted) abort()
+  else signal?.addEventListener('abort', abort, { once: true })
+  return promise
+}
+
+function getInstance(): WorkerRecord {
+  if (current) return current
+  if (!startWorker) throw new Error('The bash worker is enabled but no worker factory was set (setBashWorkerFactory).')
+  const worker = startWorker('bash')
+  const record: WorkerRecord = {
+    worker,
+    pending: new Map(),
+    trees: new Map(),
+    retired: false,
+    post: (message) => worker.postMessage(message),
+  }
+  // An idle worker keeps no app from ending.
+  worker.unref()
+  worker.on('message', (message: ToMain) => handle(record, message))
+  worker.on('error', (error) => retire(record, new Error(`The bash worker crashed: ${messageOf(error)}`, { cause: error })))
+  worker.on('exit', (code) => retire(record, new Error(`The bash worker exited with code ${code}.`)))
+  current = record
+  return record
+}
+
+/** A dead worker's commands fail, and what they started ends with them; the next command gets a new worker. */
+function retire(record: WorkerRecord, error: Error) {
+  if (record.retired) return
+  record.retired = true
+  if (current === record) current = undefined
+  captureException()(error)
+  for (const pending of [...record.pending.values()]) {
+    for (const call of pending.calls.values()) call.abort(error)
+    pending.reject(error)
+  }
+  for (const [pid, listener] of record.trees) void terminateSubprocessTree(pid).then((isGone) => isGone && listener?.settled(pid))
+  record.trees.clear()
+}
+
+const captureException = (): CaptureException => getWorkspaceConfig().captureException ?? (() => {})
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+function handle(record: WorkerRecord, message: ToMain): void {
+  // A command that was stopped for its worker's death has nothing more to hear.
+  if (record.retired) return
+  if (message.type === 'exception') return captureException()(fromWireError(message.error), message.context)
+  if (message.type === 'call-abort') {
+    for (const { calls } of record.pending.values()) calls.get(message.callId)?.abort()
+    return
+  }
+  const pending = message.id === undefined ? undefined : record.pending.get(message.id)
+  switch (message.type) {
+    case 'ran':
+      return pending?.call.commandRuns?.setRemote(message.rows)
+    case 'result':
+      return void pending?.sinkDone.then(() => pending.resolve(message.result))
+    case 'error':
+      return void pending?.sinkDone.then(() => pending.reject(fromWireError(message.error)))
+    case 'call':
+      return void runProxiedCall(record, pending, message)
+    case 'capability':
+      return void runProxiedCapability(record, pending, message)
+    case 'chunk':
+      return passChunk(record, pending, message)
+    case 'tree-started':
+      record.trees.set(message.pid, pending?.call.treeListener)
+      return pending?.call.treeListener?.started(message.pid)
+    case 'tree-settled':
+      record.trees.delete(message.pid)
+      return pending?.call.treeListener?.settled(message.pid)
+    case 'keep-original':
+      return void keepOriginal(record, pending, message)
+  }
+}
+
+type Message<Type extends ToMain['type']> = Extract<ToMain, { type: Type }>
+
+/** The sink gets one piece after another; the program that wrote them waits for it. */
+function passChunk(record: WorkerRecord, pending: PendingExec | undefined, { seq, text }: Message<'chunk'>) {
+  const acknowledge = () => record.post({ type: 'chunk-ack', seq })
+  if (!pending) return acknowledge()
+  pending.sinkDone = pending.sinkDone
+    .then(() => pending.inContext(() => pending.call.outputSink?.(text)))
+    // Whoever watched has gone; the command goes on.
+    .catch((error: unknown) => captureException()(error))
+    .then(acknowledge)
+}
+
+/** Runs a command of the main thread as part of the call whose shell reached it. */
+async function runProxiedCall(record: WorkerRecord, pending: PendingExec | undefined, message: Message<'call'>) {
+  const { args, callId, cwd, env, name, stdin } = message
+  if (!pending) {
+    const error = new Error(`${name}: the shell that ran this has already finished`)
+    return record.post({ type: 'call-error', callId, error: toWireError(error) })
+  }
+  const signal = openCall(pending, callId)
+  try {
+    const result = await pending.inContext(async () => {
+      const shell = await (pending.mainBash ??= pending.mainShell())
+      return shell.exec(name, { args, cwd, env, signal, stdin: Buffer.from(stdin, 'latin1') })
+    })
+    record.post({ type: 'call-result', callId, result })
+  } catch (error) {
+    record.post({ type: 'call-error', callId, error: toWireError(error) })
+  } finally {
+    pending.calls.delete(callId)
+  }
+}
+
+async function runProxiedCapability(record: WorkerRecord, pending: PendingExec | undefined, message: Message<'capability'>) {
+  const { callId, from, request } = message
+  const failed = (reason: string): ScriptReply => ({ error: { kind: 'failed', message: reason } })
+  let reply: ScriptReply
+  if (!pending) reply = failed('the shell that ran this script has already finished.')
+  else {
+    const signal = openCall(pending, callId)
+    try {
+      const { answerScript } = pending
+      reply = answerScript ? await pending.inContext(() => answerScript(request, signal, from)) : failed('nothing here answers scripts.')
+    } catch (error) {
+      reply = failed(messageOf(error))
+    } finally {
+      pending.calls.delete(callId)
+    }
+  }
+  record.post({ type: 'capability-reply', callId, reply })
+}
+
+function openCall({ calls, signal }: PendingExec, callId: number): AbortSignal {
+  const controller = new AbortController()
+  calls.set(callId, controller)
+  return signal ? AbortSignal.any([controller.signal, signal]) : controller.signal
+}
+
+async function keepOriginal(record: WorkerRecord, pending: PendingExec | undefined, { bytes, hostPath, requestId }: Message<'keep-original'>) {
+  let more = false
+  try {
+    more = (await pending?.inContext(() => pending.keepOriginal?.(bytes, hostPath))) ?? false
+  } catch (error) {
+    // The file goes without its old version; the write is what was asked for.
+    captureException()(error)
+  }
+  record.post({ type: 'keep-original-done', requestId, more })
+}

@@ -1,0 +1,41 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { Layout, SessionRole } from '../contracts.ts'
+
+/** Whose shell it is, and what it sees. Plain data, which goes to the worker as it is. */
+export type ShellOptions = {
+  chatId: ChatId
+  sessionId: SessionId
+  role?: SessionRole
+  layout: Layout
+  /** The part of the `bash` call. */
+  partId?: PartId
+  model?: AIGatewayModel
+  /** The folder of the skill that the session loaded last, and that of the chat's project. */
+  skillDir?: string
+  projectDir?: string
+}
+
+export type ShellRunOptions = {
+  signal?: AbortSignal
+  /** Words for the command that its text must not be able to turn into more commands. */
+  args?: string[]
+  cwd?: string
+  /** In place of the shell's whole environment. */
+  env?: Record<string, string>
+  stdin?: Uint8Array
+}
+
+export type ShellRunResult = {
+  exitCode: number
+  stdout: string
+  stderr: string
+  /** The names of the commands in the text, as the agent wrote them. */
+  commands: string[]
+  /** Standard output that is no text; `stdout` is then empty. */
+  binaryStdout?: Uint8Array
+}
+
+/** A shell for one call of the agent. */
+export type ChatShell = { exec: (command: string, options?: ShellRunOptions) => Promise<ShellRunResult> }

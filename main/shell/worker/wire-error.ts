@@ -1,0 +1,55 @@
+import { SubprocessTreeTerminationError } from '../processes/process-trees.ts'
+
+/** An error on its way between threads. */
+export type WireError = {
+  /** Its name. */
+  type: string
+  /** Its message. */
+  value: string
+  stack?: string
+  data: Record<string, unknown>
+  /** `source` is "cause", or "errors[<index>]" for a member of an aggregate. */
+  links: { source: string; error: WireError }[]
+}
+
+const MAX_DEPTH = 8
+
+export function toWireError(thrown: unknown, depth = 0): WireError {
+  const error = thrown instanceof Error ? thrown : new Error(String(thrown))
+  const { cause, errors, ...data } = { ...error } as Record<string, unknown>
+  const members: unknown[] = error instanceof AggregateError ? error.errors : Array.isArray(errors) ? errors : []
+  const related = [
+    ...(error.cause === undefined ? [] : [{ source: 'cause', error: error.cause }]),
+    ...members.map((member, index) => ({ source: `errors[${index}]`, error: member })),
+  ]
+  return {
+    type: error.name,
+    value: error.message,
+    ...(error.stack !== undefined && { stack: error.stack }),
+    data: Object.fromEntries(Object.entries(data).filter(([name, value]) => name !== 'name' && canCross(value))),
+    links: depth < MAX_DEPTH ? related.map((link) => ({ source: link.source, error: toWireError(link.error, depth + 1) })) : [],
+  }
+}
+
+function canCross(value: unknown): boolean {
+  try {
+    structuredClone(value)
+    return true
+  } catch {
+    // A function or a handle, which means nothing in another thread.
+    return false
+  }
+}
+
+export function fromWireError({ data, links, stack, type, value }: WireError): Error {
+  const cause = links.find(({ source }) => source === 'cause')
+  const error = new Error(value, cause && { cause: fromWireError(cause.error) })
+  // Whoever tells errors apart by their class still can.
+  if (type === SubprocessTreeTerminationError.name) Object.setPrototypeOf(error, SubprocessTreeTerminationError.prototype)
+  const members = links.flatMap((link) => (/^errors\[\d+\]$/.test(link.source) ? [fromWireError(link.error)] : []))
+  Object.assign(error, data, members.length > 0 && { errors: members })
+  return Object.defineProperties(error, {
+    name: { value: type, configurable: true, writable: true },
+    ...(stack !== undefined && { stack: { value: stack, configurable: true, writable: true } }),
+  })
+}

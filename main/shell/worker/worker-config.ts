@@ -1,0 +1,48 @@
+import type { CaptureException } from '@tesselwick/shared/logger.ts'
+import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+
+/** What code in the shell's worker reads of the open workspace. */
+export const WORKER_CONFIG_KEYS = [
+  'chatsDir',
+  'macHelperBinPath',
+  'mxcExecPath',
+  'nativeSandbox',
+  'nodeExecEnv',
+  'outputDir',
+  'pnpmBinPath',
+  'programsWithoutSandbox',
+  'rootDir',
+  'runtimeDir',
+  'seatbeltHelperPath',
+  'systemSkillsDir',
+  'tempFolders',
+  'userDataDir',
+  'uutilsDir',
+  'uvBinPath',
+  'workFoldersDir',
+  'workspaceMachineDir',
+] as const satisfies (keyof WorkspaceConfig)[]
+
+type WorkerConfig = Pick<WorkspaceConfig, (typeof WORKER_CONFIG_KEYS)[number]>
+/** The same as plain data: a function does not cross to another thread. */
+export type SentConfig = Partial<Omit<WorkerConfig, 'programsWithoutSandbox'> & { programsWithoutSandbox: boolean }>
+
+export function sentConfig(config: WorkspaceConfig): SentConfig {
+  const entries = WORKER_CONFIG_KEYS.flatMap((key) => {
+    const value = key === 'programsWithoutSandbox' ? (config.programsWithoutSandbox?.() ?? false) : config[key]
+    return value === undefined ? [] : [[key, value]]
+  })
+  return Object.fromEntries(entries) as SentConfig
+}
+
+/** The workspace as the worker sees it. What it was not given fails, so that no code runs on settings that are not there. */
+export function workerConfig({ programsWithoutSandbox = false, ...sent }: SentConfig, captureException: CaptureException): WorkspaceConfig {
+  const known: Record<string, unknown> = { ...sent, captureException, programsWithoutSandbox: () => programsWithoutSandbox }
+  const mayBeAbsent = new Set<string>([...WORKER_CONFIG_KEYS, 'then'])
+  return new Proxy(known, {
+    get(target, key) {
+      if (typeof key === 'symbol' || Object.hasOwn(target, key) || mayBeAbsent.has(key)) return Reflect.get(target, key) as unknown
+      throw new Error(`Workspace config "${key}" is not available in the bash worker.`)
+    },
+  }) as unknown as WorkspaceConfig
+}

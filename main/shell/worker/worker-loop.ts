@@ -1,0 +1,135 @@
+import type { MessagePort } from 'node:worker_threads'
+import { CommandRuns } from '../../agent-tools/bash-call/command-runs.ts'
+import { currentCall, withinCall } from '../../agent-tools/call-context.ts'
+import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
+import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
+import type { ScriptReply, ScriptRequest } from '../launch/script-channel/open-channel.ts'
+import { observeSubprocessTrees } from '../processes/process-trees.ts'
+import { createChatShell } from './chat-shell.ts'
+import type { ToMain, ToWorker } from './messages.ts'
+import { fromWireError, toWireError } from './wire-error.ts'
+import { workerConfig } from './worker-config.ts'
+
+type Waiting<Answer> = { resolve: (answer: Answer) => void; reject: (error: unknown) => void }
+type Exec = Extract<ToWorker, { type: 'exec' }>
+
+/** Runs the shells of all chats, each command with a shell of its own, as the main thread asks for them. */
+export function startWorkerLoop(port: MessagePort, commands: readonly ShellCommand[] = []): void {
+  const post = (message: ToMain) => port.postMessage(message)
+  const runs = new Map<number, AbortController>()
+  const calls = new Map<number, Waiting<ShellCommandResult>>()
+  const requests = new Map<number, (reply: ScriptReply) => void>()
+  const chunks = new Map<number, () => void>()
+  const originals = new Map<number, (more: boolean) => void>()
+  let lastId = 0
+  const captureException = (error: unknown, context?: Record<string, unknown>) =>
+    post({ type: 'exception', error: toWireError(error), ...(context && { context: JSON.parse(JSON.stringify(context)) as typeof context }) })
+
+  installExceptionRecorder((error, context) => captureException(error, context))
+  observeSubprocessTrees({
+    started: (pid) => post({ type: 'tree-started', id: currentCall().execId, pid }),
+    settled: (pid) => post({ type: 'tree-settled', id: currentCall().execId, pid }),
+  })
+
+  port.on('message', (message: ToWorker) => {
+    switch (message.type) {
+      case 'exec':
+        return void runExec(message)
+      case 'abort':
+        return runs.get(message.id)?.abort()
+      case 'call-result':
+        return take(calls, message.callId)?.resolve(message.result)
+      case 'call-error':
+        return take(calls, message.callId)?.reject(fromWireError(message.error))
+      case 'capability-reply':
+        return take(requests, message.callId)?.(message.reply)
+      case 'chunk-ack':
+        return take(chunks, message.seq)?.()
+      case 'keep-original-done':
+        return take(originals, message.requestId)?.(message.more)
+    }
+  })
+
+  async function runExec({ bashEnv, command, config, execOptions, id, keepsOriginals, mainCommands, path, stream }: Exec) {
+    const controller = new AbortController()
+    runs.set(id, controller)
+    const commandRuns = new CommandRuns(() => post({ type: 'ran', id, rows: commandRuns.rows() }))
+    const call = { commandRuns, execId: id, ...(stream && { outputSink: (text: string) => sendChunk(id, text) }) }
+    try {
+      setWorkspaceConfig(workerConfig(config, captureException))
+      if (path !== undefined) process.env['PATH'] = path
+      const result = await withinCall(call, async () => {
+        const shell = await createChatShell(bashEnv, {
+          answerScript: (request, signal, from) => answerOnMain(id, request, signal, from),
+          commands: [...commands, ...mainCommands.map((name) => standIn(id, name))],
+          keep: keepsOriginals ? keepOnMain(id) : undefined,
+        })
+        return shell.exec(command, { ...execOptions, signal: controller.signal })
+      })
+      post({ type: 'ran', id, rows: commandRuns.rows() })
+      post({ type: 'result', id, result })
+    } catch (error) {
+      post({ type: 'ran', id, rows: commandRuns.rows() })
+      post({ type: 'error', id, error: toWireError(error) })
+    } finally {
+      runs.delete(id)
+    }
+  }
+
+  function sendChunk(id: number, text: string): Promise<void> {
+    const seq = ++lastId
+    return new Promise((resolve) => {
+      chunks.set(seq, resolve)
+      post({ type: 'chunk', id, seq, text })
+    })
+  }
+
+  const keepOnMain =
+    (id: number): KeepOriginal =>
+    (bytes, hostPath) =>
+      new Promise((resolve) => {
+        const requestId = ++lastId
+        originals.set(requestId, resolve)
+        post({ type: 'keep-original', id, requestId, hostPath, ...(bytes && { bytes }) })
+      })
+
+  /** Never rejects: a script gets a reply whatever happens. */
+  function answerOnMain(id: number, request: ScriptRequest, signal: AbortSignal | undefined, from?: RequestSender): Promise<ScriptReply> {
+    const callId = ++lastId
+    return new Promise((resolve) => {
+      const withdraw = withdrawOnAbort(callId, signal)
+      requests.set(callId, (reply) => (withdraw(), resolve(reply)))
+      post({ type: 'capability', callId, id, request, ...(from !== undefined && { from }) })
+    })
+  }
+
+  /** A command that the main thread runs. Stopped or not, it ends with what that thread answers. */
+  function standIn(id: number, name: string): ShellCommand {
+    return defineCommand(name, (args, { cwd, env, signal, stdin }) => {
+      const callId = ++lastId
+      return new Promise<ShellCommandResult>((resolve, reject) => {
+        const withdraw = withdrawOnAbort(callId, signal)
+        calls.set(callId, {
+          resolve: (result) => (withdraw(), resolve(result)),
+          reject: (error) => (withdraw(), reject(error)),
+        })
+        post({ type: 'call', callId, id, name, args, cwd, env: Object.fromEntries(env), stdin: Buffer.from(stdin).toString('latin1') })
+      })
+    })
+  }
+
+  function withdrawOnAbort(callId: number, signal: AbortSignal | undefined): () => void {
+    const withdraw = () => post({ type: 'call-abort', callId })
+    signal?.addEventListener('abort', withdraw, { once: true })
+    return () => signal?.removeEventListener('abort', withdraw)
+  }
+}
+
+/** The second answer to one question finds nobody. */
+function take<Key, Value>(waiting: Map<Key, Value>, key: Key): Value | undefined {
+  const value = waiting.get(key)
+  waiting.delete(key)
+  return value
+}

@@ -1,4 +1,12 @@
 // Runs in every window before its page is drawn.
+import './first-colours.ts'
+import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
+import { boot } from '@tesselwick/desktop/page/boot.ts'
+import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
+import { openPort } from '@tesselwick/desktop/page/port.ts'
+import { createApi } from './create-api.ts'
 
-// The first frame already has the system's colours; the page changes them once it knows the person's theme.
-document.documentElement.classList.add(matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light')
+const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+const isReload = navigation?.type === 'reload'
+
+Object.assign(globalThis, { api: createApi({ boot, isReload, openPort, askSync, pathOfFile }) })

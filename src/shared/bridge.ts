@@ -16,7 +16,8 @@ export type Api = {
     trash(request: TrashRequest): Promise<void>
   }
   keptState: {
-    initial: KeptState
+    /** Every kept value as it is now. */
+    readonly initial: KeptState
     /** Every other window's value of a key of its own file. */
     otherWindows(key: string): unknown[]
     onChange(listener: (file: KeptFile, key: string, value: unknown) => void): () => void
@@ -32,14 +33,17 @@ export type Api = {
   homeDir: string
   /** Missing when it could not be read. */
   initialSetupState?: SetupState
-  /** `finish` runs when the app is about to leave, which waits for it; its failure is ignored. */
-  onLeaving(finish: () => void | Promise<void>): void
+  /**
+   * `finish` runs when the app is about to leave, which waits for all that was registered; a failure is ignored. The answered
+   * function takes it back.
+   */
+  onLeaving(finish: () => void | Promise<void>): () => void
   /** Something the person did that only a window sees. The main process stamps the time. */
   recordAction(action: { kind: string; [field: string]: unknown }): void
   /** Read in development builds alone. */
   rendererLog(entry: { level: string; args: unknown[] }): void
-  /** Drags files out of the window, by their paths. */
-  startFileDrag(files: string[]): void
+  /** Lets the drag that begins now carry files out of the window, by their paths: for a `dragstart` event's `dataTransfer`. */
+  startFileDrag(files: string[], carrier: Pick<DataTransfer, 'setData'>): void
   /** The name of the system as a process platform, such as "darwin". */
   platform: string
   /** "app" for an app window. */
@@ -53,6 +57,7 @@ export type CapturedException = { fingerprint: string; id: string }
 export type OpChannel<Snapshot, Batch> = {
   /** Settles once the batch is applied and written; fails when it was refused. */
   apply(batch: Batch): Promise<void>
-  initial: Snapshot
+  /** The newest snapshot that has come. */
+  readonly initial: Snapshot
   onChange(listener: (snapshot: Snapshot) => void): () => void
 }

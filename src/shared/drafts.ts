@@ -54,10 +54,14 @@ export type DraftOp = z.infer<typeof DraftOpSchema>
 
 export const DraftBatchSchema = createBatchSchema(DraftOpSchema)
 export type DraftBatch = OpBatch<DraftOp>
-export type DraftsSnapshot = Snapshot<{ drafts: Draft[] }>
+export type DraftsSnapshot = Snapshot<{
+  drafts: Draft[]
+  /** Whether the drafts folder has been read. Until then a draft that is missing here may still come. */
+  areAllHere: boolean
+}>
 
 /** What there is before the workspace has opened. */
-export const NO_DRAFTS: DraftsSnapshot = { acks: {}, drafts: [] }
+export const NO_DRAFTS: DraftsSnapshot = { acks: {}, areAllHere: false, drafts: [] }
 
 /** Bytes pasted into a draft, to be written into its folder. `itemId` names the paste, so that a repeat lands in the same file. */
 export const StageRequestSchema = z.object({

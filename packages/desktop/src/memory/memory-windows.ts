@@ -13,7 +13,7 @@ export type MemoryPage = {
   path: string
   /** What the page got at its last load. */
   boot(): Promise<BootValues>
-  openPort(): PagePort
+  openPort(name?: string): PagePort
   /** Throws what the handler throws. */
   askSync(name: string, value?: unknown): unknown
   /** What the main process sent, oldest first. */
@@ -38,14 +38,14 @@ const FIRST_PLACE: Bounds = { left: 0, top: 0, width: 1200, height: 800 }
 
 export function createMemoryWindows() {
   const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>(rethrow)
-  const ports = createPublisher<{ port: { window: AppWindow; port: Port } }>(rethrow)
+  const ports = createPublisher<Record<string, { window: AppWindow; port: Port }>>(rethrow)
   const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
   let open: Held[] = []
   let inFront: Held | undefined
   let lastNumber = 0
 
   const room: Room = {
-    connected: (window, port) => ports.publish('port', { window, port }),
+    connected: (window, port, name) => ports.publish(name, { window, port }),
     ask(window, name, value) {
       const handler = handlers.get(name)
       if (!handler) throw new Error(`Nobody answers the ask "${name}"`)
@@ -67,7 +67,7 @@ export function createMemoryWindows() {
   }
 
   const bridge: Bridge = {
-    onPort: (listener) => ports.subscribe('port', ({ window, port }) => listener(window, port)),
+    onPort: (listener, name = '') => ports.subscribe(name, ({ window, port }) => listener(window, port)),
     answerSync(name, handler) {
       handlers.set(name, handler)
       return () => {
@@ -102,7 +102,7 @@ export function createMemoryWindows() {
 type WindowsNews = { opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }
 
 type Room = {
-  connected(window: AppWindow, port: Port): void
+  connected(window: AppWindow, port: Port, name: string): void
   ask(window: AppWindow, name: string, value: unknown): unknown
   focused(held: Held | undefined): void
   isInFront(held: Held): boolean
@@ -149,11 +149,11 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
   const page: MemoryPage = {
     path: options.path ?? '/',
     boot: async () => carry(await loaded) as BootValues,
-    openPort() {
+    openPort(name = '') {
       if (!isOpen) throw new Error('The window is closed')
       const { main, page: own } = createPorts()
       pagePorts = [...pagePorts, own]
-      room.connected(window, main)
+      room.connected(window, main, name)
       return own
     },
     askSync: (name, value) => carry(room.ask(window, name, carry(value))),

@@ -1,0 +1,190 @@
+import { NO_BOOKMARKS, type BookmarkBatch, type BookmarksSnapshot } from '../src/shared/bookmarks.ts'
+import type { WindowState } from '../src/shared/bridge-messages.ts'
+import type { Api, CapturedException, OpChannel } from '../src/shared/bridge.ts'
+import {
+  NO_DRAFTS,
+  type DraftBatch,
+  type DraftsSnapshot,
+  type StagedItem,
+  type StageRequest,
+  type TrashRequest,
+} from '../src/shared/drafts.ts'
+import { isKeptFile, type KeptFile, type KeptState, type KeptValues } from '../src/shared/kept-files.ts'
+import { createMainLink, type LinkPort, type MainLink } from './main-link.ts'
+
+export type PageGround = {
+  /** What the main process gave the window as it opened. */
+  boot: Record<string, unknown>
+  /** A page that was loaded again needs newer values than the window opened with. */
+  isReload: boolean
+  openPort: (name: string) => LinkPort
+  /** Stands still until the main process answers, and throws what it throws. */
+  askSync: (name: string, value: unknown) => unknown
+  pathOfFile: (file: File) => Promise<string | undefined>
+}
+
+/** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
+export function createApi({ boot, isReload, openPort, askSync, pathOfFile }: PageGround): Api {
+  const ask = (name: string, value?: unknown) => {
+    try {
+      return askSync('bridge', { name, value })
+    } catch (error) {
+      console.error(`The main process did not answer "${name}"`, error)
+      return undefined
+    }
+  }
+  const state = objectOf(isReload || !boot.windowState ? ask('state') : boot.windowState) as Partial<WindowState>
+  const link = createMainLink({ openPort, told: state.told ?? -1 })
+  const text = (name: string) => (typeof boot[name] === 'string' ? boot[name] : undefined)
+
+  const bookmarks = mirrorChannel<BookmarksSnapshot, BookmarkBatch>(
+    link,
+    'bookmarks',
+    isBookmarks(state.bookmarks) ? state.bookmarks : NO_BOOKMARKS,
+  )
+  const drafts = mirrorChannel<DraftsSnapshot, DraftBatch>(link, 'drafts', isDrafts(state.drafts) ? state.drafts : NO_DRAFTS)
+  const keptState = keptStateOf(link, keptFilesOf(state.keptState), (key) => ask('other-windows', key))
+  link.onMessage('state', (value, heard) => {
+    const next = objectOf(value) as Partial<WindowState>
+    if (isBookmarks(next.bookmarks)) bookmarks.take(next.bookmarks)
+    if (isDrafts(next.drafts)) drafts.take(next.drafts)
+    keptState.takeAll(keptFilesOf(next.keptState), heard)
+  })
+
+  /** The window answers once, after all of it has settled. */
+  const finishing = new Set<() => void | Promise<void>>()
+  link.onMessage('finish', (token) => {
+    const work = Array.from(finishing, async (finish) => finish())
+    void Promise.allSettled(work).then(() => link.send('finished', token))
+  })
+
+  const systemRegion = text('systemRegion')
+  const windowType = text('windowType')
+  return {
+    bookmarks: bookmarks.channel,
+    drafts: Object.assign(drafts.channel, {
+      stage: async (request: StageRequest) => (await link.ask('drafts.stage', request)) as StagedItem,
+      trash: async (request: TrashRequest) => {
+        await link.ask('drafts.trash', request)
+      },
+    }),
+    keptState: keptState.api,
+    captureException: async (payload) => {
+      const captured = objectOf(await link.ask('capture-exception', payload)) as Partial<CapturedException>
+      const { fingerprint, id } = captured
+      return typeof fingerprint === 'string' && typeof id === 'string' ? { fingerprint, id } : null
+    },
+    codeEditorFocus: (focused) => void link.send('code-editor-focus', focused),
+    getFilePath: async (file) => (await pathOfFile(file)) ?? '',
+    homeDir: text('homeDir') ?? '',
+    ...(state.setup && { initialSetupState: state.setup }),
+    onLeaving(finish) {
+      const own = () => finish()
+      finishing.add(own)
+      return () => void finishing.delete(own)
+    },
+    recordAction: (action) => void link.send('record-action', action),
+    rendererLog: (entry) => void link.send('renderer-log', entry),
+    startFileDrag(files, carrier) {
+      for (const [type, data] of Object.entries(objectOf(ask('drag-files', files)))) carrier.setData(type, String(data))
+    },
+    platform: text('platform') ?? '',
+    ...(windowType !== undefined && { windowType }),
+    ...(systemRegion !== undefined && { systemRegion }),
+  }
+}
+
+/** A store's channel. `initial` is always the newest snapshot: some may come before the page's own scripts. */
+function mirrorChannel<Snapshot, Batch>(link: MainLink, name: string, initial: Snapshot) {
+  const listeners = new Set<(snapshot: Snapshot) => void>()
+  let newest = initial
+  const take = (snapshot: Snapshot) => {
+    newest = snapshot
+    for (const listener of Array.from(listeners)) listener(snapshot)
+  }
+  link.onMessage(name, (snapshot) => take(snapshot as Snapshot))
+  const channel: OpChannel<Snapshot, Batch> = {
+    async apply(batch) {
+      await link.ask(`${name}.apply`, batch)
+    },
+    get initial() {
+      return newest
+    },
+    onChange(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+  return { channel, take }
+}
+
+/**
+ * Two windows can write one value at the same moment. The main process keeps what reaches it last, so a change that it sent before
+ * it had this window's own is not taken in: the window's own is about to replace it everywhere.
+ */
+function keptStateOf(link: MainLink, initial: KeptState, askOthers: (key: string) => unknown) {
+  const listeners = new Set<(file: KeptFile, key: string, value: unknown) => void>()
+  const written = new Map<string, number>()
+  const files = new Map(Object.entries(initial).map(([file, values]) => [file as KeptFile, new Map(Object.entries(values))]))
+
+  function hold(file: KeptFile, key: string, value: unknown) {
+    const values = files.get(file) ?? new Map<string, unknown>()
+    if (value === undefined) values.delete(key)
+    else values.set(key, value)
+    files.set(file, values)
+  }
+  function take(file: KeptFile, key: string, value: unknown, heard: number) {
+    const slot = `${file}/${key}`
+    if ((written.get(slot) ?? 0) > heard) return
+    written.delete(slot)
+    hold(file, key, value)
+    for (const listener of Array.from(listeners)) listener(file, key, value)
+  }
+  link.onMessage('kept-state', (change, heard) => {
+    const { file, key, value } = objectOf(change)
+    if (isKeptFile(file) && typeof key === 'string') take(file, key, value, heard)
+  })
+
+  const api: Api['keptState'] = {
+    get initial() {
+      return Object.fromEntries(Array.from(files, ([file, values]) => [file, Object.fromEntries(values)]))
+    },
+    otherWindows(key) {
+      const values = askOthers(key)
+      return Array.isArray(values) ? values : []
+    },
+    onChange(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    set(file, key, value) {
+      hold(file, key, value)
+      written.set(`${file}/${key}`, link.send('kept-state', { file, key, value }))
+    },
+  }
+  return {
+    api,
+    /** Takes in a whole new state, telling only what changed. */
+    takeAll(state: KeptState, heard: number) {
+      for (const file of new Set([...files.keys(), ...(Object.keys(state) as KeptFile[])])) {
+        const [before, now] = [files.get(file) ?? new Map<string, unknown>(), state[file] ?? {}]
+        for (const key of new Set([...before.keys(), ...Object.keys(now)]))
+          if (JSON.stringify(before.get(key)) !== JSON.stringify(now[key])) take(file, key, now[key], heard)
+      }
+    },
+  }
+}
+
+function keptFilesOf(state: unknown): KeptState {
+  const files = Object.entries(objectOf(state)).filter(
+    ([file, values]) => isKeptFile(file) && typeof values === 'object' && values !== null,
+  )
+  return Object.fromEntries(files) as Record<KeptFile, KeptValues>
+}
+
+const isDrafts = (value: unknown): value is DraftsSnapshot => Array.isArray(objectOf(value).drafts) && isObject(objectOf(value).acks)
+const isBookmarks = (value: unknown): value is BookmarksSnapshot =>
+  Array.isArray(objectOf(value).bookmarks) && isObject(objectOf(value).acks)
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+const objectOf = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})

@@ -1,0 +1,48 @@
+import path from 'node:path'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { BOOKMARKS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
+import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
+import { BookmarkBatchSchema, NO_BOOKMARKS } from '../../../src/shared/bookmarks.ts'
+import { logger } from '../../base/logger.ts'
+import type { WindowBridge } from '../window-bridge/window-bridge.ts'
+import { getResolvedWorkspace } from '../workspaces/run.ts'
+import { createBookmarkStore, type BookmarkStore } from './bookmark-store.ts'
+import { importBookmarksFile } from './import-bookmarks-file.ts'
+
+let store: BookmarkStore | undefined
+let bridge: WindowBridge | undefined
+
+/** Opens the bookmarks of the placed workspace, in which this device writes its own changes. */
+export async function openBookmarks(device: DeviceId): Promise<void> {
+  const { dataDir, devicesDir } = workspaceLayout(getResolvedWorkspace().path)
+  const synced = await openSyncedStore({
+    device,
+    devicesDir,
+    domain: BOOKMARKS_DOMAIN,
+    onError: (error) => logger.warn("Bookmarks: could not read another device's changes", error),
+  })
+  const opened = createBookmarkStore({ store: synced, onChange: (snapshot) => bridge?.tell('bookmarks', snapshot) })
+  try {
+    const count = await importBookmarksFile(path.join(dataDir, 'bookmarks.json'), synced)
+    if (count !== undefined) logger.info(`Bookmarks: took in ${count} from bookmarks.json`)
+  } catch (error) {
+    logger.error('Bookmarks: could not take in bookmarks.json', error)
+  }
+  // The person comes back to the app, perhaps from another computer.
+  bridge?.onFocus(() => void synced.look())
+  store = opened
+  bridge?.tell('bookmarks', opened.snapshot())
+}
+
+/** Registers with the bridge, once, before there is any window. */
+export function serveBookmarks(windows: WindowBridge): void {
+  bridge = windows
+  windows.provide('bookmarks', () => store?.snapshot() ?? NO_BOOKMARKS)
+  windows.hear('bookmarks.apply', (value) => {
+    const batch = BookmarkBatchSchema.safeParse(value)
+    if (!batch.success) throw new Error('Not a batch of bookmark changes')
+    if (!store) throw new Error('The bookmarks were changed before the workspace opened')
+    return store.apply(batch.data)
+  })
+}

@@ -1,0 +1,70 @@
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
+import { contextEntryOf, contextLineOf, isBelow } from '../../projects/draft-files/context-lines.ts'
+import type { DraftFile } from '../../projects/draft-files/draft-file.ts'
+import { ownsDraftFolder } from '../../projects/draft-files/draft-folders.ts'
+
+// The two forms of a draft: as windows hold it and as its file holds it.
+
+export function draftFileOf(draft: Draft, root: string): DraftFile {
+  const { id, words, chatId, sendOn, sendingTo, projectId, projectSource, folder, attached = [], context = [] } = draft
+  const own = folder !== undefined && ownsDraftFolder(folder, id) ? folder : undefined
+  // What lies in the draft's own folder goes with it by lying there.
+  const elsewhere = attached.filter((item) => own === undefined || !isBelow(item.path, own))
+  const lines = [...elsewhere, ...context].map((item) => contextLineOf(item, { dir: folder, root }))
+  return {
+    id,
+    created: new Date(draft.createdAt),
+    updated: new Date(draft.updatedAt),
+    ...(chatId !== undefined && { chat: chatId }),
+    ...(sendOn !== undefined && { send: sendOn }),
+    // Apart from `chat`: a device that reads the file must not take this for a reply to a chat still being made.
+    ...(sendingTo !== undefined && { sending: sendingTo }),
+    ...(projectId !== undefined && projectSource !== 'suggested' && { project: projectId }),
+    ...(lines.length > 0 && { context: Array.from(new Set(lines)) }),
+    words,
+  }
+}
+
+export type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[] }
+
+export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
+  const context = (form.context ?? []).flatMap((line): DraftContext[] => {
+    const entry = contextEntryOf(line, { dir, root })
+    return entry && !('path' in entry && isBelow(entry.path, dir)) ? [entry] : []
+  })
+  // A reply to a chat that cannot exist could never be sent.
+  const chatId = ChatIdSchema.safeParse(form.chat).data
+  const sendingTo = ChatIdSchema.safeParse(form.sending).data
+  return {
+    id: form.id,
+    words: form.words,
+    createdAt: form.created.getTime(),
+    updatedAt: form.updated.getTime(),
+    folder: dir,
+    ...(chatId && { chatId }),
+    ...(sendingTo && { sendingTo }),
+    ...(form.send !== undefined && { sendOn: form.send }),
+    ...(form.project !== undefined && { projectId: form.project }),
+    ...(context.length > 0 && { context }),
+    ...(items.length > 0 && { attached: items, inFolder: items }),
+  }
+}
+
+/** A draft whose folder alone changed: what went from there is no longer attached; whether to attach what is new is for the composer. */
+export function withFolderOf(held: Draft, read: Draft): Draft {
+  const { attached, inFolder: _before, ...rest } = held
+  const dir = read.folder ?? ''
+  const here = new Set(read.inFolder?.map((item) => item.path))
+  const left = attached?.filter((item) => here.has(item.path) || !isBelow(item.path, dir)) ?? []
+  return {
+    ...rest,
+    folder: read.folder,
+    ...(left.length > 0 && { attached: left }),
+    ...(read.inFolder && { inFolder: read.inFolder }),
+  }
+}
+
+/** Nothing yet that would be missed. */
+export const isEmptyDraft = ({ words, context, project, send, sending }: DraftFile): boolean =>
+  !words.trim() && !context && project === undefined && send === undefined && sending === undefined

@@ -1,0 +1,23 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { logger } from '../../base/logger.ts'
+import { serveRendererExceptions } from '../../diagnostics/exceptions/capture.ts'
+import { hearWindowLog } from '../../diagnostics/logging/start-logging.ts'
+import { serveBookmarks } from '../bookmarks/bookmarks.ts'
+import { serveDrafts } from '../drafts/drafts.ts'
+import { serveKeptState } from '../kept-state/kept-state.ts'
+import { IS_DEVELOPMENT } from '../launch/build.ts'
+import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
+
+/**
+ * The bridge with everything behind the windows' `api`. To be made once, before there is any window; attach it to each desktop
+ * that starts, and open windows with its `stateFor` as the boot value `windowState`.
+ */
+export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWindow) => string | undefined }): WindowBridge {
+  const bridge = createWindowBridge({ appWindowIdOf, logger: logger.scope('windows') })
+  serveKeptState(bridge)
+  serveDrafts(bridge)
+  serveBookmarks(bridge)
+  serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
+  if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)
+  return bridge
+}

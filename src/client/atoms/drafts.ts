@@ -1,0 +1,40 @@
+import { atom } from 'jotai'
+import { applyDraftOps, NO_DRAFTS, type Draft, type DraftOp, type DraftsSnapshot } from '../../shared/drafts.ts'
+import { api } from '../lib/bridge-api.ts'
+import { createOpMirror, memoryMirrorBridge } from '../lib/op-mirror.ts'
+
+const applyTo = (snapshot: DraftsSnapshot, ops: readonly DraftOp[]): DraftsSnapshot => ({
+  ...snapshot,
+  drafts: applyDraftOps(snapshot.drafts, ops),
+})
+const bridge = api?.drafts ?? memoryMirrorBridge({ ...NO_DRAFTS, areAllHere: true }, applyTo)
+const { shownAtom, applyOpsAtom } = createOpMirror(bridge, applyTo)
+
+/** Every message that is not sent yet, as this window shows them. */
+export const draftsAtom = atom((get): readonly Draft[] => get(shownAtom).drafts)
+
+/** Whether all drafts have been read. Until then, one that is missing may still come: nothing may be dropped for it. */
+export const areDraftsHereAtom = atom((get) => get(shownAtom).areAllHere)
+
+/** Shows the changes at once; settles when they are in the drafts' files, and fails when they could not be written. */
+export const applyDraftOpsAtom = atom(null, (_get, set, ops: readonly DraftOp[]) => set(applyOpsAtom, ops))
+
+/** Changes a draft by what `update` makes of it now. */
+export const updateDraftAtom = atom(null, (_get, set, { id, update }: { id: string; update: (draft: Draft) => Draft }) =>
+  set(applyOpsAtom, ({ drafts }) => {
+    const draft = drafts.find((each) => each.id === id)
+    return draft ? changeOf(draft, update(draft)) : []
+  }),
+)
+
+export const removeDraftAtom = atom(null, (_get, set, id: string) => set(applyOpsAtom, [{ type: 'remove', id }]))
+
+/** The op that makes one state of a draft into another; none where they hold the same. */
+export function changeOf(before: Draft, after: Draft): DraftOp[] {
+  const { id: _id, ...fields } = after
+  const changed = Object.entries(fields).filter(([field, value]) => value !== undefined && value !== before[field as keyof Draft])
+  const gone = Object.keys(before).filter((field) => after[field as keyof Draft] === undefined)
+  if (!changed.length && !gone.length) return []
+  type Update = Extract<DraftOp, { type: 'update' }>
+  return [{ type: 'update', id: before.id, set: Object.fromEntries(changed), ...(gone.length && { unset: gone as Update['unset'] }) }]
+}

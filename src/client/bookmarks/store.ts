@@ -1,0 +1,17 @@
+import { applyBookmarkOps, NO_BOOKMARKS, type BookmarkOp, type BookmarksSnapshot } from '../../shared/bookmarks.ts'
+import { api } from '../lib/bridge-api.ts'
+import { createOpMirror, memoryMirrorBridge } from '../lib/op-mirror.ts'
+
+const bridge =
+  api?.bookmarks ??
+  memoryMirrorBridge(NO_BOOKMARKS, (snapshot: BookmarksSnapshot, ops: readonly BookmarkOp[]) => ({
+    ...snapshot,
+    bookmarks: applyBookmarkOps(snapshot.bookmarks, ops),
+  }))
+const mirror = createOpMirror(bridge, ({ bookmarks }: BookmarksSnapshot, ops: readonly BookmarkOp[]) => applyBookmarkOps(bookmarks, ops))
+
+/** The bookmarks in order, with this window's own changes. */
+export const bookmarksAtom = mirror.shownAtom
+
+/** Shows changes at once; settles when they are written, and fails when they were refused. */
+export const applyBookmarkOpsAtom = mirror.applyOpsAtom

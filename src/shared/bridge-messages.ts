@@ -1,0 +1,35 @@
+import type { BookmarksSnapshot } from './bookmarks.ts'
+import type { DraftsSnapshot } from './drafts.ts'
+import type { KeptState } from './kept-files.ts'
+import type { SetupState } from './setup-state.ts'
+
+/** The port on which a window's bridge and the main process talk, and the one ask that the page stands still for. */
+export const BRIDGE_NAME = 'bridge'
+
+/** What a page needs before its first frame. */
+export type WindowState = {
+  bookmarks?: BookmarksSnapshot
+  drafts?: DraftsSnapshot
+  keptState?: KeptState
+  setup?: SetupState
+  /** Counts what windows were told. A page whose state is older gets it anew once it listens. */
+  told: number
+}
+
+export type PageMessage = {
+  /** Counts the page's messages from 1. */
+  seq: number
+  name: string
+  value?: unknown
+  /** Whether the page waits for an answer. */
+  asks?: boolean
+}
+
+export type MainMessage =
+  | {
+      name: string
+      value?: unknown
+      /** The last of the page's messages that the main process had taken: it will still apply those after it. */
+      heard: number
+    }
+  | { answers: number; value?: unknown; error?: string }

@@ -1,0 +1,87 @@
+/**
+ * Windows without a browser, for tests of what the main process and the windows do together: the page's `api` and stores, made as
+ * the window makes them, over a memory desktop.
+ *
+ *     const windows = createTestWindows()
+ *     const bridge = createWindowBridge({ appWindowIdOf: windows.appWindowIdOf, … })
+ *     bridge.attach(windows.desktop)
+ *     const one = await windows.open(bridge, 'app')
+ */
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { createStore } from 'jotai'
+import { createApi } from '../../bridge/create-api.ts'
+import type { LinkPort } from '../../bridge/main-link.ts'
+import type { WindowBridge } from '../../main/app/window-bridge/window-bridge.ts'
+import { createKeptState } from '../../src/client/lib/kept-state.ts'
+import { createOpMirror } from '../../src/client/lib/op-mirror.ts'
+import { applyBookmarkOps, type BookmarkOp, type BookmarksSnapshot } from '../../src/shared/bookmarks.ts'
+import type { Api } from '../../src/shared/bridge.ts'
+import { applyDraftOps, type DraftOp, type DraftsSnapshot } from '../../src/shared/drafts.ts'
+
+export type TestWindow = Awaited<ReturnType<ReturnType<typeof createTestWindows>['open']>>
+
+export function createTestWindows() {
+  const desktop = createMemoryDesktop()
+  const ids = new Map<string, string>()
+  return {
+    desktop,
+    appWindowIdOf: ({ id }: { id: string }) => ids.get(id),
+    /** Opens a window under the id by which its own state is kept; an older `state` is that of a page that took its time. */
+    async open(bridge: WindowBridge, id: string, state = bridge.stateFor(id)) {
+      const bootValues = { windowType: 'app', homeDir: '/home/me', windowState: state }
+      const window = await desktop.windows.open({ bootValues })
+      ids.set(window.id, id)
+      const load = async (isReload: boolean) =>
+        startPage(
+          createApi({
+            boot: await window.page.boot(),
+            isReload,
+            openPort: (name) => (window.isOpen() ? window.page.openPort(name) : CLOSED),
+            askSync: (name, value) => window.page.askSync(name, value),
+            pathOfFile: async () => undefined,
+          }),
+        )
+      return {
+        ...(await load(false)),
+        window,
+        async reload() {
+          await window.reload()
+          return load(true)
+        },
+      }
+    },
+  }
+}
+
+let lastClient = 0
+
+function startPage(api: Api) {
+  const client = `client-${++lastClient}`
+  const store = createStore()
+  const drafts = createOpMirror(
+    api.drafts,
+    (snapshot: DraftsSnapshot, ops: readonly DraftOp[]) => applyDraftOps(snapshot.drafts, ops),
+    client,
+  )
+  const bookmarks = createOpMirror(
+    api.bookmarks,
+    (snapshot: BookmarksSnapshot, ops: readonly BookmarkOp[]) => applyBookmarkOps(snapshot.bookmarks, ops),
+    client,
+  )
+  // As the window's shell does, which shows both.
+  for (const { shownAtom } of [drafts, bookmarks]) store.sub(shownAtom as typeof drafts.shownAtom, () => {})
+  return {
+    api,
+    store,
+    kept: createKeptState(api.keptState),
+    drafts: () => store.get(drafts.shownAtom),
+    changeDrafts: (...ops: DraftOp[]) => store.set(drafts.applyOpsAtom, ops),
+    bookmarks: () => store.get(bookmarks.shownAtom),
+    changeBookmarks: (...ops: BookmarkOp[]) => store.set(bookmarks.applyOpsAtom, ops),
+  }
+}
+
+const CLOSED: LinkPort = { readyState: 3, send() {}, close() {}, addEventListener() {} }
+
+/** Lets everything that is on its way between windows and the main process arrive. */
+export const settled = () => new Promise((resolve) => setTimeout(resolve, 20))

@@ -8,6 +8,6 @@ import { checkedOutput, ownFonts } from './build/window-output.ts'
 export default defineConfig({
   root: 'src/client',
   plugins: [react(), tailwind(), ownFonts, classicScripts({ 'bridge.js': 'bridge/bridge.ts' }), checkedOutput],
-  build: { target: 'chrome140', outDir: '../../dist/client', emptyOutDir: true, chunkSizeWarningLimit: 5000 },
+  build: { target: 'chrome140', outDir: '../../dist/client', emptyOutDir: false, chunkSizeWarningLimit: 5000 },
   worker: { format: 'es' },
 })

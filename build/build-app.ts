@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 const root = path.resolve(import.meta.dirname, '..')
@@ -14,6 +14,9 @@ const ALWAYS = ['package-lock.json', 'build/classic-scripts.ts', 'build/window-o
 /** The bundled main process. */
 export const MAIN_FILE = path.join(root, 'dist/main/main.js')
 
+/** How long an earlier build's files stay: an app that runs meanwhile still loads parts of itself from them. */
+const KEPT_MS = 24 * 60 * 60 * 1000
+
 /** Builds the window's interface and the main process where a source changed since the last time; answers whether that went well. */
 export async function buildApp(): Promise<boolean> {
   mkdirSync(path.join(root, 'dist'), { recursive: true })
@@ -25,7 +28,7 @@ export async function buildApp(): Promise<boolean> {
   if (!outdated.length) return true
   console.log('Building what changed …')
   const went = await Promise.all(
-    outdated.map(async ({ config, mark, state }) => {
+    outdated.map(async ({ name, config, mark, state }) => {
       rmSync(mark, { force: true }) // a build that is broken off must not count
       const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
         cwd: root,
@@ -34,11 +37,20 @@ export async function buildApp(): Promise<boolean> {
         env: { ...process.env, NODE_ENV: 'production' },
       })
       const code = await new Promise((resolve) => child.once('exit', resolve).once('error', resolve))
-      if (code === 0) writeFileSync(mark, state)
-      return code === 0
+      if (code !== 0) return false
+      writeFileSync(mark, state)
+      removeOldFiles(path.join(root, 'dist', name))
+      return true
     }),
   )
   return went.every(Boolean)
+}
+
+function removeOldFiles(folder: string) {
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const file = path.join(entry.parentPath, entry.name)
+    if (entry.isFile() && Date.now() - statSync(file).mtimeMs > KEPT_MS) rmSync(file, { force: true })
+  }
 }
 
 function stateOf(places: string[]) {

@@ -13,14 +13,15 @@ export function classicScripts(entries: Record<string, string>): Plugin {
     apply: 'build',
     async generateBundle() {
       const made = Object.entries(entries).map(async ([fileName, entry]) => {
-        this.emitFile({ type: 'asset', fileName, source: await bundle(path.join(root, entry)) })
+        this.emitFile({ type: 'asset', fileName, source: await bundleScript(path.join(root, entry)) })
       })
       await Promise.all(made)
     },
   }
 }
 
-async function bundle(entry: string) {
+/** One script that runs without modules, with all that `entry` imports. */
+export async function bundleScript(entry: string): Promise<string> {
   const built = await build({
     root,
     configFile: false,

@@ -36,7 +36,7 @@ export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9
 /** Prints one line for values that were taken elsewhere, and fails the command when the ratio of the medians passes `atMost`. */
 export function report({ name, ours, floor, unit = 'ms', atMost }: { name: string; ours: number[]; floor: number[] } & Limits): void {
   const [mine, least] = [median(ours), median(floor)]
-  const ratio = mine / least
+  const ratio = mine === least ? 1 : mine / least
   console.log(`${name}: ours ${written(mine)} ${unit}, floor ${written(least)} ${unit}, ratio ${ratio.toFixed(2)}`)
   if (atMost === undefined || ratio <= atMost) return
   console.error(`${name}: the ratio may be ${atMost} at most`)

@@ -5,6 +5,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { z } from 'zod'
 import { startProvider, type Provider } from './start-provider.ts'
 
+// The library does not know our models' names and says so at length.
+Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
+
 let provider: Provider
 beforeEach(async () => {
   provider = await startProvider()

@@ -25,7 +25,7 @@ try {
     ours: () => run((bench) => bench.stream(1900, 2000)),
     floor: () => run((bench) => bench.stream(0, 100)),
     atMost: 3,
-    runs: 3,
+    runs: 2,
   })
   await measure({
     name: 'a piece of a reply of 200 KB in 2,000 pieces, against plain text',

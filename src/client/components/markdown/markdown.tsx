@@ -61,8 +61,14 @@ function runsOf(blocks: readonly MarkdownBlock[]): (readonly MarkdownBlock[])[] 
 type BlockRunProps = { blocks: readonly MarkdownBlock[]; isArriving: boolean }
 
 const BlockRun = memo(
-  ({ blocks, isArriving }: BlockRunProps) =>
-    blocks.map((block, index) => <Block block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />),
+  ({ blocks, isArriving }: BlockRunProps) => (
+    // A box of its own: what arrives in one run leaves the measures of all others as they are.
+    <div className="prose-run">
+      {blocks.map((block, index) => (
+        <Block block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />
+      ))}
+    </div>
+  ),
   (before, now) =>
     before.isArriving === now.isArriving &&
     before.blocks.length === now.blocks.length &&

@@ -63,7 +63,7 @@ export function linkParts(parts: readonly Part[], isStreaming: boolean): { refer
       .filter((id) => id.startsWith('^') && (notes.has(id.slice(1)) || (isStreaming && /^\^\d{1,3}$/.test(id))))
       .map((id) => id.slice(1))
     if (!linked.length && !known.length) return undefined
-    const before = new Map(calls)
+    const before = known.length ? new Map(calls) : calls
     for (const id of known.length ? readWith(part, 'calls', [], known).calls : []) calls.set(id, (calls.get(id) ?? 0) + 1)
     const key = JSON.stringify([
       linked.map(({ identifier, title, url }) => [identifier, url, title]),

@@ -6,7 +6,8 @@ import { expect, test } from 'vitest'
 import type { ShellCommandContext } from '../../shell/contracts.ts'
 import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../../shell/file-system/shell-fs.ts'
-import { createChatsCommand } from '../command-program/program-commands.ts'
+import { programCommands } from '../command-program/program-commands.ts'
+import { createTesselwickCommand } from '../command-program/tesselwick-command.ts'
 import { createChatCapabilities } from './chat-capabilities.ts'
 import type { ChatOperations, ChatRow } from './chat-operations.ts'
 import { undoChatChange } from './undo-chat-change.ts'
@@ -50,9 +51,10 @@ async function workspace(rows: ChatRow[]) {
   }
   const layout = await disk.layout()
   const { fs } = await shellFs(layout)
-  const command = createChatsCommand({ chatId: CHAT, sessionId: SESSION, role: 'chat', layout }, createChatCapabilities(chats))
+  const scope = { chatId: CHAT, sessionId: SESSION, role: 'chat', layout } as const
+  const program = createTesselwickCommand(programCommands(scope, createChatCapabilities(chats)))
   const context: Partial<ShellCommandContext> = { fs, cwd: layout.chat.shellRoot, env: new Map(), stdin: new Uint8Array() }
-  return { changes, chats, run: (...words: string[]) => command.execute(words, context as ShellCommandContext) }
+  return { changes, chats, run: (...words: string[]) => program.execute(['chats', ...words], context as ShellCommandContext) }
 }
 
 test('chats are listed newest first, those put away apart', async () => {

@@ -1,6 +1,9 @@
 import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 import type { Capability } from '../capabilities/capability.ts'
+import { CAPABILITIES } from '../capabilities/registry.ts'
 import { generatedCommand } from './generated-command.ts'
+import { capabilitiesOf } from './subcommand.ts'
+import type { ProgramCommand } from './tesselwick-command.ts'
 
 type Create = (scope: CallScope, registry?: readonly Capability[]) => ShellCommand
 
@@ -53,3 +56,18 @@ export const createActivityCommand: Create = (scope, registry) =>
     },
     registry,
   )
+
+/** The commands of `tesselwick` for one call of the shell. Each room that has one adds it here; help lists those that do something. */
+export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
+  const commands = [
+    { word: 'chats', summary: "Lists and organises the user's chats.", create: createChatsCommand },
+    { word: 'projects', summary: "Lists the user's projects, and retires them.", create: createProjectsCommand },
+    { word: 'activity', summary: 'Shows what the user did in the app lately.', create: createActivityCommand },
+  ]
+  return commands.map(({ create, summary, word }) => ({
+    word,
+    summary,
+    command: create(scope, registry),
+    listed: capabilitiesOf(word, registry).length > 0,
+  }))
+}

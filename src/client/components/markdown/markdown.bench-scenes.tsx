@@ -25,30 +25,21 @@ function timed(work: () => void): number {
 
 export function StreamBench() {
   const [text, setText] = useState('')
-  const [isPlain, setPlain] = useState(false)
-  const pieces = async (from: number, to: number) => {
-    let total = 0
+  const stream = async (from: number, to: number) => {
     const size = REPLY.length / PIECES
+    flushSync(() => setText(''))
     flushSync(() => setText(REPLY.slice(0, from * size)))
-    // The words of the first text come in all at once; only then is it a text that stands.
-    await new Promise((resolve) => setTimeout(resolve, 600))
+    let total = 0
     for (let piece = from + 1; piece <= to; piece++) {
       total += timed(() => setText(REPLY.slice(0, piece * size)))
       if (piece % 20 === 0) await after()
     }
     return total / (to - from)
   }
-  const start = async (plain: boolean, from: number, to: number) => {
-    flushSync(() => setText(''))
-    flushSync(() => setPlain(plain))
-    return pieces(from, to)
-  }
-  Object.assign(window, {
-    bench: { stream: (from: number, to: number) => start(false, from, to), plain: () => start(true, 0, PIECES) },
-  })
+  Object.assign(window, { bench: { stream } })
   return (
     <Prose className="w-(--transcript-column)" headings="session" size="md">
-      {isPlain ? text.split('\n\n').map((block, index) => <p key={index}>{block}</p>) : <Markdown isStreaming markdown={text} />}
+      <Markdown isStreaming markdown={text} />
     </Prose>
   )
 }

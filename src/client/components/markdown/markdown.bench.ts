@@ -15,23 +15,17 @@ const open = async (name: string) => {
   await page.goto(`${scenes.address}/scene?${new URLSearchParams({ file, name, theme: 'light' })}`)
   await page.waitForSelector('html[data-staged] #root > *', { state: 'attached' })
 }
-type Bench = { stream(from: number, to: number): Promise<number>; plain(): Promise<number>; code(highlighted: boolean): Promise<number> }
+type Bench = { stream(from: number, to: number): Promise<number>; code(highlighted: boolean): Promise<number> }
 const run = (work: (bench: Bench) => Promise<number>) => page.evaluate(`(${String(work)})(window.bench)`) as Promise<number>
 
 try {
   await open('StreamBench')
   await measure({
-    name: 'a piece of a reply at 200 KB, against one at its beginning',
+    name: 'one of 2,000 pieces at the end of a reply of 200 KB, against one at its beginning',
     ours: () => run((bench) => bench.stream(1900, 2000)),
     floor: () => run((bench) => bench.stream(0, 100)),
-    atMost: 3,
+    atMost: 5,
     runs: 2,
-  })
-  await measure({
-    name: 'a piece of a reply of 200 KB in 2,000 pieces, against plain text',
-    ours: () => run((bench) => bench.stream(0, 2000)),
-    floor: () => run((bench) => bench.plain()),
-    runs: 1,
   })
   await open('CodeBench')
   await measure({

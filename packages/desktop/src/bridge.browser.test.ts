@@ -83,7 +83,7 @@ test('the private host answers parts, streams and pictures to the page', async (
             read: async function* (start, end) {
               yield content.subarray(start, end)
             },
-            done: () => void done++,
+            done: () => (done += 1),
           }
         : { status: 404, body: `no ${wanted} ${query.get('as')}` },
     ),

@@ -1,11 +1,16 @@
 import { spawn } from 'node:child_process'
-import { chmod, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { locateBrowser } from './chromium/locate.ts'
 import { DesktopError } from './index.ts'
-import { createTestHome, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import {
+  createTestHome,
+  openWindow,
+  programOf,
+  startTestDesktop,
+  withoutIsolatedApps,
+  type TestHome,
+} from './testing/start-test-desktop.ts'
 
 let home: TestHome
 beforeAll(async () => {
@@ -21,13 +26,6 @@ const statusOf = (request: http.RequestOptions) =>
       .end(),
   )
 
-/** A program in place of the browser. */
-async function programOf(name: string, script: string) {
-  const file = path.join(home.folder, name)
-  await writeFile(file, `#!/bin/bash\n${script}`)
-  await chmod(file, 0o755)
-  return file
-}
 const isRunning = (pid: number) => {
   try {
     return process.kill(pid, 0)
@@ -53,7 +51,7 @@ test.each([
     {},
   ],
 ])('%s gives one clear sentence', async (name, script, kind, changed) => {
-  const browserPath = await programOf(`browser-${kind}`, script)
+  const browserPath = await programOf(home, `browser-${kind}`, script)
   const error = await startTestDesktop(home, { browserPath, ...changed }).then(
     () => undefined,
     (reason: unknown) => reason,
@@ -97,10 +95,7 @@ test('the browser ends with the process that started it', async () => {
 
 test('without isolated apps, plain windows do the same, page tabs apart', async () => {
   // Installed earlier by the tests above: that alone must not count.
-  const browserPath = await programOf(
-    'without-isolated-apps',
-    `for one; do [[ "$one" == --enable-features=* ]] || kept+=("$one"); done; exec "${locateBrowser(undefined)}" "\${kept[@]}"`,
-  )
+  const browserPath = await withoutIsolatedApps(home)
   const desktop = await startTestDesktop(home, { browserPath })
   onTestFinished(() => desktop.stop())
   expect(desktop.capabilities).toMatchObject({ withoutGuests: expect.stringContaining('Chrome 143') })

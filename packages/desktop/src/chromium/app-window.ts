@@ -10,6 +10,8 @@ const PING_EVERY_MS = 3000
 /** A page that answers nothing for this long hangs. */
 const HUNG_AFTER_MS = 5000
 const DRAWN_WITHIN_MS = 400
+/** Between setting out to load a page anew and its question whether it may be left. */
+const LOADS_ANEW_WITHIN_MS = 2000
 /** The world of the app's own listeners in a page; its scripts see nothing of it. */
 export const OWN_WORLD = 'tesselwick'
 export const REPORT_NAME = 'tesselwickReport'
@@ -64,6 +66,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   /** How many pieces of work want the page drawn although nobody may see it. */
   let drawers = 0
   let typedAt = 0
+  let loadingSince = 0
   let toldPlace = ''
 
   const link = (): PageLink => ({ window: id, base: ground.base, bootValues: values })
@@ -95,8 +98,18 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     for (const [name, value] of untold.splice(0)) self.tell(name, value)
   })
   session.on('Page.loadEventFired', () => news.publish('ready', undefined))
+  // A page that is about to load anew asks the same question as one that closes.
+  const setsOut = ({ frameId }: { frameId: string }) => {
+    if (frameId === targetId) loadingSince = Date.now()
+  }
+  const stays = () => {
+    loadingSince = 0
+  }
+  for (const event of ['Page.frameStartedNavigating', 'Page.frameRequestedNavigation'] as const) session.on(event, setsOut)
+  for (const event of ['Page.frameStoppedLoading', 'Page.frameClearedScheduledNavigation'] as const) session.on(event, stays)
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
+    if (Date.now() - loadingSince < LOADS_ANEW_WITHIN_MS) return session.tell('Page.handleJavaScriptDialog', { accept: true })
     let isHeld = false
     // The browser's question is on the screen until it is answered.
     news.publish('closing', {

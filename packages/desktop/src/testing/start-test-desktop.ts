@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -6,6 +6,7 @@ import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { build } from 'vite'
 import { onTestFinished } from 'vitest'
+import { locateBrowser } from '../chromium/locate.ts'
 import { startDesktop } from '../index.ts'
 import { CONTENT_POLICY_META } from '../page/content-policy.ts'
 import type { DesktopOptions } from '../types/desktop.ts'
@@ -50,6 +51,22 @@ export function testOptions(home: TestHome, changed: Partial<DesktopOptions> = {
 }
 
 export const startTestDesktop = (home: TestHome, changed?: Partial<DesktopOptions>) => startDesktop(testOptions(home, changed))
+
+/** A program in place of the browser. */
+export async function programOf(home: TestHome, name: string, script: string) {
+  const file = path.join(home.folder, name)
+  await writeFile(file, `#!/bin/bash\n${script}`)
+  await chmod(file, 0o755)
+  return file
+}
+
+/** The installed browser as an older one behaves, or one whose features a rule switches off. */
+export const withoutIsolatedApps = (home: TestHome) =>
+  programOf(
+    home,
+    'without-isolated-apps',
+    `for one; do [[ "$one" == --enable-features=* ]] || kept+=("$one"); done; exec "${locateBrowser(undefined)}" "\${kept[@]}"`,
+  )
 
 /** The next event of that name. */
 export const heard = <Name extends keyof WindowEvents>(window: AppWindow, name: Name) =>

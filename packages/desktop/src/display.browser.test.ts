@@ -1,0 +1,122 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { startDisplay } from './testing/start-display.ts'
+import {
+  createTestHome,
+  heard,
+  openWindow,
+  serveSite,
+  startTestDesktop,
+  withoutIsolatedApps,
+  type TestHome,
+} from './testing/start-test-desktop.ts'
+import type { Desktop } from './types/desktop.ts'
+import type { AppWindow } from './types/windows.ts'
+
+let display: Awaited<ReturnType<typeof startDisplay>>
+let home: TestHome
+let desktop: Desktop
+beforeAll(async () => {
+  display = await startDisplay()
+  home = await createTestHome()
+  desktop = await startTestDesktop(home, { headless: false })
+})
+afterAll(async () => {
+  await desktop.stop()
+  await home.remove()
+  await display.stop()
+})
+
+const bounds = { left: 100, top: 80, width: 900, height: 600 }
+/** Clicks a place of the page, as the person does. */
+async function clickPage(window: AppWindow, x: number, y: number) {
+  const [left, top] = (await window.run('[screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight]')) as number[]
+  display.xdo('mousemove', String(Math.round(left + x)), String(Math.round(top + y)), 'click', '1')
+  await wait(100)
+}
+
+test('a window that the person closes can be held until the work in it is done', async () => {
+  const window = await openWindow(desktop, { bounds })
+  let isBusy = true
+  let asked = 0
+  window.on('closing', (closing) => {
+    asked++
+    if (isBusy) closing.hold()
+  })
+  await clickPage(window, 60, 10)
+  display.xdo('key', 'alt+F4')
+  await vi.waitFor(() => expect(asked).toBe(1))
+  await wait(200)
+  expect(await window.run('document.hasFocus()')).toBe(true)
+  // A reload is no closing: nobody asks, and it goes through.
+  const ready = heard(window, 'ready')
+  await window.reload()
+  await ready
+  await clickPage(window, 60, 10)
+  isBusy = false
+  const closed = heard(window, 'closed')
+  display.xdo('key', 'alt+F4')
+  await closed
+  expect(desktop.windows.list()).not.toContain(window)
+})
+
+test('the person types in a guest, and the browser’s chords reach the app instead of closing its window', async () => {
+  const site = await serveSite((_request, response) =>
+    response.end('<input id="field" style="position:absolute;left:10px;top:10px;width:200px">'),
+  )
+  const window = await openWindow(desktop, { bounds })
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'one', partition: 'test' })
+    element.style = 'position:absolute;left:0;top:100px;width:600px;height:300px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'one'), window.run(make)])
+  const chords: string[] = []
+  guest.on('chord', ({ chord }) => chords.push(chord))
+  await guest.load(site.address)
+  await wait(500)
+  await clickPage(window, 60, 125)
+  display.xdo('type', '--delay', '20', 'hello')
+  const value = () => guest.command('Runtime.evaluate', { expression: 'field.value' })
+  await vi.waitFor(async () => expect(await value()).toMatchObject({ result: { value: 'hello' } }))
+  expect(desktop.windows.inFront()).toBe(window)
+  for (const key of ['ctrl+t', 'ctrl+n', 'ctrl+w']) display.xdo('key', key)
+  await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n', 'Control+w']))
+  expect(desktop.windows.list()).toEqual([window])
+  site.stop()
+})
+
+test('a window opened without focus leaves it where the person is', async () => {
+  const one = await openWindow(desktop, { bounds })
+  await clickPage(one, 60, 10)
+  const two = await openWindow(desktop, { bounds: { ...bounds, left: 200 }, focus: false })
+  display.xdo('type', 'x')
+  await vi.waitFor(async () => expect(await one.run('own.value')).toBe('x'))
+  expect(desktop.windows.inFront()).toBe(one)
+  await two.focus()
+  await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(two))
+})
+
+test('a window opens maximised and comes back from the task bar', async () => {
+  const window = await openWindow(desktop, { state: 'maximized' })
+  await vi.waitFor(async () => expect(await window.state()).toBe('maximized'))
+  await window.setState('minimized')
+  expect((await window.picture()).length).toBeGreaterThan(500)
+  await window.show()
+  await vi.waitFor(async () => expect(await window.state()).not.toBe('minimized'))
+})
+
+test('plain windows open at their place, the first from nothing and the next from another', async () => {
+  const plain = await startTestDesktop(home, {
+    headless: false,
+    browserPath: await withoutIsolatedApps(home),
+    profileFolder: `${home.folder}/plain`,
+  })
+  const windows = []
+  for (const left of [50, 250]) windows.push(await openWindow(plain, { bounds: { ...bounds, left }, bootValues: { left } }))
+  for (const window of windows) {
+    const left = await window.run('boot.left')
+    await vi.waitFor(async () => expect(await window.bounds()).toMatchObject({ left, width: bounds.width }))
+  }
+  await plain.stop()
+})

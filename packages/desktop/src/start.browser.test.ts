@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import http from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -91,6 +91,20 @@ test('the browser ends with the process that started it', async () => {
   expect(isRunning(pid)).toBe(true)
   main.kill('SIGKILL')
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5000)
+})
+
+test('the profile keeps nothing of what the app told its windows', async () => {
+  const desktop = await startTestDesktop(home)
+  onTestFinished(desktop.origin.handle('files', () => ({ body: 'private-content', headers: { 'content-type': 'text/plain' } })))
+  const window = await openWindow(desktop, { bootValues: { told: 'private-value' } })
+  const address = desktop.origin.addressOf('files', 'private-name')
+  expect(await window.run(`fetch(${JSON.stringify(address)}).then((answer) => answer.text())`)).toBe('private-content')
+  await desktop.stop()
+  const secret = new URL(address).pathname.split('/')[1]
+  const found = spawnSync('grep', ['-rlaE', `private-(content|value|name)|${secret}`, path.join(home.folder, 'browser')], {
+    encoding: 'utf8',
+  })
+  expect(found).toMatchObject({ status: 1, stdout: '' })
 })
 
 test('without isolated apps, plain windows do the same, page tabs apart', async () => {

@@ -7,8 +7,11 @@ import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches
 import { logger } from '../base/logger.ts'
 import { runProgram } from '../base/run-program.ts'
 import { setDesktop } from './desktop.ts'
+import { FIRST_WINDOW_ID, flushKeptState } from './kept-state/kept-state.ts'
 import { APP_NAME_SLUG } from './launch/build.ts'
-import { APP_NAME, userDataFolder } from './launch/user-data-folder.ts'
+import { APP_NAME, configureUserDataDirectory, userDataFolder } from './launch/user-data-folder.ts'
+import { serveWindows } from './window-bridge/serve-windows.ts'
+import { openWorkspace } from './workspaces/opening/open-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
 const RESTART_SPACING_MS = 60_000
@@ -42,6 +45,11 @@ export async function startApp(given: string[]): Promise<void> {
 
   for (const name of ['activate', 'arguments'] as const) launches.on(name, () => void desktop?.windows.list()[0]?.focus())
 
+  configureUserDataDirectory()
+  openWorkspace()
+  const bridge = serveWindows({ appWindowIdOf: () => FIRST_WINDOW_ID })
+  process.once('exit', flushKeptState)
+
   let restartedAt = -Infinity
   const open = async () => {
     // The browser starts while the rest of the app loads.
@@ -49,6 +57,7 @@ export async function startApp(given: string[]): Promise<void> {
     desktop = started
     setDesktop(started)
     started.bridge.onPort(connect)
+    bridge.attach(started)
     started.on('gone', ({ reason }) => {
       if (isLeaving) return
       void started.stop()
@@ -62,7 +71,7 @@ export async function startApp(given: string[]): Promise<void> {
     })
     const window = await started.windows.open({
       bounds: { width: 1280, height: 800 },
-      bootValues: { windowType: 'app', homeDir: homedir() },
+      bootValues: { windowType: 'app', homeDir: homedir(), platform: process.platform, windowState: bridge.stateFor(FIRST_WINDOW_ID) },
     })
     window.on('closed', () => {
       if (!started.windows.list().length) void leave(0)

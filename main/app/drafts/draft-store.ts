@@ -1,5 +1,5 @@
 import { constants, readFileSync, rmSync, statSync } from 'node:fs'
-import { open, readFile } from 'node:fs/promises'
+import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Logger } from '@tesselwick/shared/logger.ts'
@@ -46,6 +46,9 @@ export type DraftStore = ReturnType<typeof createDraftStore>
 /** What lies on disk of a draft, as last written or read: the texts tell whether either side has changed since. */
 type OnDisk = { dir: string; file: string; folder: string; text: string }
 type Found = FoundDraftFile & { form: DraftFile; namesNoId: boolean }
+/** What a reading found, with a stamp of the file and its folder; none while they may change again within the clock's resolution. */
+type Looked = Found & { stamp?: string }
+const QUIET_AFTER_MS = 2000
 
 /**
  * The drafts of a workspace. Each batch of a window is in the files when `apply` answers; file managers, sync services and other
@@ -69,6 +72,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   let changes = 0
   /** Files that name no id get one, which must stay the same until it is written. */
   const newIds = new Map<string, string>()
+  const settled = new Map<string, Looked>()
   let reading: Promise<void> | undefined
   let isReadingAgain = false
 
@@ -81,8 +85,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   // Reading
 
-  function parse(found: FoundDraftFile, text: string): Found | undefined {
-    const { mtime } = statSync(found.file)
+  function parse(found: FoundDraftFile, text: string, mtime: Date): Found | undefined {
     const named = parseDraftFile(text, mtime)
     if (named) return { ...found, form: named, namesNoId: false }
     const id = newIds.get(found.file) ?? ulid()
@@ -92,10 +95,16 @@ export function createDraftStore(options: DraftStoreOptions) {
     return { ...found, form, namesNoId: true }
   }
 
-  async function look(): Promise<Map<string, Found[]>> {
-    const read = draftFilesIn(rootDir).map(async (found) => {
+  async function look(): Promise<Map<string, Looked[]>> {
+    const read = draftFilesIn(rootDir).map(async (found): Promise<Looked | undefined> => {
       try {
-        return parse(found, await readFile(found.file, 'utf8'))
+        const stats = await Promise.all([found.file, found.dir].map((each) => stat(each)))
+        const stamp = stats.map(({ ino, mtimeMs, size }) => `${ino} ${mtimeMs} ${size}`).join()
+        const before = settled.get(found.file)
+        if (before?.stamp === stamp) return before
+        const isQuiet = stats.every(({ mtimeMs }) => Date.now() - mtimeMs > QUIET_AFTER_MS)
+        const parsed = parse(found, await readFile(found.file, 'utf8'), stats[0].mtime)
+        return parsed && { ...parsed, ...(isQuiet && { stamp }) }
       } catch {
         // Gone meanwhile, or held by another program: the next reading may have it.
         return undefined
@@ -109,7 +118,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   function lookNow({ file, dir }: FoundDraftFile): Found | undefined {
     try {
-      return parse({ dir, file }, readFileSync(file, 'utf8'))
+      return parse({ dir, file }, readFileSync(file, 'utf8'), statSync(file).mtime)
     } catch {
       return undefined
     }
@@ -128,11 +137,12 @@ export function createDraftStore(options: DraftStoreOptions) {
   function takeIn(found: Found): boolean {
     const { dir, file, form, namesNoId } = found
     const { id } = form
+    // First, so that the folder is known to be this draft's.
+    if (namesNoId) writeId(file, form)
     const items = draftFolderItems(dir, form, rootDir)
     const next: OnDisk = { dir, file, folder: folderKeyOf(items), text: textOf(form) }
     const known = onDisk.get(id)
     if (isDeepStrictEqual(known, next)) return false
-    if (namesNoId) writeId(file, form)
     onDisk.set(id, next)
     const held = draftWith(id)
     const read = draftOf({ dir, form, items }, rootDir)
@@ -168,7 +178,10 @@ export function createDraftStore(options: DraftStoreOptions) {
         files.map(({ file }) => file),
       )
       if (sent.has(id)) await Promise.all(files.map(takeAwaySent))
-      else if (!isKnownElsewhere(id, files)) takeIn(pick(id, files))
+      else if (!isSettled(id, files) && !isKnownElsewhere(id, files)) {
+        takeIn(pick(id, files))
+        for (const each of files) if (each.stamp) settled.set(each.file, each)
+      }
     }
     for (const [id, { file }] of Array.from(onDisk)) {
       if (found.has(id) || isOld(id) || isThere(file)) continue
@@ -183,6 +196,11 @@ export function createDraftStore(options: DraftStoreOptions) {
       areAllHere = true
       onChange(snapshot())
     }
+  }
+
+  /** Nothing of it changed since it was taken in: most drafts, at most readings. */
+  function isSettled(id: string, files: Looked[]) {
+    return files.every((each) => settled.get(each.file) === each) && files.some(({ file }) => file === onDisk.get(id)?.file)
   }
 
   /** The known file is there and yet was not found: it was written, or brought back, after the listing. */

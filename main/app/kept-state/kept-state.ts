@@ -96,7 +96,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   /** The tab group that holds a tab, or nothing for tabs that are not kept or are drawn inside one window. */
   function keptTabGroupOf(tabId: string): string | undefined {
     for (const [key, value] of Object.entries(shared.snapshot().layout ?? {})) {
-      const group = memberOfKey(key, WINDOW_TABS_KEY)
+      const group = memberOfKey(WINDOW_TABS_KEY, key)
       const kept = group === undefined ? undefined : KeptTabGroupSchema.safeParse(value).data
       if (kept?.tabs.some(({ id }) => id === tabId)) return group
     }
@@ -123,15 +123,19 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     bridge = windows
     windows.provide('keptState', stateOf)
     windows.answerSync('other-windows', (key, { appWindowId }) => (typeof key === 'string' ? otherWindowsValues(key, appWindowId) : []))
-    windows.hear('kept-state', (change, { window, appWindowId }) => {
+    windows.hear('kept-state', (change, from) => {
+      const { appWindowId } = from
       const { file, key, value } = (change ?? {}) as { file?: unknown; key?: unknown; value?: unknown }
       if (!isKeptFile(file) || typeof key !== 'string') return
       if (file === WINDOW_KEPT_FILE) {
-        if (appWindowId !== undefined) setWindowKeptState(appWindowId, key, value)
+        if (appWindowId === undefined) return
+        setWindowKeptState(appWindowId, key, value)
+        // The last words of a page that was loaded again may come after the new one has read its state.
+        windows.tell('kept-state', { file, key, value }, (to) => to !== from && to.appWindowId === appWindowId)
         return
       }
       shared.set(file, key, value)
-      windows.tell('kept-state', { file, key, value }, (to) => to.window.id !== window.id)
+      windows.tell('kept-state', { file, key, value }, (to) => to !== from)
     })
   }
 

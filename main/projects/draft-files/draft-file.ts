@@ -124,7 +124,9 @@ function holdsAlias(document: Document.Parsed) {
 /** Values that were read keep their writing, such as 1.10 or a comment. */
 function renderOthers(others: Record<string, unknown>): string {
   const sorted = Object.keys(others).toSorted()
-  return new Document(Object.fromEntries(sorted.map((key) => [key, others[key]]))).toString({ lineWidth: 0 }).trimEnd()
+  return new Document(Object.fromEntries(sorted.map((key) => [key, others[key]])), { aliasDuplicateObjects: false })
+    .toString({ lineWidth: 0 })
+    .trimEnd()
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined)

@@ -125,7 +125,7 @@ const MAX_NAME_LENGTH = 80
 /** A name that every file system takes and that no folder reading passes over; empty when nothing of it is left. */
 function safeFolderName(name: string): string {
   const safe = name
-    .replace(/[\p{Cc}\\/:*?"<>|]+/gu, ' ')
+    .replace(/[\s\p{Cc}\\/:*?"<>|]+/gu, ' ')
     .replace(/^[\s.]+/, '')
     .slice(0, MAX_NAME_LENGTH)
     .replace(/[\s.]+$/, '')

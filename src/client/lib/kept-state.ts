@@ -96,7 +96,7 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
     function current() {
       const members = new Map<string, unknown>()
       for (const [slot, value] of kept()) {
-        const member = memberOfKey(slot.slice(slot.indexOf('/') + 1), key)
+        const member = memberOfKey(key, slot.slice(slot.indexOf('/') + 1))
         if (member !== undefined && slot === slotOf(fileOf(member), memberKey(key, member))) members.set(member, value)
       }
       return { members, value: join(members) }
@@ -106,7 +106,7 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
       const refresh = () => set((before) => (before && deepEqual(before.members, current().members) ? before : current()))
       refresh()
       return listen((_file, changedKey) => {
-        if (memberOfKey(changedKey, key) !== undefined) refresh()
+        if (memberOfKey(key, changedKey) !== undefined) refresh()
       })
     }
     const seen = atom((get) => get(held) ?? current())

@@ -1,0 +1,180 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { expect, test, vi } from 'vitest'
+import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
+import { createDraftStore } from './draft-store.ts'
+
+const chat = ChatIdSchema.parse('2026-10-14-plans-x1')
+const draft = (id: string, words = ''): Draft => ({ id, words, createdAt: 0, updatedAt: 0 })
+const update = (id: string, words: string, at = Date.now()): DraftOp => ({ type: 'update', id, set: { words }, at })
+
+async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-'))) {
+  const trashed: string[] = []
+  const store = createDraftStore({
+    rootDir,
+    timeZone: 'UTC',
+    moveToTrash: async (item) => {
+      trashed.push(path.basename(item))
+      rmSync(item, { recursive: true })
+    },
+    onChange: () => {},
+    logger: silentLogger,
+  })
+  await store.load()
+  let seq = 0
+  const apply = (...ops: DraftOp[]) => store.apply({ client: 'w', ops, seq: ++seq })
+  const held = (id: string) => store.snapshot().drafts.find((each) => each.id === id)
+  const folderOf = (id: string) => held(id)?.folder ?? ''
+  const fileOf = (id: string) => path.join(folderOf(id), 'DRAFT.md')
+  return { rootDir, draftsDir: workspaceLayout(rootDir).draftsDir, store, trashed, apply, held, folderOf, fileOf }
+}
+
+test('a reading of the folder that began before a batch undoes nothing of it', async () => {
+  const { store, apply, held, fileOf } = await open()
+  apply(
+    { type: 'create', draft: draft('claimed', 'old') },
+    { type: 'create', draft: draft('typed', 'a') },
+    { type: 'create', draft: draft('removed', 'x') },
+  )
+  const reading = store.reconcile()
+  apply({ type: 'claim', id: 'claimed', chatId: chat, at: 5000, words: 'new' }, update('typed', 'ab'), { type: 'remove', id: 'removed' })
+  expect(readFileSync(fileOf('claimed'), 'utf8')).toContain(`sending: tesselwick://chat/${chat}`)
+  await reading
+  expect(held('claimed')).toMatchObject({ sendingTo: chat, words: 'new' })
+  expect(held('typed')?.words).toBe('ab')
+  expect(held('removed')).toBeUndefined()
+  await store.reconcile()
+  expect(store.snapshot().drafts.map(({ id }) => id)).toEqual(['claimed', 'typed'])
+})
+
+test('a batch that could not be written says so; its words stay and are written later, its claim does not count', async () => {
+  const { store, apply, held, fileOf, draftsDir } = await open()
+  mkdirSync(path.dirname(draftsDir), { recursive: true })
+  writeFileSync(draftsDir, '')
+  apply({ type: 'create', draft: draft('a') })
+  expect(() => apply(update('a', 'typed'))).toThrow('Could not write draft a')
+  expect(() => apply({ type: 'claim', id: 'a', chatId: chat, at: 1, words: 'typed!' })).toThrow('Could not write draft a')
+  expect(held('a')).toMatchObject({ words: 'typed!' })
+  expect(held('a')?.sendingTo).toBeUndefined()
+  expect(store.snapshot().acks).toEqual({ w: 3 })
+  await expect(store.stage({ draftId: 'a', itemId: 'i', name: 'x', content: '' })).rejects.toThrow('Could not make a folder for draft a')
+  rmSync(draftsDir)
+  await store.reconcile()
+  expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/)
+})
+
+test('an empty draft has no folder until something is pasted into it, under a name that leads nowhere else', async () => {
+  const { store, apply, draftsDir, folderOf } = await open()
+  apply({ type: 'create', draft: draft('a') })
+  expect(existsSync(draftsDir)).toBe(false)
+  const stage = (itemId: string, name: string) => store.stage({ draftId: 'a', itemId, name, content: btoa(itemId) })
+  const given = [
+    'picture.png',
+    'picture.png',
+    '../../picture.png',
+    'C:\\x\\DRAFT 2.md',
+    'DRAFT.md',
+    '.env',
+    '/etc/.env',
+    'desktop.ini',
+    'notes',
+    'a\0b',
+  ]
+  const staged = []
+  for (const [index, name] of given.entries()) staged.push((await stage(String(index), name)).path)
+  expect(staged.map((file) => path.relative(folderOf('a'), file))).toEqual([
+    'picture.png',
+    'picture 2.png',
+    'picture 3.png',
+    'Pasted DRAFT 2.md',
+    'Pasted DRAFT.md',
+    '.env',
+    '.env 2',
+    'Pasted desktop.ini',
+    'notes',
+    'a b',
+  ])
+  expect((await stage('1', 'other.png')).path).toBe(staged[1])
+  for (const name of ['..', '.', 'x/', ' ']) await expect(stage('n', name)).rejects.toThrow('no name')
+  await expect(store.stage({ draftId: 'b', itemId: 'i', name: 'x', content: '' })).rejects.toThrow('No draft b to paste into')
+  await store.reconcile()
+  expect(store.snapshot().drafts).toHaveLength(1)
+  expect(store.snapshot().drafts[0].inFolder).toHaveLength(given.length)
+})
+
+test('only items of the draft’s own folder go to the trash, and none that another draft there names', async () => {
+  const { store, apply, folderOf, trashed } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') })
+  const folder = folderOf('a')
+  for (const name of ['own', 'shared', '../outside']) writeFileSync(path.join(folder, name), '')
+  writeFileSync(path.join(folder, 'DRAFT b.md'), '---\nid: b\ncontext: [shared]\n---\n')
+  for (const name of ['../outside', 'DRAFT.md', 'shared', 'own', '..']) await store.trash({ draftId: 'a', path: `${folder}/${name}` })
+  expect(trashed).toEqual(['own'])
+  await store.reconcile()
+  apply({ type: 'remove', id: 'a' })
+  await store.reconcile()
+  expect(readdirSync(folder)).toEqual(['DRAFT b.md', 'shared'])
+})
+
+test('a sent draft goes with its folder, and again when a sync service brings it back', async () => {
+  const { store, apply, folderOf, fileOf, held, trashed } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') })
+  const [folder, file] = [folderOf('a'), fileOf('a')]
+  const text = readFileSync(file)
+  writeFileSync(path.join(folder, 'left.txt'), '')
+  apply({ type: 'sent', id: 'a' })
+  expect(existsSync(file)).toBe(false)
+  await vi.waitFor(() => expect(existsSync(folder)).toBe(false))
+  expect(trashed).toEqual(['left.txt'])
+  mkdirSync(folder)
+  writeFileSync(file, text)
+  await store.reconcile()
+  expect([held('a'), existsSync(folder)]).toEqual([undefined, false])
+})
+
+test('what other programs do with the folders is followed', async () => {
+  const { store, apply, folderOf, fileOf, held, draftsDir, rootDir } = await open()
+  apply(
+    { type: 'create', draft: draft('gone', 'x') },
+    { type: 'create', draft: draft('moved', 'x') },
+    { type: 'create', draft: draft('typed', 'x') },
+  )
+  mkdirSync(path.join(draftsDir, 'by hand'))
+  writeFileSync(path.join(draftsDir, 'by hand/DRAFT.md'), 'Written elsewhere\n')
+  writeFileSync(path.join(draftsDir, 'by hand/plan.txt'), '')
+  renameSync(folderOf('moved'), path.join(draftsDir, 'renamed'))
+  for (const id of ['gone', 'typed']) rmSync(folderOf(id), { recursive: true })
+  apply(update('moved', 'moved on'), update('typed', 'typed on'))
+  await store.reconcile()
+  expect(held('gone')).toBeUndefined()
+  expect([path.basename(folderOf('moved')), held('moved')?.words]).toEqual(['renamed', 'moved on'])
+  expect(readFileSync(fileOf('typed'), 'utf8')).toContain('typed on')
+  const byHand = store.snapshot().drafts.find(({ words }) => words === 'Written elsewhere')
+  expect(byHand?.attached).toEqual([{ kind: 'file', path: path.join(draftsDir, 'by hand/plan.txt') }])
+  expect(readFileSync(path.join(draftsDir, 'by hand/DRAFT.md'), 'utf8')).toContain(`id: "${byHand?.id}"`)
+  rmSync(path.join(draftsDir, 'by hand/plan.txt'))
+  await store.reconcile()
+  expect(held(byHand?.id ?? '')?.attached).toBeUndefined()
+
+  const next = await open(rootDir)
+  expect(
+    next.store
+      .snapshot()
+      .drafts.map(({ words }) => words)
+      .toSorted(),
+  ).toEqual(['Written elsewhere', 'moved on', 'typed on'])
+})
+
+test('a reply to a chat that cannot exist becomes a new chat’s draft, and a link is no draft', async () => {
+  const { store, draftsDir } = await open()
+  mkdirSync(path.join(draftsDir, 'x'), { recursive: true })
+  writeFileSync(path.join(draftsDir, 'x/DRAFT.md'), '---\nid: a\nchat: "No Chat"\nsending: "../x"\n---\nhi')
+  symlinkSync('/etc/hostname', path.join(draftsDir, 'x/DRAFT 2.md'))
+  await store.reconcile()
+  expect(store.snapshot().drafts).toEqual([expect.objectContaining({ id: 'a', words: 'hi' })])
+  expect(store.snapshot().drafts[0]).not.toHaveProperty('chatId')
+})

@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { watch } from 'chokidar'
 import { DraftBatchSchema, NO_DRAFTS, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { getDesktop } from '../desktop.ts'
@@ -35,7 +34,9 @@ export function openDrafts(): void {
   store = opened
   const read = () => opened.reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
   void read()
-  watchFolder(workspaceLayout(rootDir).draftsDir, () => void read())
+  watchFolder(workspaceLayout(rootDir).draftsDir, () => void read()).catch((error: unknown) =>
+    logger.error('The drafts folder is not watched', error),
+  )
 }
 
 /** Registers with the bridge, once, before there is any window. */
@@ -78,8 +79,10 @@ async function moveToTrash(path: string): Promise<void> {
   unwrap(await system.trash([path]))
 }
 
-/** Reports changes of the drafts' folders and of what lies directly in them. */
-function watchFolder(folder: string, onChange: () => void) {
+/** Reports changes of the drafts' folders and of what lies directly in them, and once when it begins to hear them. */
+async function watchFolder(folder: string, onChange: () => void) {
+  // Not needed for the first window, which should not wait for it.
+  const { watch } = await import('chokidar')
   let settle: NodeJS.Timeout | undefined
   const soon = () => {
     settle ??= setTimeout(() => {
@@ -87,11 +90,7 @@ function watchFolder(folder: string, onChange: () => void) {
       onChange()
     }, SETTLE_MS).unref()
   }
-  try {
-    mkdirSync(folder, { recursive: true })
-  } catch (error) {
-    logger.error('Could not make the drafts folder', error)
-  }
+  mkdirSync(folder, { recursive: true })
   watch(folder, {
     depth: 1,
     ignoreInitial: true,
@@ -100,5 +99,6 @@ function watchFolder(folder: string, onChange: () => void) {
     ignored: (name) => /[\\/]\.~[^\\/]*$/.test(name),
   })
     .on('all', soon)
+    .on('ready', soon)
     .on('error', (error) => logger.warn('The drafts folder is not watched', error))
 }

@@ -44,8 +44,16 @@ export async function resolveCommandContext(
  * The folders in which a program is looked for: those that the agent put on its shell's PATH, the virtual
  * environment of the folder, the app's own programs, and the computer's.
  */
-export function programSearchPath({ exportedPath, virtualEnv }: { exportedPath?: string | undefined; virtualEnv?: string | undefined }): string {
-  const added = (exportedPath ?? '').split(':').flatMap((folder) => (folder && !SHELL_PATH_DIRS.includes(folder) ? [hostPathOf(folder)] : []))
+export function programSearchPath({
+  exportedPath,
+  virtualEnv,
+}: {
+  exportedPath?: string | undefined
+  virtualEnv?: string | undefined
+}): string {
+  const added = (exportedPath ?? '')
+    .split(':')
+    .flatMap((folder) => (folder && !SHELL_PATH_DIRS.includes(folder) ? [hostPathOf(folder)] : []))
   const folders = [
     ...added,
     ...(virtualEnv ? [path.join(virtualEnv, process.platform === 'win32' ? 'Scripts' : 'bin')] : []),

@@ -8,7 +8,7 @@ import { currentOutputRoute } from './output-route.ts'
 import { collect, type LiveCopy } from './process/collect.ts'
 import { openJoiningPipe } from './process/joining-pipes.ts'
 import { hasPipes } from './process/pipes.ts'
-import { startProgram, type StartedProgram } from './process/start-program.ts'
+import { launchNative, type StartedProgram } from './launch-native.ts'
 import type { ScriptChannel } from './script-channel/open-channel.ts'
 import { withShimNotes, type FinishedProgram } from './shim-notes.ts'
 
@@ -78,6 +78,9 @@ export async function readHandoff(token: string): Promise<Buffer> {
   return bytes
 }
 
+/** As often as a program is started anew because a place of its sandbox was gone by the time it was held. */
+const MAX_STARTS = 4
+
 /** Runs one program to its end; its standard output is kept unless another program gets it. */
 export async function execShim(
   program: string,
@@ -86,45 +89,65 @@ export async function execShim(
   handed?: number,
   handTo?: number,
 ): Promise<FinishedProgram> {
-  const { cancelSignal, cwd, input, maxBuffer = MAX_STDOUT_BYTES, scriptChannel, stdinFd, windowsVerbatimArguments } = options
-  const route = currentOutputRoute()
-  const live = liveCopies()
-  let started: StartedProgram
+  const { scriptChannel } = options
+  // What another program reads or writes is there for one start only.
+  const starts = handed === undefined && handTo === undefined && options.stdinFd === undefined ? MAX_STARTS : 1
   try {
-    started = startProgram({
-      program,
-      args,
-      cwd,
-      env: { ...options.env, ...scriptChannel?.handOver.env },
-      stdin: handed ?? stdinFd ?? (options.stdin === 'ignore' ? undefined : input),
-      stdout: handTo ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
-      stderr: route.stderr === 'with-stdout' ? 'with-stdout' : route.stderr === 'dropped' ? 'ignore' : 'read',
-      tokenLine: scriptChannel?.handOver.tokenLine,
-      signal: cancelSignal,
-      windowsVerbatimArguments,
-    })
-  } catch (error) {
+    for (let start = 1; ; start++) {
+      const finished = await runOnce(program, args, options, handed, handTo)
+      if (!finished.hasMovedPlaces || start >= starts) return finished
+    }
+  } finally {
     scriptChannel?.close()
-    throw error
   }
-  const { exited, reach, settle } = started
-  const [stdout, stderr, end] = await Promise.all([
-    collect({ stream: started.stdout, exited, limit: maxBuffer, live: route.stdout === 'shown' ? live : undefined }),
-    collect({ stream: started.stderr, exited, limit: MAX_STDERR_BYTES, live }),
-    exited,
-  ])
-  scriptChannel?.close()
-  await settle()
-  const written = stderr.bytes.toString('utf8')
-  // The sandbox's launcher speaks for a program that never ran.
-  const launcherFailure = reach && end.exitCode === 1 && stdout.bytes.length === 0 ? /^bwrap: (.+)\n$/.exec(written)?.[1] : undefined
-  if (launcherFailure)
-    return { file: program, stdout: stdout.bytes, stderr: '', isMaxBuffer: false, shortMessage: `Command failed\n${launcherFailure}` }
+}
+
+async function runOnce(
+  program: string,
+  args: readonly string[],
+  {
+    cancelSignal,
+    cwd,
+    env,
+    input,
+    maxBuffer = MAX_STDOUT_BYTES,
+    scriptChannel,
+    stdin,
+    stdinFd,
+    windowsVerbatimArguments,
+  }: NativeRunOptions,
+  handed?: number,
+  handTo?: number,
+): Promise<FinishedProgram & { hasMovedPlaces?: boolean }> {
+  const route = currentOutputRoute()
+  const started = launchNative({
+    program,
+    args,
+    cwd,
+    env: { ...env, ...scriptChannel?.handOver.env },
+    stdin: handed ?? stdinFd ?? (stdin === 'ignore' ? undefined : input),
+    stdout: handTo ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
+    stderr: route.stderr === 'with-stdout' ? 'with-stdout' : route.stderr === 'dropped' ? 'ignore' : 'read',
+    tokenLine: scriptChannel?.handOver.tokenLine,
+    signal: cancelSignal,
+    windowsVerbatimArguments,
+  })
+  const { end, stderr, stdout } = await readToEnd(started, { maxStdout: maxBuffer, isShown: route.stdout === 'shown' })
+  const failure = started.reach && end.exitCode === 1 ? launcherFailure(stdout.bytes, stderr.bytes) : undefined
+  if (failure !== undefined)
+    return {
+      file: program,
+      stdout: Buffer.alloc(0),
+      stderr: '',
+      isMaxBuffer: false,
+      shortMessage: `Command failed\n${failure}`,
+      hasMovedPlaces: !/^(?:execvp|Can't chdir)/.test(failure),
+    }
   const noted = withShimNotes({
     exitCode: end.exitCode,
     file: program,
-    reach,
-    stderr: written,
+    reach: started.reach,
+    stderr: stderr.bytes.toString('utf8'),
     stdout: stdout.bytes.length < MAX_STDERR_BYTES ? stdout.bytes.toString('latin1') : '',
   })
   return {
@@ -137,10 +160,31 @@ export async function execShim(
   }
 }
 
-/** Where a background run watches, what its programs write goes there as it comes, in the order in which it came. */
-function liveCopies(): LiveCopy | undefined {
+/** Waits for a program and all that it writes; where a background run watches, that goes there as it comes. */
+export async function readToEnd(
+  { exited, settle, stderr, stdout }: StartedProgram,
+  { isShown = true, maxStdout = MAX_STDOUT_BYTES }: { isShown?: boolean; maxStdout?: number } = {},
+) {
+  const [out, err, end] = await Promise.all([
+    collect({ stream: stdout, exited, limit: maxStdout, live: isShown ? liveCopy() : undefined }),
+    collect({ stream: stderr, exited, limit: MAX_STDERR_BYTES, live: liveCopy() }),
+    exited,
+  ])
+  await settle()
+  return { end, stdout: out, stderr: err }
+}
+
+/** The sandbox's launcher speaks, in one line of its own, for a program that never ran. */
+const launcherFailure = (stdout: Buffer, stderr: Buffer) =>
+  stdout.length + stderr.length < 4096 ? /^bwrap: (.+)\n$/.exec(`${stdout.toString()}${stderr.toString()}`)?.[1] : undefined
+
+function liveCopy(): LiveCopy | undefined {
   const sink = currentShellOutputSink()
   if (!sink) return undefined
   const decoder = new DisplayDecoder()
-  return async (bytes) => sink(decoder.write(bytes))
+  return async (bytes) => {
+    const text = decoder.write(bytes)
+    // The launcher's own words are not the program's, which may yet start.
+    if (text && !text.startsWith('bwrap: ')) await sink(text)
+  }
 }

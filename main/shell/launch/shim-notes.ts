@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { NativeReach } from '../contracts.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import { isSetuidProgram, PROCESS_LISTER_ADVICE } from './setuid-programs.ts'
-import type { ProgramEnd } from './process/start-program.ts'
+import type { ProgramEnd } from './launch-native.ts'
 
 export type FinishedProgram = ProgramEnd & {
   /** The program's path as it was started. */
@@ -27,7 +27,8 @@ export function withShimNotes(program: Noted): { exitCode: number | undefined; s
   const isXcodeSelect = path.basename(program.file) === 'xcode-select'
   return {
     exitCode: exitCode === 0 && isXcodeSelect && NO_DEVELOPER_TOOLS.test(stderr + program.stdout) ? 1 : exitCode,
-    stderr: notes.length > 0 ? `${stderr}${stderr && !stderr.endsWith('\n') ? '\n' : ''}${notes.map((note) => `${note}\n`).join('')}` : stderr,
+    stderr:
+      notes.length > 0 ? `${stderr}${stderr && !stderr.endsWith('\n') ? '\n' : ''}${notes.map((note) => `${note}\n`).join('')}` : stderr,
   }
 }
 
@@ -39,7 +40,15 @@ const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
   linux: /No usable sandbox!|Failed to move to new namespace|bwrap: (?:No permissions to create|Creating) new namespace|unshare failed/,
 }
 
-function notesFor({ exitCode, file, platform = process.platform, reach, stderr, stdout, windowCommand = 'tesselwick window' }: Noted): string[] {
+function notesFor({
+  exitCode,
+  file,
+  platform = process.platform,
+  reach,
+  stderr,
+  stdout,
+  windowCommand = 'tesselwick window',
+}: Noted): string[] {
   const name = path.basename(file)
   const output = `${stderr}\n${stdout}`
   const lacksTools = NO_DEVELOPER_TOOLS.test(output)
@@ -63,7 +72,8 @@ function notesFor({ exitCode, file, platform = process.platform, reach, stderr, 
       : undefined
 
   const sandboxNote = SELF_SANDBOXING[platform]?.test(output) ? selfSandboxingNote(name, output, platform) : undefined
-  const cannotOpen = (platform === 'darwin' && name === 'open' && output.includes('_LSOpen')) || (platform === 'linux' && name === 'xdg-open')
+  const cannotOpen =
+    (platform === 'darwin' && name === 'open' && output.includes('_LSOpen')) || (platform === 'linux' && name === 'xdg-open')
   const openerNote =
     !sandboxNote && cannotOpen
       ? `\`${name}\` can't start apps from here. To show the person a file, folder or page, use \`${windowCommand} show <path or url>\`.`

@@ -5,7 +5,10 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
+import { keepAnswer, probeSandbox } from './probe.ts'
 import { runHeld } from './run-held.fixture.ts'
+import { seatbeltProfile } from './seatbelt/profile.ts'
+import { NativeSandboxUnavailableError } from './wrap.ts'
 
 type Disk = ReturnType<typeof createChatDisk>
 const SECRET = 'SECRET-BYTES'
@@ -24,7 +27,10 @@ test.each<[string, (disk: Disk) => string]>([
   ['a closed folder in one that the chat may change', (disk) => disk.at('Projects/deep/closed')],
 ])('%s gives a program no byte and takes none, by any name', async (_name, place) => {
   const disk = createChatDisk()
-  disk.set({ ...chat({ grants: [grant(disk.at('Projects'))] }), folders: [rule(disk.at('Closed'), 'never'), rule(disk.at('Projects/deep/closed'), 'never')] })
+  disk.set({
+    ...chat({ grants: [grant(disk.at('Projects'))] }),
+    folders: [rule(disk.at('Closed'), 'never'), rule(disk.at('Projects/deep/closed'), 'never')],
+  })
   const file = disk.write(path.join(place(disk), 'secret.txt'), SECRET)
   const folder = path.dirname(file)
   symlinkSync(file, path.join(disk.work, 'link'))
@@ -74,7 +80,9 @@ test('a program works where the chat may, and changes nothing else', async () =>
   disk.write(disk.at('Projects/a.txt'), 'a')
   disk.write(disk.at('other/b.txt'), 'b')
   const run = await reachIn(disk)
-  expect(run(`echo one > made; cat made ${disk.at('Projects/a.txt')} ${disk.at('other/b.txt')}; echo two > ${disk.at('Projects/new')}`)).toBe('one\nab')
+  expect(
+    run(`echo one > made; cat made ${disk.at('Projects/a.txt')} ${disk.at('other/b.txt')}; echo two > ${disk.at('Projects/new')}`),
+  ).toBe('one\nab')
   expect(readFileSync(disk.at('Projects/new'), 'utf8')).toBe('two\n')
   expect(run(`echo x > ${disk.at('other/c.txt')}; rm ${disk.at('other/b.txt')}; echo x >> ${disk.at('.bashrc')}`)).toMatch(/Read-only/)
   expect(readdirSync(disk.at('other'))).toEqual(['b.txt'])
@@ -103,7 +111,9 @@ test("a program reaches none of the person's other programs", async () => {
       run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket}"); print("connected")'`)
     expect(connect(agent)).toMatch(/Permission denied|refused/)
     expect(connect(own)).toBe('connected\n')
-    expect(run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`)).not.toContain(SECRET)
+    expect(
+      run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),
+    ).not.toContain(SECRET)
     expect(bystander.exitCode ?? bystander.signalCode).toBeNull()
     const calls = `python3 -c 'import ctypes; c = ctypes.CDLL(None, use_errno=True); print(c.syscall(${process.arch === 'x64' ? 250 : 219}, 0, -3, 1), ctypes.get_errno())'`
     expect(run(calls)).toBe('-1 38\n')
@@ -144,3 +154,31 @@ test('a folder swapped for a link while programs start opens nothing', async () 
   }
   expect([...seen].join()).not.toContain(SECRET)
 }, 30_000)
+
+test('on a Mac the same reach is written in the words of its sandbox, from the outermost place inwards', async () => {
+  const disk = createChatDisk()
+  const odd = disk.at('Pro"jects\\x')
+  disk.set({ ...chat({ grants: [grant(odd)] }), folders: [rule(`${odd}/closed`, 'never')] })
+  const reach = await chatNativeReach({ chatId: CHAT })
+  const lines = seatbeltProfile(
+    reach ?? { readOnly: [], readWrite: [], rules: { home: '/', rules: [], dangerouslyAllowEveryFolder: false } },
+  ).split('\n')
+  const written = `${disk.home}/Pro\\"jects\\\\x`
+  const [opened, closed] = [
+    `(allow file-read* file-write* (subpath "${written}"))`,
+    `(deny file-read* file-write* (subpath "${written}/closed"))`,
+  ]
+  expect(lines).toEqual(expect.arrayContaining(['(deny file-write*)', opened, closed]))
+  expect(lines.indexOf(closed)).toBeGreaterThan(lines.indexOf(opened))
+})
+
+test('a sandbox that gives no answer is asked again, and nothing runs unheld meanwhile', () => {
+  let asked = 0
+  const state = keepAnswer(() => (++asked < 3 ? 'failed' : 'works'))
+  expect([state(), state(), state(), state(), asked]).toEqual(['failed', 'failed', 'works', 'works', 3])
+  expect(probeSandbox('/nowhere/bwrap', [], () => false)).toBe('unavailable')
+  expect(probeSandbox('/bin/false', [], () => true)).toBe('unavailable')
+  expect(probeSandbox('/bin/false', [], () => false)).toBe('failed')
+  const { message } = new NativeSandboxUnavailableError('/usr/bin/python3')
+  expect(message).toMatch(/^python3 did not run: no sandbox holds programs/)
+})

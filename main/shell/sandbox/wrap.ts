@@ -44,7 +44,9 @@ export function wrapNativeCommand(
   reach: NativeReach | null | undefined = currentCall().nativeReach,
   cwd?: string,
 ): WrappedCommand {
-  const wrapped: WrappedCommand = reach ? wrap(program, args, reach, cwd) : { kind: 'unwrapped', file: program, args: [...args] }
+  // The app's own program may lie in a folder that is closed to the agent.
+  const held = reach && program === process.execPath ? { ...reach, readOnly: [...reach.readOnly, program] } : reach
+  const wrapped: WrappedCommand = held ? wrap(program, args, held, cwd) : { kind: 'unwrapped', file: program, args: [...args] }
   recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
   return wrapped
 }
@@ -57,8 +59,7 @@ function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']>
 /** A program that does not exist is wrapped like any other: it could appear before it is started. */
 function wrap(program: string, args: readonly string[], reach: NativeReach, cwd?: string): WrappedCommand {
   const seatbelt = seatbeltState()
-  if (seatbelt === 'works')
-    return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, descriptors: [] }
+  if (seatbelt === 'works') return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, descriptors: [] }
   const bubblewrap = bubblewrapState()
   if (bubblewrap === 'works') {
     const held = bubblewrapArgs(reach, bubblewrapFeatures())

@@ -17,7 +17,7 @@ async function openShell(parts: Partial<MainThreadParts> = {}) {
   return {
     disk,
     script,
-    async run(command: string, signal?: AbortSignal) {
+    run: async (command: string, signal?: AbortSignal) => {
       const mainShell = () => Promise.reject(new Error('No command of this test runs on the main thread'))
       const options = { chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }
       return createRemoteBash(options, { mainCommands: [], mainShell, ...parts }).exec(command, signal ? { signal } : {})
@@ -41,7 +41,8 @@ test('a script runs as bash runs it, with programs of the computer and commands 
     ['run=echo; $run hi; ${run} there | tr a-z A-Z', 'hi\nTHERE\n'],
     ['source lib.sh; greet you; tool after; greet me | cat', 'tool sourced\nhello you\ntool after\nhello me\n'],
     [`eval 'X="./show e"; $X "1 2"'`, '<e><1 2>\n'],
-    ['X=5 env | grep ^X=; X=6 bash -c \'echo $X\'', 'X=5\n6\n'],
+    ["X=5 env | grep ^X=; X=6 bash -c 'echo $X'", 'X=5\n6\n'],
+    [`X='7 8' bash -c '/usr/bin/env | grep ^X='; /usr/bin/env | grep -c ^X=`, 'X=7 8\n0\n', 1],
     ['printf "b\\na\\n" | python3 -c "import sys; print(sorted(sys.stdin.read().split()))" | cat -A', "['a', 'b']$\n"],
     ['python3 -c "import sys; print(1); print(2, file=sys.stderr)" 2>&1 | sort', '1\n2\n'],
     ['python3 -c "import sys; print(1); print(2, file=sys.stderr)" 2>/dev/null', '1\n'],
@@ -75,7 +76,9 @@ test('a program that gives without end stops once nobody reads it', async () => 
 test('what passes from program to program costs this process no memory', async () => {
   const { run } = await openShell()
   const before = process.memoryUsage().rss
-  const answer = await run('head -c 1000000000 /dev/zero | python3 -c "import sys,shutil; shutil.copyfileobj(sys.stdin.buffer, sys.stdout.buffer)" | wc -c')
+  const answer = await run(
+    'head -c 1000000000 /dev/zero | python3 -c "import sys,shutil; shutil.copyfileobj(sys.stdin.buffer, sys.stdout.buffer)" | wc -c',
+  )
   expect(answer.stdout.trim()).toBe('1000000000')
   expect(process.memoryUsage().rss - before).toBeLessThan(100_000_000)
 }, 60_000)
@@ -116,7 +119,9 @@ test('a program never acts as the person in git, and gets none of the keys in th
   try {
     const commit = 'git init -q . && git commit -q --allow-empty -m x && git log -1 --format=%an'
     expect((await run(`GIT_AUTHOR_NAME=Person bash -c '${commit}'; sh -c '${commit}'`)).stdout).not.toContain('Person')
-    const asked = await run(`printf 'protocol=https\\nhost=example.com\\n' | git credential fill; git config --list; cat ~/.git-credentials; python3 -c 'import os; print(os.environ)'`)
+    const asked = await run(
+      `printf 'protocol=https\\nhost=example.com\\n' | git credential fill; git config --list; cat ~/.git-credentials; python3 -c 'import os; print(os.environ)'`,
+    )
     expect(asked.stdout + asked.stderr).not.toMatch(/SECRET|person@|SSH_AUTH_SOCK/)
   } finally {
     delete process.env['SOME_API_KEY']
@@ -135,21 +140,22 @@ test('a stopped command takes its programs with it', async () => {
 
 test('scripts in Python and Node.js reach what the in-shell program can do, and only while they run', async () => {
   const { run, script } = await openShell({
-    answerScript: async (request) =>
-      'capability' in request
-        ? request.capability === 'echo'
-          ? { result: request.args }
-          : { error: { kind: 'refused', message: 'No.' } }
-        : { capabilities: [{ name: 'echo', summary: '', positional: ['text'] }] },
+    answerScript: async (request) => {
+      const asked = request as { capability?: string; args?: unknown }
+      if (asked.capability === 'echo') return { result: asked.args }
+      if (asked.capability) return { error: { kind: 'refused', message: 'No.' } }
+      return { capabilities: [{ name: 'echo', summary: '', positional: ['text'], input: {} }] }
+    },
   })
   script('ask.py', '#!/usr/bin/env python3\nimport tesselwick\nprint(tesselwick.call("echo", "hi", more=1))\n')
   expect((await run('./ask.py')).stdout).toBe("{'text': 'hi', 'more': 1}\n")
   expect((await run('python3 ask.py | cat')).stdout).toBe("{'text': 'hi', 'more': 1}\n")
-  const refused = 'python3 -c "import tesselwick\ntry: tesselwick.call(\'other\')\nexcept tesselwick.TesselwickError as e: print(e.kind, e)"'
+  const refused =
+    'python3 -c "import tesselwick\ntry: tesselwick.call(\'other\')\nexcept tesselwick.TesselwickError as e: print(e.kind, e)"'
   expect((await run(refused)).stdout).toBe('refused No.\n')
   const node = await run(`node -e 'tesselwick.call("echo", { text: "hi" }).then((answer) => console.log(answer.text))'`)
   expect(node).toMatchObject({ stdout: 'hi\n', stderr: '', exitCode: 0 })
-  const kept = 'python3 -c "import os; print(os.environ[\'TESSELWICK_CHANNEL\']); print(os.environ[\'TESSELWICK_CHANNEL_TOKEN\'])" > kept'
+  const kept = "python3 -c \"import os; print(os.environ['TESSELWICK_CHANNEL']); print(os.environ['TESSELWICK_CHANNEL_TOKEN'])\" > kept"
   const reuse = `python3 -c '
 import socket
 address, token = open("kept").read().split()

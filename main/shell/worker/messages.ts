@@ -1,6 +1,6 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
+import type { ScriptAnswer } from '../../agent-tools/capabilities/answer-channel.ts'
 import type { RequestSender } from '../contracts.ts'
-import type { ScriptReply, ScriptRequest } from '../launch/script-channel/open-channel.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
 import type { SentConfig } from './worker-config.ts'
@@ -26,7 +26,7 @@ export type ToWorker =
   | { type: 'abort'; id: number }
   | { type: 'call-result'; callId: number; result: ShellRunResult }
   | { type: 'call-error'; callId: number; error: WireError }
-  | { type: 'capability-reply'; callId: number; reply: ScriptReply }
+  | { type: 'capability-reply'; callId: number; reply: ScriptAnswer }
   | { type: 'chunk-ack'; seq: number }
   | { type: 'keep-original-done'; requestId: number; more: boolean }
 
@@ -46,7 +46,7 @@ export type ToMain =
       stdin: string
     }
   | { type: 'call-abort'; callId: number }
-  | { type: 'capability'; callId: number; id: number; request: ScriptRequest; from?: RequestSender }
+  | { type: 'capability'; callId: number; id: number; request: unknown; from?: RequestSender }
   | { type: 'chunk'; id: number; seq: number; text: string }
   | { type: 'tree-started' | 'tree-settled'; id: number | undefined; pid: number }
   | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array }

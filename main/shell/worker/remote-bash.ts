@@ -1,11 +1,13 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import type { Worker } from 'node:worker_threads'
+import type { ScriptAnswer } from '../../agent-tools/capabilities/answer-channel.ts'
 import { captureCall, currentCall, type Call, type TreeListener } from '../../agent-tools/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
-import type { AnswerScript, ScriptReply } from '../launch/script-channel/open-channel.ts'
+import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
 import { terminateSubprocessTree } from '../processes/process-trees.ts'
 import type { ToMain, ToWorker } from './messages.ts'
+import { scriptAnswer } from './script-answer.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import { fromWireError, toWireError } from './wire-error.ts'
 import { sentConfig } from './worker-config.ts'
@@ -16,8 +18,10 @@ export type MainThreadParts = {
   mainShell: () => Promise<ChatShell>
   /** The commands that need the chat's records, the running programs or the browser. */
   mainCommands: readonly string[]
-  /** Answers what the call's scripts ask of the in-shell program. */
+  /** Answers what the call's scripts ask of the in-shell program, in place of the app's capabilities. */
   answerScript?: AnswerScript
+  /** The time left before the `bash` call returns without its command. */
+  remainingYieldMs?: () => number
   /** Keeps what a file held before the agent first wrote it. */
   keepOriginal?: KeepOriginal
 }
@@ -25,11 +29,13 @@ export type MainThreadParts = {
 /** The commands that exist in the worker's shell only as stand-ins. */
 export const MAIN_THREAD_COMMANDS = ['tesselwick', 'agent-browser', 'fg', 'kill', 'jobs'] as const
 
-type PendingExec = MainThreadParts & {
+type PendingExec = Omit<MainThreadParts, 'answerScript' | 'mainShell'> & {
+  answerScript: AnswerScript
+  /** Made once for a run, when it is first needed. */
+  mainBash: () => Promise<ChatShell>
   calls: Map<number, AbortController>
   call: Readonly<Call>
   inContext: ReturnType<typeof captureCall>
-  mainBash?: Promise<ChatShell>
   resolve: (result: ShellRunResult) => void
   reject: (error: unknown) => void
   signal: AbortSignal | undefined
@@ -71,8 +77,12 @@ function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: st
     record.pending.delete(id)
     if (record.pending.size === 0) record.worker.unref()
   }
+  let shell: Promise<ChatShell> | undefined
+  const mainBash = () => (shell ??= parts.mainShell())
   record.pending.set(id, {
     ...parts,
+    answerScript: parts.answerScript ?? scriptAnswer(bashEnv, mainBash, parts),
+    mainBash,
     call,
     calls: new Map(),
     inContext: captureCall(),
@@ -130,7 +140,7 @@ function retire(record: WorkerRecord, error: Error) {
   record.retired = true
   if (current === record) current = undefined
   captureException()(error)
-  for (const pending of [...record.pending.values()]) {
+  for (const pending of record.pending.values()) {
     for (const call of pending.calls.values()) call.abort(error)
     pending.reject(error)
   }
@@ -197,7 +207,7 @@ async function runProxiedCall(record: WorkerRecord, pending: PendingExec | undef
   const signal = openCall(pending, callId)
   try {
     const result = await pending.inContext(async () => {
-      const shell = await (pending.mainBash ??= pending.mainShell())
+      const shell = await pending.mainBash()
       return shell.exec(name, { args, cwd, env, signal, stdin: Buffer.from(stdin, 'latin1') })
     })
     record.post({ type: 'call-result', callId, result })
@@ -210,14 +220,13 @@ async function runProxiedCall(record: WorkerRecord, pending: PendingExec | undef
 
 async function runProxiedCapability(record: WorkerRecord, pending: PendingExec | undefined, message: Message<'capability'>) {
   const { callId, from, request } = message
-  const failed = (reason: string): ScriptReply => ({ error: { kind: 'failed', message: reason } })
-  let reply: ScriptReply
+  const failed = (reason: string): ScriptAnswer => ({ error: { kind: 'failed', message: reason } })
+  let reply: ScriptAnswer
   if (!pending) reply = failed('the shell that ran this script has already finished.')
   else {
     const signal = openCall(pending, callId)
     try {
-      const { answerScript } = pending
-      reply = answerScript ? await pending.inContext(() => answerScript(request, signal, from)) : failed('nothing here answers scripts.')
+      reply = await pending.inContext(() => pending.answerScript(request, signal, from))
     } catch (error) {
       reply = failed(messageOf(error))
     } finally {
@@ -233,7 +242,11 @@ function openCall({ calls, signal }: PendingExec, callId: number): AbortSignal {
   return signal ? AbortSignal.any([controller.signal, signal]) : controller.signal
 }
 
-async function keepOriginal(record: WorkerRecord, pending: PendingExec | undefined, { bytes, hostPath, requestId }: Message<'keep-original'>) {
+async function keepOriginal(
+  record: WorkerRecord,
+  pending: PendingExec | undefined,
+  { bytes, hostPath, requestId }: Message<'keep-original'>,
+) {
   let more = false
   try {
     more = (await pending?.inContext(() => pending.keepOriginal?.(bytes, hostPath))) ?? false

@@ -13,11 +13,13 @@ export type WireError = {
 }
 
 const MAX_DEPTH = 8
+/** These travel in places of their own. */
+const OWN_FIELDS = ['cause', 'errors', 'message', 'name', 'stack']
 
 export function toWireError(thrown: unknown, depth = 0): WireError {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown))
-  const { cause, errors, ...data } = { ...error } as Record<string, unknown>
-  const members: unknown[] = error instanceof AggregateError ? error.errors : Array.isArray(errors) ? errors : []
+  const members: unknown[] = 'errors' in error && Array.isArray(error.errors) ? error.errors : []
+  const data = Object.entries(error).filter(([name, value]) => !OWN_FIELDS.includes(name) && canCross(value))
   const related = [
     ...(error.cause === undefined ? [] : [{ source: 'cause', error: error.cause }]),
     ...members.map((member, index) => ({ source: `errors[${index}]`, error: member })),
@@ -26,7 +28,7 @@ export function toWireError(thrown: unknown, depth = 0): WireError {
     type: error.name,
     value: error.message,
     ...(error.stack !== undefined && { stack: error.stack }),
-    data: Object.fromEntries(Object.entries(data).filter(([name, value]) => name !== 'name' && canCross(value))),
+    data: Object.fromEntries(data),
     links: depth < MAX_DEPTH ? related.map((link) => ({ source: link.source, error: toWireError(link.error, depth + 1) })) : [],
   }
 }

@@ -1,11 +1,11 @@
 import type { MessagePort } from 'node:worker_threads'
 import { CommandRuns } from '../../agent-tools/bash-call/command-runs.ts'
+import type { ScriptAnswer } from '../../agent-tools/capabilities/answer-channel.ts'
 import { currentCall, withinCall } from '../../agent-tools/call-context.ts'
 import { installExceptionRecorder } from '../../base/capture-exception.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
-import type { ScriptReply, ScriptRequest } from '../launch/script-channel/open-channel.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
 import { createChatShell } from './chat-shell.ts'
 import type { ToMain, ToWorker } from './messages.ts'
@@ -20,12 +20,16 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   const post = (message: ToMain) => port.postMessage(message)
   const runs = new Map<number, AbortController>()
   const calls = new Map<number, Waiting<ShellCommandResult>>()
-  const requests = new Map<number, (reply: ScriptReply) => void>()
+  const requests = new Map<number, (reply: ScriptAnswer) => void>()
   const chunks = new Map<number, () => void>()
   const originals = new Map<number, (more: boolean) => void>()
   let lastId = 0
   const captureException = (error: unknown, context?: Record<string, unknown>) =>
-    post({ type: 'exception', error: toWireError(error), ...(context && { context: JSON.parse(JSON.stringify(context)) as typeof context }) })
+    post({
+      type: 'exception',
+      error: toWireError(error),
+      ...(context && { context: JSON.parse(JSON.stringify(context)) as typeof context }),
+    })
 
   installExceptionRecorder((error, context) => captureException(error, context))
   observeSubprocessTrees({
@@ -59,7 +63,9 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     const call = { commandRuns, execId: id, ...(stream && { outputSink: (text: string) => sendChunk(id, text) }) }
     try {
       setWorkspaceConfig(workerConfig(config, captureException))
-      if (path !== undefined) process.env['PATH'] = path
+      // Spelled out, since the interpreter guards this object while any chat's command runs, and takes nothing less.
+      if (path !== undefined)
+        Object.defineProperty(process.env, 'PATH', { value: path, configurable: true, enumerable: true, writable: true })
       const result = await withinCall(call, async () => {
         const shell = await createChatShell(bashEnv, {
           answerScript: (request, signal, from) => answerOnMain(id, request, signal, from),
@@ -96,7 +102,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
       })
 
   /** Never rejects: a script gets a reply whatever happens. */
-  function answerOnMain(id: number, request: ScriptRequest, signal: AbortSignal | undefined, from?: RequestSender): Promise<ScriptReply> {
+  function answerOnMain(id: number, request: unknown, signal: AbortSignal | undefined, from?: RequestSender): Promise<ScriptAnswer> {
     const callId = ++lastId
     return new Promise((resolve) => {
       const withdraw = withdrawOnAbort(callId, signal)

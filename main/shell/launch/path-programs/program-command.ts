@@ -26,7 +26,7 @@ export function createPathProgramCommand(
       const hostArgs = hostPathArgs(args)
       const speaksToApp = answerScript && scriptSurfaceOpen() && RUNS_PYTHON.test(name)
       const scriptChannel = speaksToApp ? await openScriptChannel(answerScript, context.signal) : undefined
-      if (scriptChannel) await preloadPython()
+      if (scriptChannel) preloadPython()
       const options = {
         cancelSignal: context.signal,
         cwd: hostCwd,
@@ -40,7 +40,9 @@ export function createPathProgramCommand(
         windowsVerbatimArguments: isBatch,
         scriptChannel,
       }
-      const [program, programArgs] = isBatch ? [process.env['COMSPEC'] ?? 'cmd.exe', batchFileArgs(hostPath, hostArgs)] : [hostPath, hostArgs]
+      const [program, programArgs] = isBatch
+        ? [process.env['COMSPEC'] ?? 'cmd.exe', batchFileArgs(hostPath, hostArgs)]
+        : [hostPath, hostArgs]
       return runNative(context, program, programArgs, options, (finished) => commandResult(finished, name))
     },
     { acceptsPipeHandoff: true },

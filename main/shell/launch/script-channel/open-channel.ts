@@ -3,19 +3,14 @@ import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
 import { z } from 'zod'
+import type { ScriptAnswer } from '../../../agent-tools/capabilities/answer-channel.ts'
 import type { RequestSender } from '../../contracts.ts'
 
 // A Python or Node script that the agent runs asks the app for what the in-shell program can do. It speaks to this
 // process on loopback, one JSON text a line, and shows first the token that only its own program was given.
 
-export const ScriptRequestSchema = z.union([
-  z.object({ kind: z.literal('describe') }),
-  z.object({ kind: z.literal('call').optional(), capability: z.string(), args: z.unknown().optional() }),
-])
-export type ScriptRequest = z.infer<typeof ScriptRequestSchema>
-/** What the capabilities' room answers; passed on as it is. */
-export type ScriptReply = { capabilities: unknown } | { result: unknown } | { error: { kind: string; message: string } }
-export type AnswerScript = (request: ScriptRequest, signal: AbortSignal | undefined, from?: RequestSender) => Promise<ScriptReply>
+/** Takes what a script sent as it came, and judges it. */
+export type AnswerScript = (request: unknown, signal?: AbortSignal, from?: RequestSender) => Promise<ScriptAnswer>
 
 export type ScriptChannel = {
   handOver: { env: Record<string, string>; tokenLine?: string }
@@ -34,7 +29,7 @@ const MAX_LINE_BYTES = 32 * 1024 * 1024
 const MAX_TOKEN_LINE_BYTES = 256
 const TOKEN_TIMEOUT_MS = 10_000
 
-const MessageSchema = z.object({ id: z.number(), request: ScriptRequestSchema, from: z.unknown().optional() })
+const MessageSchema = z.object({ id: z.number(), request: z.unknown(), from: z.unknown().optional() })
 
 type Open = { answer: AnswerScript; signal: AbortSignal | undefined; connections: Set<Socket>; toRemove: string[] }
 const open = new Map<string, Open>()
@@ -84,16 +79,20 @@ function serve(connection: Socket) {
     asked.abort()
     channel?.connections.delete(connection)
   })
-  readLines(connection, () => (channel ? MAX_LINE_BYTES : MAX_TOKEN_LINE_BYTES), (line) => {
-    if (!channel) {
-      channel = open.get(line)
-      if (!channel) return connection.destroy()
-      connection.setTimeout(0)
-      channel.connections.add(connection)
-      return removeFiles(channel)
-    }
-    void answerLine(channel, line, asked.signal).then((reply) => connection.writable && connection.write(`${JSON.stringify(reply)}\n`))
-  })
+  readLines(
+    connection,
+    () => (channel ? MAX_LINE_BYTES : MAX_TOKEN_LINE_BYTES),
+    (line) => {
+      if (!channel) {
+        channel = open.get(line)
+        if (!channel) return connection.destroy()
+        connection.setTimeout(0)
+        channel.connections.add(connection)
+        return removeFiles(channel)
+      }
+      void answerLine(channel, line, asked.signal).then((reply) => connection.writable && connection.write(`${JSON.stringify(reply)}\n`))
+    },
+  )
 }
 
 async function answerLine({ answer, signal }: Open, line: string, gone: AbortSignal) {

@@ -39,7 +39,13 @@ export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures)
       args: [
         ...ISOLATION,
         ...(features.endsNesting ? ['--disable-userns'] : []),
-        ...[wholeDisk === 'write' ? '--bind' : '--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'],
+        wholeDisk === 'write' ? '--bind' : '--ro-bind',
+        '/',
+        '/',
+        '--dev',
+        '/dev',
+        '--proc',
+        '/proc',
         ...kernelSettings(),
         ...binds,
         // Only now: the places inside had to be made first.
@@ -71,7 +77,8 @@ function byDepth<Place extends { path: string }>(places: Place[]): Place[] {
 
 function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passed: (descriptor: number) => string): string[] {
   const { access, couldBeSwapped, isFolder, isPassage, path: place } = mount
-  if (access === 'closed') return isFolder ? ['--perms', isPassage ? '0111' : '0000', '--tmpfs', place] : ['--ro-bind', unreadableFile(), place]
+  if (access === 'closed')
+    return isFolder ? ['--perms', isPassage ? '0111' : '0000', '--tmpfs', place] : ['--ro-bind', unreadableFile(), place]
   const bind = access === 'write' ? '--bind' : '--ro-bind'
   if (!couldBeSwapped || !bindsDescriptors) return [`${bind}-try`, place, place]
   return [`${bind}-fd`, passed(openItself(place)), place]

@@ -1,5 +1,6 @@
 import { latin1FromBytes, unsafeBytesFromLatin1, type Command, type ExecResult, type ResolvedCommandContext } from 'just-bash'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
+import { EXPORTED_VARIABLE } from './run-words.ts'
 
 /** A command of ours as the interpreter runs it. */
 export function toInterpreterCommand({ execute, name }: ShellCommand): Command {
@@ -11,7 +12,7 @@ export function toCommandContext(context: ResolvedCommandContext): ShellCommandC
   let input: Uint8Array | undefined
   return {
     cwd,
-    env: new Map(Object.entries(exportedEnv)),
+    env: exportedVariables(exportedEnv, context.env),
     fs,
     // Looked at only when asked for: who reads it takes it from the commands that follow.
     get stdin() {
@@ -28,6 +29,16 @@ export function toCommandContext(context: ResolvedCommandContext): ShellCommandC
   }
 }
 
+function exportedVariables(exported: Record<string, string>, all: ReadonlyMap<string, string>): Map<string, string> {
+  const variables = new Map(Object.entries(exported))
+  for (const name of all.get(EXPORTED_VARIABLE)?.split(' ') ?? []) {
+    const value = all.get(name)
+    if (name && value !== undefined) variables.set(name, value)
+  }
+  variables.delete(EXPORTED_VARIABLE)
+  return variables
+}
+
 export function toInterpreterResult({ binaryStdout, exitCode, stderr, stdout }: ShellCommandResult): ExecResult {
   if (!binaryStdout) return { exitCode, stderr, stdout, stdoutKind: 'text' }
   return { exitCode, stderr, stdout: Buffer.from(binaryStdout).toString('latin1'), stdoutKind: 'bytes', stdoutEncoding: 'binary' }
@@ -35,5 +46,9 @@ export function toInterpreterResult({ binaryStdout, exitCode, stderr, stdout }: 
 
 export function fromInterpreterResult({ exitCode, stderr, stdout, stdoutEncoding, stdoutKind }: ExecResult): ShellCommandResult {
   const isBytes = stdoutKind === 'bytes' || (stdoutKind === undefined && stdoutEncoding === 'binary')
-  return { exitCode, stderr, ...(isBytes ? { stdout: '', binaryStdout: Buffer.from(latin1FromBytes(unsafeBytesFromLatin1(stdout)), 'latin1') } : { stdout }) }
+  return {
+    exitCode,
+    stderr,
+    ...(isBytes ? { stdout: '', binaryStdout: Buffer.from(latin1FromBytes(unsafeBytesFromLatin1(stdout)), 'latin1') } : { stdout }),
+  }
 }

@@ -43,6 +43,10 @@ const known = new Map<string, string | undefined>()
 /** The system's own program of a name that the interpreter also answers. */
 export function systemProgram(name: string): string | undefined {
   if (process.platform === 'win32') return undefined
-  if (!known.has(name)) known.set(name, SHELL_PATH_DIRS.map((folder) => `${folder}/${name}`).find((file) => existsSync(file)))
+  if (!known.has(name))
+    known.set(
+      name,
+      SHELL_PATH_DIRS.map((folder) => `${folder}/${name}`).find((file) => existsSync(file)),
+    )
   return known.get(name)
 }

@@ -9,7 +9,17 @@ import {
 } from 'just-bash'
 import { CALLED_AS_WAIT, FG_COMMAND } from '../../commands/job-control/fg.ts'
 import type { OutputRoute } from '../../launch/output-route.ts'
-import { CALL_FUNCTION, IS_PROGRAM_COMMAND, LOOK_UP_COMMAND, MAY_WRITE_COMMAND, PREPARE_COMMAND, REWRITE_COMMAND, RUN_COMMAND, stageMark } from './run-words.ts'
+import {
+  CALL_FUNCTION,
+  EXPORTED_VARIABLE,
+  IS_PROGRAM_COMMAND,
+  LOOK_UP_COMMAND,
+  MAY_WRITE_COMMAND,
+  PREPARE_COMMAND,
+  REWRITE_COMMAND,
+  RUN_COMMAND,
+  stageMark,
+} from './run-words.ts'
 
 // The interpreter knows commands by their names alone, runs one stage of a pipeline after another, and holds all
 // that passes between them. So before it runs a script, each command that is a program of the computer is put into
@@ -57,6 +67,7 @@ export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
   return { ...rewritten, statements: [...callFunction, ...rewritten.statements] }
 }
 
+type WordPart = WordNode['parts'][number]
 type Plain = Record<string, unknown>
 const isPlain = (value: unknown): value is Plain => typeof value === 'object' && value !== null && !Array.isArray(value)
 
@@ -85,7 +96,8 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     const isLast = index === commands.length - 1
     const isUsed = around.isUsed || !isLast
     if (command.type !== 'SimpleCommand') {
-      const sendsElsewhere = 'redirections' in command && command.redirections.some(({ fd, operator }) => fd !== 2 && operator.includes('>'))
+      const sendsElsewhere =
+        'redirections' in command && command.redirections.some(({ fd, operator }) => fd !== 2 && operator.includes('>'))
       return { command: rewriteMembers(command, { ...around, isUsed: isUsed || sendsElsewhere }) }
     }
     const own = rewriteMembers(command, around)
@@ -151,7 +163,7 @@ function runCommand(run: ProgramStage[], { functions, mayLearnFunctions }: Aroun
   const [first, last] = [run[0], run[run.length - 1]]
   const words = run.flatMap(({ command, name, route }) => [
     literal(stageMark(route, command.assignments.length)),
-    ...command.assignments.map((each): WordNode => ({ type: 'Word', parts: [{ type: 'Literal', value: `${each.name}=` }, ...(each.value?.parts ?? [])] })),
+    ...command.assignments.map(assignmentWord),
     literal(name),
     ...command.args,
   ])
@@ -195,11 +207,34 @@ const simple = (name: string, args: WordNode[] = []): SimpleCommandNode => ({
 function checkingTargets(command: CommandNode): CommandNode {
   if (command.type === 'FunctionDef') return command
   const targets = command.redirections.flatMap(({ operator, target }) =>
-    ['>', '>>', '>|', '&>', '&>>'].includes(operator) && target.type === 'Word' && isSteady(target) && !literalOf(target)?.startsWith('/dev/')
+    ['>', '>>', '>|', '&>', '&>>'].includes(operator) &&
+    target.type === 'Word' &&
+    isSteady(target) &&
+    !literalOf(target)?.startsWith('/dev/')
       ? [target]
       : [],
   )
-  return targets.length === 0 ? command : choice([statement([simple(MAY_WRITE_COMMAND, targets)])], [statement([command])], [statement([simple('false')])])
+  return targets.length === 0
+    ? command
+    : choice([statement([simple(MAY_WRITE_COMMAND, targets)])], [statement([command])], [statement([simple('false')])])
+}
+
+const assignmentWord = ({ name, value }: SimpleCommandNode['assignments'][number]): WordNode => ({
+  type: 'Word',
+  parts: [{ type: 'Literal', value: `${name}=` }, ...(value?.parts ?? [])],
+})
+
+/** Commands of the interpreter that run others. What was set for them alone counts as exported there only if it is named. */
+const RUNNERS = new Set(['bash', 'find', 'sh', 'timeout', 'xargs'])
+
+function namingVariables(command: SimpleCommandNode): SimpleCommandNode {
+  const names: WordPart = { type: 'Literal', value: `${command.assignments.map(({ name }) => name).join(' ')} ` }
+  const known: WordPart = { type: 'ParameterExpansion', parameter: EXPORTED_VARIABLE, operation: null }
+  const value: WordNode = { type: 'Word', parts: [{ type: 'DoubleQuoted', parts: [names, known] }] }
+  return {
+    ...command,
+    assignments: [...command.assignments, { type: 'Assignment', name: EXPORTED_VARIABLE, value, append: false, array: null }],
+  }
 }
 
 function single({ command, isUsed = false, kind, name }: StageNode, { functions, mayLearnFunctions }: Around): CommandNode {
@@ -209,6 +244,7 @@ function single({ command, isUsed = false, kind, name }: StageNode, { functions,
   const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalOf(command.args[0] ?? null) ?? ''))
   if (isLookup) return after(LOOK_UP_COMMAND, command.args, command)
   if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command)
+  if (name !== undefined && RUNNERS.has(name) && command.assignments.length > 0) return namingVariables(command)
   if (name !== undefined && (functions.has(name) || kind !== 'program')) return command
   const { redirections, route } = routeOf(command, isUsed, false)
   const runner = name === undefined || (mayLearnFunctions && !name.includes('/')) ? CALL_FUNCTION : RUN_COMMAND

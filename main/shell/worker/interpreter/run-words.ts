@@ -19,6 +19,9 @@ export const LOOK_UP_COMMAND = 'tesselwick:look-up'
 /** Whether the files that a command's output goes to can be written. The interpreter ends the whole script where one can't. */
 export const MAY_WRITE_COMMAND = 'tesselwick:may-write'
 
+/** Names of variables that a script set for one command alone, which ran others. */
+export const EXPORTED_VARIABLE = 'tesselwick_exported'
+
 const MARK = '\u0001'
 
 export type Stage = { route: OutputRoute; variables: Record<string, string>; words: string[] }
@@ -41,8 +44,10 @@ export function stagesOf(args: readonly string[]): Stage[] {
   return stages
 }
 
+const TRACED_MARK = new RegExp(`( ?)(?:\\$?')?${MARK}[a-z,-]*\\d+'? `, 'g')
+
 /** A trace of the shell's steps as the script has them. */
 export const withoutMarks = (text: string) =>
   text.includes('tesselwick:')
-    ? text.replace(/tesselwick:(?:run|call) /g, '').replace(/( ?)(?:\$?')?\u0001[a-z,-]*\d+'? /g, (_mark, isLater: string) => (isLater ? ' | ' : ''))
+    ? text.replace(/tesselwick:(?:run|call) /g, '').replace(TRACED_MARK, (_mark, isLater: string) => (isLater ? ' | ' : ''))
     : text

@@ -5,14 +5,13 @@ import { Socket } from 'node:net'
 import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
-import type { NativeReach } from '../../contracts.ts'
-import { watchSubprocessTree } from '../../processes/process-trees.ts'
-import { FIRST_SANDBOX_DESCRIPTOR } from '../../sandbox/bubblewrap/arguments.ts'
-import { wrapNativeCommand } from '../../sandbox/wrap.ts'
-import { inheritedEnv } from '../inherited-env.ts'
-import { hasPipes, openPipe } from './pipes.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import type { NativeReach } from '../contracts.ts'
+import { watchSubprocessTree } from '../processes/process-trees.ts'
+import { wrapNativeCommand } from '../sandbox/wrap.ts'
+import { inheritedEnv } from './inherited-env.ts'
+import { hasPipes, openPipe } from './process/pipes.ts'
 
 export type ProgramStart = {
   program: string
@@ -52,7 +51,7 @@ export type StartedProgram = {
 }
 
 /** Starts a program of the computer in a group of its own, held to its reach. */
-export function startProgram(start: ProgramStart): StartedProgram {
+export function launchNative(start: ProgramStart): StartedProgram {
   const { args, program, signal, stdin } = start
   const ours: number[] = []
   const theirs: number[] = typeof stdin === 'number' ? [stdin] : []
@@ -93,6 +92,7 @@ export function startProgram(start: ProgramStart): StartedProgram {
         stdout,
         start.stderr === 'with-stdout' ? stdout : (err?.write ?? (start.stderr === 'read' ? 'pipe' : 'ignore')),
         start.tokenLine === undefined ? 'ignore' : 'pipe',
+        // From FIRST_SANDBOX_DESCRIPTOR on, as the sandbox's arguments name them.
         ...(wrapped.kind === 'sandboxed' ? wrapped.descriptors : []),
       ],
       windowsHide: true,

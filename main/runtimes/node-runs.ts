@@ -1,0 +1,119 @@
+import { fileURLToPath } from 'node:url'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { recordProgramStart } from '../agent-tools/bash-call/command-runs.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import type { NativeReach } from '../shell/contracts.ts'
+import { filterShellOutput } from '../shell/output/filter-shell-output.ts'
+import { launchNative, type ProgramStart, type StartedProgram } from '../shell/launch/launch-native.ts'
+import { readToEnd } from '../shell/launch/run-native.ts'
+import { chatNativeReach } from '../shell/paths/session-layout.ts'
+import { gitSubprocessEnv } from './git-isolation.ts'
+import { nodeBuildEnvFor, nodeToolsEnv, nodeToolsEnvIn } from './node-tools-env.ts'
+import { runtimeLayout } from './runtime-layout.ts'
+
+type Environment = Record<string, string | undefined>
+
+export type NodeRunOptions = Partial<Pick<ProgramStart, 'env' | 'signal' | 'stdin' | 'stderr' | 'stdout'>>
+
+/** Runs a script with the program that the app itself runs on, cut off from the person's git. Without a reach it is held to nothing. */
+export function runNodeForChat(
+  chatId: ChatId,
+  script: string,
+  args: readonly string[],
+  { env = {}, ...options }: NodeRunOptions = {},
+  cwd: string = workDir(chatId),
+  reach?: NativeReach,
+): StartedProgram {
+  return launchNative({
+    stdout: 'read',
+    stderr: 'read',
+    ...options,
+    program: process.execPath,
+    args: [script.startsWith('file:') ? fileURLToPath(script) : script, ...args],
+    cwd,
+    env: { ...env, ...gitSubprocessEnv(env), ...getWorkspaceConfig().nodeExecEnv },
+    reach: reach ?? null,
+  })
+}
+
+export type PnpmResult = { command: string; exitCode: number; stdout: string; stderr: string }
+
+export type PnpmRun = {
+  args: readonly string[]
+  chatId: ChatId
+  cwd: string
+  env?: Environment
+  /** Builds something of the app's, in folders that no chat may write. */
+  buildFolders?: boolean
+  pnpmConfig?: Environment
+  pnpmLogLevel?: 'error'
+  signal?: AbortSignal
+  input?: string
+  writable?: string[]
+}
+
+/** Runs the app's pnpm in the chat's sandbox. */
+export async function runPnpmCommand(run: PnpmRun): Promise<PnpmResult> {
+  const { args, buildFolders = false, chatId, cwd, env = {}, input, pnpmConfig, pnpmLogLevel, signal, writable = [] } = run
+  const { runtimeDir, pnpmBinPath } = getWorkspaceConfig()
+  const runtime = runtimeLayout(runtimeDir)
+  const reach = await chatNativeReach({ chatId })
+  const widened = reach && {
+    ...reach,
+    readOnly: [...reach.readOnly, ...(buildFolders ? [runtime.buildConfig] : [])],
+    readWrite: [...reach.readWrite, ...(buildFolders ? [runtime.buildCaches] : []), ...writable],
+  }
+  const pnpmEnv = {
+    ...env,
+    ...(buildFolders ? nodeBuildEnvFor(runtimeDir) : nodeToolsEnv()),
+    pnpm_config_reporter: 'append-only',
+    ...(pnpmLogLevel && { pnpm_config_loglevel: pnpmLogLevel }),
+    ...pnpmConfig,
+  }
+  const options = { env: pnpmEnv, signal, stdin: input === undefined ? undefined : Buffer.from(input) }
+  return pnpmResult(args, runNodeForChat(chatId, pnpmBinPath, args, options, cwd, widened))
+}
+
+/** What programs need of the app's environment to find their home and the network; nothing that the agent exported is in it. */
+const OUTSIDE_VARIABLES = [
+  'HOME',
+  'USERPROFILE',
+  'HTTP_PROXY',
+  'HTTPS_PROXY',
+  'NO_PROXY',
+  'http_proxy',
+  'https_proxy',
+  'no_proxy',
+  'SSL_CERT_FILE',
+]
+const SYSTEM_PATH = process.platform === 'win32' ? 'C:\\Windows\\System32;C:\\Windows' : '/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin'
+
+function outsidePnpmEnv(): Environment {
+  const { nodeExecEnv, runtimeDir } = getWorkspaceConfig()
+  const { buildConfig, installCaches } = runtimeLayout(runtimeDir)
+  return {
+    ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, process.env[name]])),
+    PATH: SYSTEM_PATH,
+    ...nodeToolsEnvIn({ caches: installCaches, config: buildConfig }),
+    ...nodeExecEnv,
+  }
+}
+
+/** Runs the app's pnpm with no sandbox, for the few installs that may. */
+export async function runPnpmOutsideSandbox(args: readonly string[], cwd: string, signal?: AbortSignal): Promise<PnpmResult> {
+  recordProgramStart(process.execPath, 'skipped')
+  const program = { program: process.execPath, args: [getWorkspaceConfig().pnpmBinPath, ...args] }
+  return pnpmResult(args, launchNative({ ...program, cwd, env: outsidePnpmEnv(), reach: null, signal, stdout: 'read', stderr: 'read' }))
+}
+
+/** Waits for a run of pnpm and all that it started. */
+export async function pnpmResult(args: readonly string[], started: StartedProgram): Promise<PnpmResult> {
+  const { end, stderr, stdout } = await readToEnd(started)
+  return {
+    command: ['pnpm', ...args].join(' '),
+    exitCode: end.exitCode ?? 1,
+    stdout: filterShellOutput(stdout.bytes.toString('utf8')),
+    stderr: filterShellOutput(stderr.bytes.toString('utf8') || (end.shortMessage ?? '')),
+  }
+}

@@ -1,0 +1,151 @@
+import path from 'node:path'
+import { Bash, CommandCollectorPlugin, parse, serialize, type Command } from 'just-bash'
+import { defineCommand, type ShellCommand, type ShellFileSystem } from '../../contracts.ts'
+import { wrapCalls } from '../../file-system/wrap-calls.ts'
+import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
+import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
+import { toCommandContext, toInterpreterCommand, toInterpreterResult } from './command-adapter.ts'
+import { commandKinds, isShells } from './command-kinds.ts'
+import type { ProgramFinder } from './program-finder.ts'
+import { rewriteScript } from './rewrite.ts'
+import { runStages } from './run-stages.ts'
+import { IS_PROGRAM_COMMAND, LOOK_UP_COMMAND, MAY_WRITE_COMMAND, PREPARE_COMMAND, REWRITE_COMMAND, RUN_COMMAND } from './run-words.ts'
+
+/** A command may wait for its programs to end after it was told to stop. */
+const MAX_STOPPING_MS = 10_000
+/** Longer than any command may run in the background. */
+const MAX_RUNNING_MS = 48 * 60 * 60 * 1000
+const MANY = 100_000_000
+
+export type InterpreterParts = {
+  commands: ReadonlyMap<string, ShellCommand>
+  cwd: string
+  env: Record<string, string>
+  finder: ProgramFinder
+  fs: ShellFileSystem
+  /** Hears of an error that is no command's to tell; the interpreter would make a line of text of it. */
+  onFault: (error: Error) => void
+}
+
+/** The interpreter of one run, which reaches the computer's programs as if they were commands of its own. */
+export function createInterpreter({ commands, cwd, env, finder, fs, onFault }: InterpreterParts): Bash {
+  const kindOf = commandKinds(commands)
+  /** Texts of files that are to be read with their programs found. */
+  const prepared = new Map<string, string>()
+  const learned = new Set<string>()
+
+  const done = { exitCode: 0, stdout: '', stderr: '' }
+  const rewritten = (text: string) => {
+    try {
+      return serialize(rewriteScript(parse(text), kindOf))
+    } catch {
+      // The interpreter tells what is wrong with it.
+      return text
+    }
+  }
+  const ours: ShellCommand[] = [
+    defineCommand(IS_PROGRAM_COMMAND, async ([name = '']) => ({ ...done, exitCode: kindOf(name) === 'program' ? 0 : 1 })),
+    defineCommand(REWRITE_COMMAND, async (words) => ({ ...done, stdout: rewritten(words.join(' ')) })),
+    defineCommand(LOOK_UP_COMMAND, async (names) => {
+      await Promise.all(names.map(knowProgram))
+      return done
+    }),
+    defineCommand(PREPARE_COMMAND, async ([file = ''], { cwd: from }) => {
+      const place = fs.resolvePath(from, file)
+      // A file that cannot be read is the next command's to complain of.
+      const text = await fs.readFile(place).catch(() => undefined)
+      if (text !== undefined) prepared.set(place, rewritten(text))
+      return done
+    }),
+    defineCommand(MAY_WRITE_COMMAND, async (files, context) => {
+      for (const file of files)
+        try {
+          await fs.appendFile(fs.resolvePath(context.cwd, file), '')
+        } catch (error) {
+          return { ...done, exitCode: 1, stderr: `bash: ${file}: ${whyNotWritten(error)}\n` }
+        }
+      return done
+    }),
+  ]
+  const runCommand: Command = {
+    name: RUN_COMMAND,
+    async execute(args, context) {
+      const { statuses, ...result } = await runStages(args, toCommandContext(context), finder.find)
+      const failsByAny = context.env.get('SHELLOPTS')?.split(':').includes('pipefail')
+      const exitCode = (failsByAny && statuses.findLast((status) => status !== 0)) || result.exitCode
+      return { ...toInterpreterResult({ ...result, exitCode }), ...(statuses.length > 1 && { internalPipeStatusOverride: statuses }) }
+    },
+  }
+  const ourNames = new Set([RUN_COMMAND, ...ours.map(({ name }) => name)])
+
+  const bash = new Bash({
+    fs: withProgramNames(),
+    cwd,
+    env,
+    customCommands: [...[...commands.values(), ...ours].map(toInterpreterCommand), runCommand].map(tellingFaults),
+    executionLimits: {
+      maxCallDepth: 1000,
+      maxCommandCount: MANY,
+      maxExecutionTimeMs: MAX_RUNNING_MS,
+      maxExtensionCleanupTimeMs: MAX_STOPPING_MS,
+      maxLoopIterations: MANY,
+      maxWorkUnits: MANY,
+    },
+  })
+  bash.registerTransformPlugin(new CommandCollectorPlugin())
+  bash.registerTransformPlugin({ name: 'programs', transform: ({ ast }) => ({ ast: rewriteScript(ast, kindOf) }) })
+  return bash
+
+  function tellingFaults(command: Command): Command {
+    return {
+      name: command.name,
+      async execute(args, context) {
+        try {
+          return await command.execute(args, context)
+        } catch (error) {
+          if (error instanceof NativeSandboxUnavailableError) return { exitCode: 126, stdout: '', stderr: `${error.message}\n` }
+          if (error instanceof Error && error.name === 'SubprocessTreeTerminationError') onFault(error)
+          throw error
+        }
+      },
+    }
+  }
+
+  /** Whether a name is a command's by now: one of the shell's, or a program that is made one. */
+  async function knowProgram(name: string): Promise<boolean> {
+    if (isShells(name, commands) || ourNames.has(name) || learned.has(name)) return true
+    const command = await finder.onPath(name)
+    if (!command) return false
+    learned.add(name)
+    bash.registerCommand(tellingFaults(toInterpreterCommand(command)))
+    return true
+  }
+
+  /** The interpreter looks in folders for the files of commands; each program is found where it looks for its own. */
+  function withProgramNames(): ShellFileSystem {
+    return wrapCalls(fs, {
+      around({ args: [given], name, run }) {
+        const place = String(given)
+        const text = name === 'readFile' ? prepared.get(place) : undefined
+        if (text !== undefined) {
+          prepared.delete(place)
+          return Promise.resolve(text)
+        }
+        const isLookup = (name === 'exists' || name === 'stat') && SHELL_PATH_DIRS.includes(path.posix.dirname(place))
+        if (!isLookup) return run()
+        return knowProgram(path.posix.basename(place)).then((isKnown) => {
+          if (!isKnown) return run()
+          return name === 'exists' ? true : (run() as Promise<object>).catch(() => COMMAND_FILE)
+        })
+      },
+    })
+  }
+}
+
+const COMMAND_FILE = { isFile: true, isDirectory: false, isSymbolicLink: false, mode: 0o755, size: 0, mtime: new Date(0) }
+
+function whyNotWritten(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error)
+  const reason = /^E[A-Z]+: ([^,]+)/.exec(message)?.[1] ?? message
+  return reason.charAt(0).toUpperCase() + reason.slice(1)
+}

@@ -1,0 +1,31 @@
+import { answerChannel } from '../../agent-tools/capabilities/answer-channel.ts'
+import type { RunBrowser } from '../contracts.ts'
+import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
+import type { ChatShell, ShellOptions } from './shell-options.ts'
+
+const BROWSER_COMMAND = 'agent-browser'
+
+/** Answers what the scripts of one `bash` call ask. Made at the first request, so that the call's rules are read once. */
+export function scriptAnswer(
+  options: ShellOptions,
+  mainBash: () => Promise<ChatShell>,
+  { mainCommands, remainingYieldMs }: { mainCommands: readonly string[]; remainingYieldMs?: () => number },
+): AnswerScript {
+  let answer: AnswerScript | undefined
+  const { chatId, layout, model, partId, role = 'task', sessionId } = options
+  const runBrowser: RunBrowser = async ({ args, signal, stdin }) =>
+    (await mainBash()).exec(BROWSER_COMMAND, { args, ...(signal && { signal }), ...(stdin !== undefined && { stdin: Buffer.from(stdin) }) })
+  return (request, signal, from) => {
+    answer ??= answerChannel({
+      chatId,
+      layout,
+      role,
+      sessionId,
+      ...(model && { model }),
+      ...(partId && { partId }),
+      ...(remainingYieldMs && { remainingYieldMs }),
+      ...(mainCommands.includes(BROWSER_COMMAND) && { runBrowser }),
+    })
+    return answer(request, signal, from)
+  }
+}

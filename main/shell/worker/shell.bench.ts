@@ -1,0 +1,78 @@
+import { spawnSync } from 'node:child_process'
+import { closeSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { measure } from '../../../tests/bench/measure.ts'
+import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reach.ts'
+import { rulesFor } from '../../agent-tools/permissions/rules/folder-rules.ts'
+import { permissionSettingsOf } from '../../agent-tools/permissions/settings.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { buildWorkspaceFsLayout } from '../paths/layout.ts'
+import { wrapNativeCommand } from '../sandbox/wrap.ts'
+import { createRemoteBash, setBashWorkerFactory } from './remote-bash.ts'
+import { startBashWorker } from './start-worker.ts'
+
+const root = mkdtempSync(path.join(tmpdir(), 'shell-bench-'))
+const at = (name: string) => path.join(root, name)
+setWorkspaceConfig({
+  rootDir: at('workspace'),
+  chatsDir: at('workspace/.tesselwick/chats'),
+  userDataDir: at('data'),
+  runtimeDir: at('data/runtime'),
+  workspaceMachineDir: at('data/machine'),
+  workFoldersDir: at('work'),
+  systemSkillsDir: at('skills'),
+  nativeSandbox: true,
+} as Partial<WorkspaceConfig> as WorkspaceConfig)
+setBashWorkerFactory(startBashWorker)
+
+const chatId = 'chat' as ChatId
+mkdirSync(at('work/chat'), { recursive: true })
+const rules = rulesFor({ settings: permissionSettingsOf({}), home: homedir() })
+const layout = buildWorkspaceFsLayout({ chatHostRoot: at('work/chat'), folders: {}, rules })
+const shell = createRemoteBash(
+  { chatId, sessionId: 'ses_1' as SessionId, layout },
+  { mainCommands: [], mainShell: () => Promise.reject(new Error()) },
+)
+const run = async (command: string) => {
+  const { exitCode, stderr } = await shell.exec(command)
+  if (exitCode !== 0) throw new Error(stderr)
+}
+
+/** The same program in the same sandbox, started by hand. */
+function byHand(program: string, args: string[]) {
+  const wrapped = wrapNativeCommand(program, args, nativeReachFor(layout.rules, layout))
+  const descriptors = wrapped.kind === 'sandboxed' ? wrapped.descriptors : []
+  const { status, stderr } = spawnSync(wrapped.file, wrapped.args, {
+    cwd: at('work/chat'),
+    stdio: ['ignore', 'pipe', 'pipe', 'ignore', ...descriptors],
+  })
+  descriptors.forEach((descriptor) => closeSync(descriptor))
+  if (status !== 0) throw new Error(String(stderr))
+}
+
+try {
+  await measure({
+    name: "a command of the shell's own, against bash",
+    ours: () => run('echo hi'),
+    floor: () => void spawnSync('bash', ['-c', 'echo hi']),
+  })
+  await measure({ name: 'a program that does nothing', ours: () => run('/bin/true'), floor: () => byHand('/bin/true', []) })
+  await measure({
+    name: 'a program that works for 200 ms',
+    ours: () => run('/bin/sleep 0.2'),
+    floor: () => byHand('/bin/sleep', ['0.2']),
+    atMost: 1.3,
+  })
+  await measure({
+    name: 'a gigabyte through two programs',
+    ours: () => run('head -c 1000000000 /dev/zero | /usr/bin/wc -c'),
+    floor: () => byHand('/bin/sh', ['-c', 'head -c 1000000000 /dev/zero | wc -c']),
+    runs: 3,
+  })
+} finally {
+  rmSync(root, { recursive: true, force: true })
+}
+process.exit()

@@ -165,6 +165,7 @@ test.each([
   ['a list with a block of code below', '- one\n\n  ```js\n  let a'],
   ['a block of code after a list', '- one\n\nTwo\n\n  ```js\nlet a'],
   ['a fold with its end in code', '<details>\n\n`</details>`'],
+  ['a comment among tags', '<div>\n<!-- to do\n</div>'],
   ['a fold in a sentence', 'See <details> this'],
   ['a tag with backticks', '<div>\n```\n</div>\n\n'],
   ['a comment after a tag', '<pre>a</pre>\n<!-- b -->\n<?php'],

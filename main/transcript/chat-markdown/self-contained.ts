@@ -38,13 +38,16 @@ const TAKES_IN =
 /** Goes through the lines once. Only blocks that may hold blank lines can reach past a message's end. */
 function scan(text: string): Scan {
   let fence = ''
+  /** How far the lines of a fence stand in that may belong to a list. As long as all do, both readings agree. */
+  let margin = 0
   let end: { by: string; pattern: RegExp } | undefined
-  let isSure = text.search(TAKES_IN) < 0
+  let isSure = text.search(TAKES_IN) < 0 && !text.includes('<!--')
   let isInTag = false
   let hasList = false
   let paragraph = ''
   const lines = text.split('\n').map((line) => {
     if (fence) {
+      if (margin && /\S/.test(line) && line.search(/[^ ]/) < margin) isSure = false
       if (endsFence(line, fence)) fence = ''
       return line
     }
@@ -59,8 +62,9 @@ function scan(text: string): Scan {
     }
     const block = BLOCK.exec(line)
     if (block) {
-      if (isInTag || (hasList && block[1].length > 1)) isSure = false
       fence = block[2] ?? block[3] ?? ''
+      margin = hasList && block[1].length > 1 ? block[1].length : 0
+      if (isInTag || (margin && !fence)) isSure = false
       end = fence ? undefined : endOfTag(line)
       isInTag = !fence && !end
       if (end?.pattern.test(line.slice(line.indexOf('<') + 2))) end = undefined
@@ -74,7 +78,7 @@ function scan(text: string): Scan {
     paragraph = heading || isUnderline ? '' : `${paragraph.slice(0, LONGEST_OWN_HEADING)} ${line.slice(0, LONGEST_OWN_HEADING)}`
     return isOurs ? line.replace(/[#-]/, String.raw`\$&`) : line
   })
-  return { safe: lines.join('\n'), open: fence || (end?.by ?? ''), isSure }
+  return { safe: lines.join('\n'), open: fence || (end?.by ?? ''), isSure: isSure && !(fence && margin) }
 }
 
 function endsFence(line: string, fence: string): boolean {
@@ -132,10 +136,15 @@ function closed(text: string): string {
  */
 function endTags(blocks: readonly RootContent[]): string[] {
   const open: string[] = []
+  let isComment = false
   const read = (block: RootContent) => {
     if ('children' in block) block.children.forEach(read)
     else if (block.type === 'text' || block.type === 'html') {
-      const isMarkup = block.type === 'html' && !/^\s*<[!?]/.test(block.value)
+      const isMarkup = block.type === 'html' && !/<[!?]/.test(block.value)
+      // In the middle of a block of tags, a comment ends with neither the block nor a blank line.
+      if (block.type === 'html' && /<!--|-->/.test(block.value)) {
+        isComment = block.value.lastIndexOf('<!--') > block.value.lastIndexOf('-->')
+      }
       for (const [, closing, name] of block.value.matchAll(TAKES_IN)) {
         const tag = name.toLowerCase()
         const at = closing ? open.lastIndexOf(tag) : -1
@@ -145,5 +154,5 @@ function endTags(blocks: readonly RootContent[]): string[] {
     }
   }
   blocks.forEach(read)
-  return open.toReversed().map((name) => `</${name}>`)
+  return [...(isComment ? ['<!-- -->'] : []), ...open.toReversed().map((name) => `</${name}>`)]
 }

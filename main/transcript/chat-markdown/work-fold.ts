@@ -8,14 +8,10 @@ export const SUMMARY_FACTS = 3
 
 /** What a stretch of work came to: "ran 3 commands", "edited plan.md", and how much more there was. */
 export function workFoldFacts(calls: readonly ToolPart[]): string[] {
-  const kinds = new Map<WorkKind, ToolPart[]>()
-  for (const call of calls) {
-    const kind = kindOf(toolOf(call))
-    if (kind) kinds.set(kind, [...(kinds.get(kind) ?? []), call])
-  }
-  const all = [...kinds]
-  const more = all.slice(SUMMARY_FACTS).reduce((count, [, same]) => count + same.length, 0)
-  const facts = all.slice(0, SUMMARY_FACTS).map(([kind, same]) => fact(kind, same))
+  const kinds = Map.groupBy(calls, (call) => kindOf(toolOf(call)))
+  const all = Array.from(kinds).flatMap(([kind, same]) => (kind ? [{ kind, same }] : []))
+  const more = all.slice(SUMMARY_FACTS).reduce((count, { same }) => count + same.length, 0)
+  const facts = all.slice(0, SUMMARY_FACTS).map(({ kind, same }) => fact(kind, same))
   return more ? [...facts, `and ${more} more ${more === 1 ? 'step' : 'steps'}`] : facts
 }
 

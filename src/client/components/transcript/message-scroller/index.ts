@@ -1,0 +1,12 @@
+export {
+  MessageScroller,
+  MessageScrollerButton,
+  MessageScrollerContent,
+  MessageScrollerItem,
+  MessageScrollerProvider,
+  MessageScrollerViewport,
+  useMessageScroller,
+  useMessageScrollerScrollable,
+  type ScrollerCommands,
+} from './message-scroller.tsx'
+export { ScrollPin } from './scroll-pin.tsx'

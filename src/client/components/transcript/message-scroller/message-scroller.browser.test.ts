@@ -1,0 +1,208 @@
+import type { Page } from 'playwright-core'
+import { describe, expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type {} from './message-scroller.scenes.tsx'
+
+/** Two frames: what was asked for is drawn, and what followed from it too. */
+const settled = (page: Page) => page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+
+/** Where the view stands, in layout pixels. */
+const view = (page: Page) =>
+  page.getByRole('region').evaluate((viewport) => {
+    const spacer = viewport.querySelector<HTMLElement>('[data-message-scroller-spacer]')!
+    return {
+      below: Math.round(viewport.scrollHeight - viewport.clientHeight - viewport.scrollTop),
+      mode: viewport.getAttribute('data-scroll-mode'),
+      spacer: spacer.hidden ? 0 : spacer.offsetHeight,
+    }
+  })
+
+/** The first line in view, and where it stands on screen. */
+const firstLine = (page: Page) =>
+  page.getByRole('region').evaluate((viewport) => {
+    const { top } = viewport.getBoundingClientRect()
+    const line = [...viewport.querySelectorAll('[data-line]')].find((one) => one.getBoundingClientRect().top >= top)!
+    return { line: line.getAttribute('data-line')!, top: line.getBoundingClientRect().top }
+  })
+const topOf = (page: Page, line: string) => page.locator(`[data-line="${line}"]`).evaluate((element) => element.getBoundingClientRect().top)
+
+async function wheel(page: Page, deltaY: number) {
+  await page.getByRole('region').hover()
+  await page.mouse.wheel(0, deltaY)
+  // The browser lets the wheel glide.
+  await page.waitForTimeout(250)
+}
+
+async function stream(page: Page, id: string, lines: number) {
+  for (let line = 0; line < lines; line++) {
+    await page.evaluate((row) => window.transcript.grow(row, 1), id)
+    if (line % 5 === 0) await settled(page)
+  }
+  await settled(page)
+}
+
+describe.each([
+  ['as it is', 'Chat', 1],
+  ['zoomed by half', 'ZoomedChat', 1.5],
+])('a window %s', (_, scene, zoom) => {
+  test('the view follows a reply, lets go when the reader turns back, and follows again from the end', async () => {
+    const page = await openScene(import.meta.url, scene)
+    await page.evaluate(() => window.transcript.running(true))
+    await stream(page, 'a19', 30)
+    expect(await view(page)).toEqual({ below: 0, mode: 'follow', spacer: 0 })
+
+    await wheel(page, -200)
+    const eye = await firstLine(page)
+    await stream(page, 'a19', 50)
+    expect(await topOf(page, eye.line)).toBe(eye.top)
+
+    await wheel(page, 5000)
+    expect(await view(page)).toMatchObject({ below: 0, mode: 'follow' })
+    await stream(page, 'a19', 20)
+    expect(await view(page)).toMatchObject({ below: 0, mode: 'follow' })
+  })
+
+  test('the smallest turn of the wheel away from the end is enough', async () => {
+    const page = await openScene(import.meta.url, scene)
+    await page.evaluate(() => window.transcript.running(true))
+    await stream(page, 'a19', 5)
+    await wheel(page, -2)
+    const eye = await firstLine(page)
+    await stream(page, 'a19', 10)
+    expect(await topOf(page, eye.line)).toBe(eye.top)
+  })
+
+  test.each([0, 300])('an older page leaves the row under the eye in place, %i px from the top', async (from) => {
+    const page = await openScene(import.meta.url, scene)
+    await wheel(page, -50_000)
+    await wheel(page, from)
+    const eye = await firstLine(page)
+    await page.evaluate(() =>
+      window.transcript.rows((rows) => [
+        ...Array.from({ length: 24 }, (__, index) => ({ id: `old${index}`, lines: 6, isOpener: index % 2 === 0 })),
+        ...rows,
+      ]),
+    )
+    await settled(page)
+    expect(Math.abs((await topOf(page, eye.line)) - eye.top)).toBeLessThan(1)
+    expect(await view(page)).toMatchObject({ mode: 'keep' })
+  })
+
+  test('a sent message comes to rest under a strip of the last turn; the reply fills the room below it, then is followed', async () => {
+    const page = await openScene(import.meta.url, scene)
+    await page.evaluate(() => {
+      window.transcript.commands.armSlide()
+      window.transcript.running(true)
+      window.transcript.rows((rows) => [...rows, { id: 'sent', lines: 1, isOpener: true }])
+    })
+    await page.locator('[data-sliding]').waitFor()
+    await expect.poll(() => page.locator('[data-sliding]').count()).toBe(0)
+    const fromTop = async () =>
+      ((await topOf(page, 'sent:0')) - (await page.getByRole('region').evaluate((one) => one.getBoundingClientRect().top))) / zoom
+    expect(await fromTop()).toBeCloseTo(64, 0)
+    const { mode, spacer } = await view(page)
+    expect(mode).toBe('anchor')
+    expect(spacer).toBeGreaterThan(200)
+
+    await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'reply', lines: 1 }]))
+    await stream(page, 'reply', 5)
+    expect(await fromTop()).toBeCloseTo(64, 0)
+    expect((await view(page)).spacer).toBeLessThan(spacer - 100)
+    await stream(page, 'reply', 30)
+    expect(await view(page)).toEqual({ below: 0, mode: 'follow', spacer: 0 })
+  })
+
+  test('pictures that arrive late move nothing that is read', async () => {
+    const page = await openScene(import.meta.url, scene)
+    const load = (height: string) =>
+      page.evaluate((value) => {
+        for (const picture of document.querySelectorAll<HTMLElement>('[data-picture]')) picture.style.height = value
+      }, height)
+    await page.evaluate(() => window.transcript.rows((rows) => rows.map((one) => ({ ...one, pictures: 1 }))))
+    await wheel(page, -1100)
+    const eye = await firstLine(page)
+    await load('180px')
+    await settled(page)
+    expect(Math.abs((await topOf(page, eye.line)) - eye.top)).toBeLessThan(1)
+
+    // At the end, long after the view came there.
+    await load('')
+    await wheel(page, 50_000)
+    await page.waitForTimeout(500)
+    await load('180px')
+    await settled(page)
+    expect(await view(page)).toMatchObject({ below: 0 })
+  })
+
+  test('a held row stands still while rows above it fold and open', async () => {
+    const page = await openScene(import.meta.url, scene)
+    await wheel(page, -400)
+    const eye = await firstLine(page)
+    await page.evaluate((id) => window.transcript.hold(id), eye.line.split(':')[0])
+    await settled(page)
+    for (const lines of [-7, 30, -20]) {
+      await page.evaluate((count) => {
+        for (const id of ['a10', 'a11', 'a12']) window.transcript.grow(id, count)
+      }, lines)
+      await settled(page)
+      expect(Math.abs((await topOf(page, eye.line)) - eye.top)).toBeLessThan(1)
+    }
+  })
+})
+
+test('a slide that is cut short leaves the content where it was drawn', async () => {
+  const page = await openScene(import.meta.url, 'ZoomedChat')
+  const moved = await page.evaluate(async () => {
+    const frame = () => new Promise(requestAnimationFrame)
+    window.transcript.commands.armSlide()
+    window.transcript.rows((rows) => [...rows, { id: 'sent', lines: 1, isOpener: true }])
+    while (!document.querySelector('[data-sliding]')) await frame()
+    const slide = document.querySelector('[role=log]')!.getAnimations()[0]
+    slide.pause()
+    slide.currentTime = 100
+    const top = () => document.querySelector('[data-line="sent:0"]')!.getBoundingClientRect().top
+    const before = top()
+    window.transcript.commands.releaseAutoScroll()
+    return { by: top() - before, isSliding: document.querySelector('[data-sliding]') !== null }
+  })
+  expect(Math.abs(moved.by)).toBeLessThan(1)
+  expect(moved.isSliding).toBe(false)
+})
+
+test('a short chat that is turned back at its top is followed all the same once it grows', async () => {
+  const page = await openScene(import.meta.url, 'NewChat')
+  await page.evaluate(() => window.transcript.running(true))
+  await wheel(page, -100)
+  await stream(page, 'a', 40)
+  expect(await view(page)).toMatchObject({ below: 0, mode: 'follow' })
+})
+
+test('keys move the view as the wheel does, and a jump waits for a row that is not drawn yet', async () => {
+  const page = await openScene(import.meta.url, 'Chat')
+  await page.evaluate(() => window.transcript.running(true))
+  await page.getByRole('region').focus()
+  await page.keyboard.press('PageUp')
+  await page.waitForTimeout(300)
+  const eye = await firstLine(page)
+  await stream(page, 'a19', 10)
+  expect(await topOf(page, eye.line)).toBe(eye.top)
+  await page.keyboard.press('End')
+  await expect.poll(() => view(page)).toMatchObject({ below: 0, mode: 'follow' })
+
+  await page.evaluate(() => {
+    window.transcript.commands.scrollToMessage('old', { align: 'start', scrollMargin: 40 })
+    window.transcript.rows((rows) => [{ id: 'older', lines: 10 }, { id: 'old', lines: 3 }, ...rows])
+  })
+  await settled(page)
+  const box = await page.getByRole('region').boundingBox()
+  expect((await topOf(page, 'old:0')) - (box?.y ?? 0)).toBeCloseTo(40, 0)
+})
+
+test('what streams draws its own row and no other', async () => {
+  const page = await openScene(import.meta.url, 'Chat')
+  await page.evaluate(() => window.transcript.running(true))
+  const before = await page.evaluate(() => ({ ...window.transcript.drawn }))
+  await stream(page, 'a19', 20)
+  const after = await page.evaluate(() => window.transcript.drawn)
+  expect(Object.keys(after).filter((id) => after[id] !== before[id])).toEqual(['a19'])
+})

@@ -1,0 +1,220 @@
+import { ArrowDown } from 'lucide-react'
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type ComponentProps,
+  type ReactNode,
+  type Ref,
+} from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { TranscriptScrollContext } from '../../document-viewers/code/transcript-scroll.ts'
+import { Button } from '../../ui/button.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
+import { ScrollOwner } from './scroll-owner.ts'
+import type { ScrollableEdges } from './settle.ts'
+
+const ScrollOwnerContext = createContext<ScrollOwner | undefined>(undefined)
+
+export function useScrollOwner(): ScrollOwner {
+  const owner = useContext(ScrollOwnerContext)
+  if (!owner) throw new Error('Pieces of the message scroller belong inside a MessageScrollerProvider')
+  return owner
+}
+
+type MessageScrollerProviderProps = {
+  /** More can still arrive at the end. */
+  autoScroll?: boolean
+  /** Where the transcript opens. A later value changes nothing. */
+  defaultScrollPosition?: 'start' | 'end'
+  /** How much of what precedes a message that was sent stays in sight above it. */
+  scrollPreviousItemPeek?: number
+  children?: ReactNode
+}
+
+/** Holds the one owner of a transcript's scroll position. What streams inside draws nothing here. */
+export function MessageScrollerProvider({
+  autoScroll = false,
+  children,
+  defaultScrollPosition = 'end',
+  scrollPreviousItemPeek = 64,
+}: MessageScrollerProviderProps) {
+  const [owner] = useState(
+    () => new ScrollOwner({ opensAt: defaultScrollPosition, settings: { anchorRoom: scrollPreviousItemPeek, autoScroll } }),
+  )
+  useLayoutEffect(
+    () => owner.updateSettings({ anchorRoom: scrollPreviousItemPeek, autoScroll }),
+    [autoScroll, owner, scrollPreviousItemPeek],
+  )
+  useLayoutEffect(() => {
+    owner.connect()
+    return owner.dispose
+  }, [owner])
+  return (
+    <ScrollOwnerContext value={owner}>
+      <TranscriptScrollContext value={owner.releaseAutoScroll}>{children}</TranscriptScrollContext>
+    </ScrollOwnerContext>
+  )
+}
+
+export type ScrollerCommands = Pick<ScrollOwner, 'armSlide' | 'releaseAutoScroll' | 'scrollToEnd' | 'scrollToMessage' | 'scrollToStart'>
+
+/** The commands of the transcript around the caller: one object for as long as it lives. */
+export function useMessageScroller(): ScrollerCommands {
+  const owner = useScrollOwner()
+  return useMemo(() => {
+    const { armSlide, releaseAutoScroll, scrollToEnd, scrollToMessage, scrollToStart } = owner
+    return { armSlide, releaseAutoScroll, scrollToEnd, scrollToMessage, scrollToStart }
+  }, [owner])
+}
+
+/** The edges behind which there is more to see. */
+export function useMessageScrollerScrollable(): ScrollableEdges {
+  const owner = useScrollOwner()
+  return useSyncExternalStore(owner.subscribe, owner.scrollable)
+}
+
+type ElementRef = Ref<HTMLDivElement> | undefined
+
+/** One element for the owner and for whoever drew it. */
+const useBothRefs = (own: (element: HTMLDivElement | null) => void, given: ElementRef) => useMemo(() => bothRefs(own, given), [given, own])
+
+const bothRefs = (own: (element: HTMLDivElement | null) => void, given: ElementRef) => (element: HTMLDivElement) => {
+  own(element)
+  const release = tell(given, element)
+  return () => {
+    own(null)
+    if (typeof release === 'function') release()
+    else tell(given, null)
+  }
+}
+
+function tell(ref: ElementRef, element: HTMLDivElement | null) {
+  if (typeof ref === 'function') return ref(element)
+  if (ref) ref.current = element
+  return undefined
+}
+
+/** The frame. While the transcript slides to a message that was sent, it carries `data-sliding`. */
+export function MessageScroller({ className, ref, ...props }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="message-scroller"
+      {...props}
+      className={cn('group/scroller relative flex size-full min-h-0 flex-col overflow-hidden', className)}
+      ref={useBothRefs(useScrollOwner().setRoot, ref)}
+    />
+  )
+}
+
+export function MessageScrollerViewport({ className, ref, ...props }: ComponentProps<'div'>) {
+  return (
+    <div
+      aria-label="Messages"
+      data-slot="message-scroller-viewport"
+      role="region"
+      tabIndex={-1}
+      {...props}
+      className={cn(
+        'relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto overscroll-contain outline-none [scrollbar-gutter:stable]',
+        className,
+      )}
+      ref={useBothRefs(useScrollOwner().setViewport, ref)}
+    />
+  )
+}
+
+/** The column of rows. Below them lies blank space that a growing reply fills. */
+export function MessageScrollerContent({ children, className, ref, ...props }: ComponentProps<'div'>) {
+  const owner = useScrollOwner()
+  return (
+    <div
+      aria-relevant="additions"
+      data-slot="message-scroller-content"
+      role="log"
+      {...props}
+      className={cn('flex flex-col gap-2.5', className)}
+      ref={useBothRefs(owner.setContent, ref)}
+    >
+      {children}
+      <div aria-hidden className="shrink-0" data-message-scroller-spacer="" hidden ref={owner.setSpacer} />
+    </div>
+  )
+}
+
+type MessageScrollerItemProps = ComponentProps<'div'> & {
+  messageId?: string
+  /** The row opens a turn: once sent, it comes to rest near the top of the view. */
+  scrollAnchor?: boolean
+}
+
+export function MessageScrollerItem({ className, messageId, ref, scrollAnchor = false, ...props }: MessageScrollerItemProps) {
+  const owner = useScrollOwner()
+  const row = useRef<HTMLDivElement | null>(null)
+  const keep = useCallback((element: HTMLDivElement | null) => void (row.current = element), [])
+  useLayoutEffect(() => {
+    const element = row.current
+    owner.registerItem(messageId, element)
+    return () => {
+      owner.registerItem(messageId, null)
+      if (element) owner.unregisterElement(element)
+    }
+  }, [messageId, owner])
+  return (
+    <div
+      data-message-id={messageId}
+      data-message-scroller-item=""
+      data-scroll-anchor={scrollAnchor}
+      data-slot="message-scroller-item"
+      {...props}
+      className={cn('shrink-0', className)}
+      ref={useBothRefs(keep, ref)}
+    />
+  )
+}
+
+type MessageScrollerButtonProps = Omit<ComponentProps<typeof Button>, 'children' | 'onClick'> & {
+  /** Work goes on at the end. */
+  busy?: boolean
+  /** Something there waits for the person's answer. */
+  waiting?: boolean
+}
+
+/** Leads to the end while there is more below. */
+export function MessageScrollerButton({ busy = false, className, waiting = false, ...props }: MessageScrollerButtonProps) {
+  const { end } = useMessageScrollerScrollable()
+  const { scrollToEnd } = useMessageScroller()
+  const label = waiting ? 'Go to the question' : 'Go to the end'
+  return (
+    <ToolbarTooltip label={label}>
+      <Button
+        aria-hidden={!end}
+        aria-label={label}
+        size="icon"
+        tabIndex={end ? undefined : -1}
+        type="button"
+        {...props}
+        className={cn(
+          'relative rounded-full transition-opacity group-data-sliding/scroller:invisible',
+          !end && 'pointer-events-none opacity-0',
+          className,
+        )}
+        onClick={() => scrollToEnd()}
+      >
+        {busy && end && (
+          <span aria-hidden className="absolute inset-0">
+            <Spinner className="size-7 text-brand-ink" delay={0} thickness={1.5} />
+          </span>
+        )}
+        <ArrowDown absoluteStrokeWidth size={16} strokeWidth={1.5} />
+        {waiting && <span aria-hidden className="absolute -top-0.5 -right-0.5 size-[7px] rounded-full bg-warning ring-2 ring-background" />}
+      </Button>
+    </ToolbarTooltip>
+  )
+}

@@ -1,0 +1,554 @@
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import {
+  endOf,
+  isAtEnd,
+  keptSpacer,
+  pinned,
+  scrollableOf,
+  settle,
+  type Geometry,
+  type ScrollableEdges,
+  type ScrollMode,
+  type ScrollSettings,
+} from './settle.ts'
+
+/** After a jump to the end, rows that are still laying out are followed until they have been still for this long… */
+const SETTLE_MS = 400
+/** …and never longer than this. */
+const SETTLE_MAX_MS = 3000
+/** How long after a key, a touch or a turn of the wheel a move of the view counts as the reader's. */
+const INPUT_SCROLL_MS = 400
+/** How long an armed slide waits for the sent message to be drawn. */
+const SLIDE_ARMED_MS = 1000
+const SLIDE_MIN_PX = 8
+const SLIDE_MS = 300
+const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
+
+export type MessageJump = { align?: 'start'; scrollMargin?: number }
+
+/** A row that stays where it is on screen while rows above it change their height. */
+type Pin = {
+  element: Element
+  screenTop: number
+  /** The reader has scrolled since: its place is read anew at the next scroll event. */
+  isRetaken: boolean
+}
+
+const now = () => performance.now()
+const isItem = (element: Element) => element.hasAttribute('data-message-scroller-item')
+
+/**
+ * Owns the scroll position of one transcript, and works on its elements directly: what streams costs no drawing of React's.
+ * Rectangles are measured on screen and positions written in layout pixels; the window's zoom lies between the two.
+ */
+export class ScrollOwner {
+  private root: HTMLElement | null = null
+  private viewport: HTMLElement | null = null
+  private content: HTMLElement | null = null
+  private spacer: HTMLElement | null = null
+
+  private readonly items = new Map<string, HTMLElement>()
+  private readonly observed = new Set<Element>()
+  private readonly anchorsSeen = new WeakSet<Element>()
+  private readonly listeners = new Set<() => void>()
+  private readonly sizes = new ResizeObserver(() => (this.rowsFrame === undefined ? this.reconcile() : this.takeRows()))
+  private readonly rows = new MutationObserver(() => this.awaitRows())
+  private rowsFrame: number | undefined
+  private endFrame: number | undefined
+
+  private mode: ScrollMode = { kind: 'follow' }
+  private settings: ScrollSettings
+  private readonly opensAt: 'start' | 'end'
+  private hasOpened = false
+  private isTakingEnd = false
+  private settleCapUntil = 0
+  private settleQuietUntil = 0
+  private lastContentBottom = 0
+  private lastScrollTop = 0
+  private spacerHeight = 0
+  private anchorElement: Element | undefined
+  private pin: Pin | undefined
+  /** The first row while the view stands at the very top, where the browser does not hold rows itself. */
+  private topRow: { element: Element; top: number } | undefined
+  private pendingJump: { id: string; options: MessageJump } | undefined
+
+  private lastInputAt = -Infinity
+  private heldPointer: AbortController | undefined
+  private slideArmedTimer: ReturnType<typeof setTimeout> | undefined
+  private slide: Animation | undefined
+  private edges: ScrollableEdges = { start: false, end: false }
+
+  constructor({ opensAt, settings }: { opensAt: 'start' | 'end'; settings: ScrollSettings }) {
+    this.opensAt = opensAt
+    this.settings = settings
+  }
+
+  // The elements
+
+  setRoot = (element: HTMLElement | null): void => {
+    this.root = element
+  }
+
+  setViewport = (element: HTMLElement | null): void => {
+    if (element === this.viewport) return
+    this.detachViewport()
+    this.viewport = element
+    if (!element) return
+    element.addEventListener('scroll', this.onScroll, { passive: true })
+    element.addEventListener('wheel', this.onWheel, { passive: true })
+    element.addEventListener('touchmove', this.onTouchMove, { passive: true })
+    element.addEventListener('keydown', this.onKeyDown)
+    element.addEventListener('pointerdown', this.onPointerDown)
+    this.watch(element)
+    if (!this.hasOpened) this.onRowsChanged()
+  }
+
+  setContent = (element: HTMLElement | null): void => {
+    this.rows.disconnect()
+    this.content = element
+    if (element) this.rows.observe(element, { childList: true })
+  }
+
+  setSpacer = (element: HTMLElement | null): void => {
+    this.spacer = element
+  }
+
+  /** Takes up again what `dispose` let go: a component may be mounted a second time. */
+  connect = (): void => {
+    if (this.content) this.rows.observe(this.content, { childList: true })
+    for (const element of this.observed) this.sizes.observe(element)
+  }
+
+  dispose = (): void => {
+    this.sizes.disconnect()
+    this.rows.disconnect()
+    this.heldPointer?.abort()
+    clearTimeout(this.slideArmedTimer)
+    if (this.rowsFrame !== undefined) cancelAnimationFrame(this.rowsFrame)
+    if (this.endFrame !== undefined) cancelAnimationFrame(this.endFrame)
+    this.rowsFrame = this.endFrame = undefined
+    this.isTakingEnd = false
+    this.stopSlide()
+  }
+
+  updateSettings = (settings: ScrollSettings): void => {
+    if (settings.autoScroll === this.settings.autoScroll && settings.anchorRoom === this.settings.anchorRoom) return
+    this.settings = settings
+    this.reconcile()
+  }
+
+  registerItem = (id: string | undefined, element: HTMLElement | null): void => {
+    if (element) this.watch(element)
+    if (id === undefined) return
+    if (!element) return void this.items.delete(id)
+    this.items.set(id, element)
+    if (this.pendingJump?.id !== id) return
+    const { options } = this.pendingJump
+    this.pendingJump = undefined
+    this.jumpTo(element, options)
+  }
+
+  unregisterElement = (element: Element): void => {
+    this.observed.delete(element)
+    this.sizes.unobserve(element)
+  }
+
+  private watch(element: Element): void {
+    if (this.observed.has(element)) return
+    this.observed.add(element)
+    this.sizes.observe(element)
+  }
+
+  private detachViewport(): void {
+    const { viewport } = this
+    if (!viewport) return
+    viewport.removeEventListener('scroll', this.onScroll)
+    viewport.removeEventListener('wheel', this.onWheel)
+    viewport.removeEventListener('touchmove', this.onTouchMove)
+    viewport.removeEventListener('keydown', this.onKeyDown)
+    viewport.removeEventListener('pointerdown', this.onPointerDown)
+    this.unregisterElement(viewport)
+  }
+
+  // What the transcript's controls ask for
+
+  scrollToEnd = (options: Pick<ScrollToOptions, 'behavior'> = {}): boolean => {
+    if (!this.viewport) return false
+    this.stopSlide()
+    this.pin = undefined
+    this.pendingJump = undefined
+    this.mode = { kind: 'follow' }
+    this.anchorElement = undefined
+    this.isTakingEnd = true
+    this.endFrame ??= requestAnimationFrame(() => {
+      this.endFrame = undefined
+      this.isTakingEnd = false
+    })
+    this.settleCapUntil = now() + SETTLE_MAX_MS
+    this.settleQuietUntil = now() + SETTLE_MS
+    this.writeSpacer(0)
+    const geometry = this.measure()
+    if (geometry) this.writeScroll(endOf(geometry), options.behavior)
+    this.publish()
+    return true
+  }
+
+  scrollToStart = (): void => {
+    this.takeOver()
+    this.pendingJump = undefined
+    this.writeScroll(0)
+    this.afterReaderMoved()
+  }
+
+  /** Waits for a row that is not drawn yet. */
+  scrollToMessage = (id: string, options: MessageJump = {}): void => {
+    const element = this.items.get(id)
+    this.pendingJump = element ? undefined : { id, options }
+    if (element) this.jumpTo(element, options)
+  }
+
+  private jumpTo(element: Element, { scrollMargin = 0 }: MessageJump): void {
+    this.takeOver()
+    this.pin = undefined
+    const top = this.scrollTopOf(element)
+    if (top !== undefined) this.writeScroll(Math.max(0, top - scrollMargin))
+    this.afterReaderMoved()
+  }
+
+  /** Hands the position to the reader. */
+  releaseAutoScroll = (): void => {
+    this.takeOver()
+    this.publish()
+  }
+
+  /** The message that is about to be drawn is the person's own: the view travels to it. */
+  armSlide = (): void => {
+    clearTimeout(this.slideArmedTimer)
+    this.slideArmedTimer = setTimeout(() => (this.slideArmedTimer = undefined), SLIDE_ARMED_MS)
+  }
+
+  holdPin = (element: Element, screenTop = this.screenTopOf(element)): void => {
+    if (screenTop !== undefined) this.pin = { element, screenTop, isRetaken: false }
+  }
+
+  releasePin = (element: Element): void => {
+    if (this.pin?.element === element) this.pin = undefined
+  }
+
+  screenTopOf = (element: Element): number | undefined => {
+    const top = this.scrollTopOf(element)
+    return top === undefined || !this.viewport ? undefined : top - this.viewport.scrollTop
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+  scrollable = (): ScrollableEdges => this.edges
+
+  // What changes by itself
+
+  reconcile = (): void => {
+    const geometry = this.measure()
+    if (!geometry) return
+    const { contentBottom, scrollTop, viewportHeight } = geometry
+    const hasGrown = contentBottom > this.lastContentBottom
+    if (hasGrown) this.settleQuietUntil = now() + SETTLE_MS
+    const stoodAtEnd = this.mode.kind === 'follow' && scrollTop + viewportHeight >= this.lastContentBottom - 1
+    const growsAtEnd = hasGrown && this.lastContentBottom > 0 && stoodAtEnd
+    this.lastContentBottom = contentBottom
+
+    const inForce = this.effectiveSettings()
+    const settings = growsAtEnd ? { ...inForce, autoScroll: true } : inForce
+    const pin = this.pin?.element.isConnected && !this.pin.isRetaken ? this.pin : undefined
+    const pinTop = pin && this.scrollTopOf(pin.element)
+    let write = settle(this.mode, geometry, settings)
+    if (pin && pinTop !== undefined) write = pinned(write, geometry, settings, pinTop - pin.screenTop)
+
+    this.mode = write.mode
+    if (write.mode.kind !== 'anchor') this.anchorElement = undefined
+    this.writeSpacer(write.spacer)
+    if (write.scrollTop !== undefined) this.writeScroll(write.scrollTop)
+    else this.holdTopRow()
+    if (pin && this.mode.kind === 'follow' && settings.autoScroll) pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
+    this.publish()
+  }
+
+  onRowsChanged = (): void => {
+    const { content, viewport } = this
+    if (!content) return
+    for (const element of this.observed) if (!element.isConnected) this.unregisterElement(element)
+    const rows = [...content.children].filter((child) => child !== this.spacer)
+    for (const row of rows) this.watch(row)
+    const anchors = rows.filter((row) => row.getAttribute('data-scroll-anchor') === 'true')
+    const fresh = anchors.filter((row) => !this.anchorsSeen.has(row))
+    for (const row of fresh) this.anchorsSeen.add(row)
+
+    if (!this.hasOpened) {
+      if (!viewport || !rows.length) return
+      this.hasOpened = true
+      if (this.opensAt === 'start') this.scrollToStart()
+      else this.scrollToEnd()
+      return
+    }
+    // One new message at the end was just sent; several are an older page, or the transcript read anew.
+    const isSent = !this.isTakingEnd && fresh.length === 1 && fresh[0] === anchors.at(-1)
+    if (isSent) this.anchorTo(fresh[0])
+    else this.reconcile()
+  }
+
+  /** Rows that came are measured in this same frame: before it is drawn, or at the latest once their sizes are known. */
+  private awaitRows(): void {
+    for (const row of this.content?.children ?? []) if (row !== this.spacer) this.watch(row)
+    this.rowsFrame ??= requestAnimationFrame(() => this.takeRows())
+  }
+
+  private takeRows(): void {
+    if (this.rowsFrame !== undefined) cancelAnimationFrame(this.rowsFrame)
+    this.rowsFrame = undefined
+    this.onRowsChanged()
+  }
+
+  private anchorTo(element: Element): void {
+    const { viewport } = this
+    const geometry = this.measure(element)
+    if (!viewport || !geometry) return
+    const before = viewport.scrollTop
+    this.pin = undefined
+    this.anchorElement = element
+    this.mode = { kind: 'anchor', key: element.getAttribute('data-message-id') ?? 'anchor', contentAtAnchor: geometry.contentBottom }
+    this.reconcile()
+    if (this.slideArmedTimer === undefined) return
+    clearTimeout(this.slideArmedTimer)
+    this.slideArmedTimer = undefined
+    this.startSlide(viewport.scrollTop - before)
+  }
+
+  // The slide: the content is moved back to where it stood, and travels to its new place
+
+  private startSlide(distance: number): void {
+    const { content, viewport } = this
+    if (!content || !viewport) return
+    this.stopSlide()
+    const shown = Math.max(-viewport.clientHeight, Math.min(distance, viewport.clientHeight))
+    if (Math.abs(shown) < SLIDE_MIN_PX || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    this.root?.setAttribute('data-sliding', '')
+    const slide = content.animate([{ transform: `translateY(${shown}px)` }, { transform: 'none' }], {
+      duration: SLIDE_MS,
+      easing: SLIDE_EASING,
+    })
+    this.slide = slide
+    slide.onfinish = () => {
+      this.slide = undefined
+      this.root?.removeAttribute('data-sliding')
+      this.publish()
+    }
+    this.publish()
+  }
+
+  /** Ends a slide with the content standing where it was just drawn. */
+  private stopSlide(): void {
+    const { slide } = this
+    if (!slide) return
+    const offset = this.slideOffset()
+    slide.onfinish = null
+    slide.cancel()
+    this.slide = undefined
+    this.root?.removeAttribute('data-sliding')
+    if (this.viewport) this.writeScroll(this.viewport.scrollTop - offset)
+  }
+
+  private slideOffset(): number {
+    if (!this.slide || !this.content) return 0
+    return new DOMMatrixReadOnly(getComputedStyle(this.content).transform).m42
+  }
+
+  // The reader
+
+  private takeOver(): void {
+    this.stopSlide()
+    this.mode = { kind: 'keep' }
+    this.anchorElement = undefined
+  }
+
+  private onScroll = (): void => {
+    const { pin, viewport } = this
+    if (!viewport) return
+    const moved = viewport.scrollTop - this.lastScrollTop
+    this.lastScrollTop = viewport.scrollTop
+    if (pin?.isRetaken) {
+      pin.isRetaken = false
+      pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
+    }
+    const geometry = this.measure()
+    if (!geometry) return
+    const isReaders = this.heldPointer !== undefined || now() - this.lastInputAt < INPUT_SCROLL_MS
+    if (this.mode.kind !== 'keep' && isReaders && moved < -1 && !isAtEnd(geometry)) this.takeOver()
+    // A first small step away from the end still stands at it: only a move towards it gives the position back.
+    else if (this.mode.kind === 'keep' && isReaders && moved > 0 && isAtEnd(geometry) && keptSpacer(geometry) === 0)
+      this.mode = { kind: 'follow' }
+    this.afterReaderMoved(geometry)
+  }
+
+  private afterReaderMoved(geometry = this.measure()): void {
+    if (geometry && this.mode.kind === 'keep') this.writeSpacer(keptSpacer(geometry))
+    this.noteTopRow()
+    this.publish()
+  }
+
+  private onWheel = (event: WheelEvent): void => {
+    const { viewport } = this
+    // With the control key the wheel zooms.
+    if (!viewport || event.ctrlKey || Math.abs(event.deltaX) > Math.abs(event.deltaY)) return
+    if (event.target instanceof Element && scrollsInside(event.target, viewport, event.deltaY)) return
+    this.readerScrolls(event.deltaY)
+  }
+
+  private onTouchMove = (): void => this.noteInput()
+
+  private onKeyDown = (event: KeyboardEvent): void => {
+    const direction = SCROLL_KEYS[event.key === ' ' && event.shiftKey ? 'Shift ' : event.key]
+    if (!direction || isTypingTarget(event.target) || !this.viewport) return this.noteInput()
+    if (event.target instanceof Element && scrollsInside(event.target, this.viewport, direction)) return
+    this.readerScrolls(direction)
+  }
+
+  private readerScrolls(direction: number): void {
+    this.noteInput()
+    const geometry = this.measure()
+    if (!geometry) return
+    // Nothing moves away: the view stands at that edge already, or follows it, and goes on as it was.
+    if (direction > 0 ? this.mode.kind === 'follow' || isAtEnd(geometry) : geometry.scrollTop <= 0) return
+    this.pendingJump = undefined
+    this.takeOver()
+    this.publish()
+  }
+
+  private noteInput(): void {
+    this.lastInputAt = now()
+    if (this.pin) this.pin.isRetaken = true
+  }
+
+  /** A pointer that is held drags the scroll bar or a selection, and may rest for as long as it likes. */
+  private onPointerDown = (): void => {
+    this.lastInputAt = now()
+    this.heldPointer?.abort()
+    const held = new AbortController()
+    this.heldPointer = held
+    const letGo = ({ buttons }: PointerEvent) => {
+      if (buttons) return
+      held.abort()
+      if (this.heldPointer === held) this.heldPointer = undefined
+      this.lastInputAt = now()
+    }
+    // The release of a scroll bar is not told; the next move of the pointer shows it.
+    for (const type of ['pointerup', 'pointercancel', 'pointermove'] as const)
+      window.addEventListener(type, letGo, { capture: true, passive: true, signal: held.signal })
+  }
+
+  /** The browser keeps what is read in place when rows come above it, except at the very top. */
+  private noteTopRow(): void {
+    const { content, viewport } = this
+    const isAtTop = viewport !== null && this.mode.kind === 'keep' && viewport.scrollTop < 1
+    const element = isAtTop ? [...(content?.children ?? [])].find(isItem) : undefined
+    const top = element && this.scrollTopOf(element)
+    this.topRow = element && top !== undefined ? { element, top } : undefined
+  }
+
+  private holdTopRow(): void {
+    const { content, topRow, viewport } = this
+    const first = [...(content?.children ?? [])].find(isItem)
+    if (topRow?.element.isConnected && viewport && viewport.scrollTop < 1 && first !== topRow.element) {
+      const top = this.scrollTopOf(topRow.element)
+      if (top !== undefined && top > topRow.top) this.writeScroll(top - topRow.top)
+    }
+    this.noteTopRow()
+  }
+
+  // Measuring and writing
+
+  /** Outside the short time in which a jump to the end settles, the transcript's own settings hold. */
+  private effectiveSettings(): ScrollSettings {
+    const isSettling = now() < Math.min(this.settleCapUntil, this.settleQuietUntil)
+    return isSettling && !this.settings.autoScroll ? { ...this.settings, autoScroll: true } : this.settings
+  }
+
+  private zoom = (): number => this.viewport?.currentCSSZoom ?? 1
+
+  private scrollTopOf(element: Element): number | undefined {
+    const { viewport } = this
+    if (!viewport || !element.isConnected) return undefined
+    const distance = (element.getBoundingClientRect().top - viewport.getBoundingClientRect().top) / this.zoom()
+    return distance - viewport.clientTop + viewport.scrollTop - this.slideOffset()
+  }
+
+  measure = (anchor = this.anchorElement): Geometry | undefined => {
+    const { content, viewport } = this
+    const contentTop = content ? this.scrollTopOf(content) : undefined
+    if (!viewport || !content || contentTop === undefined) return undefined
+    const anchorTop = anchor && this.scrollTopOf(anchor)
+    return {
+      ...(anchorTop === undefined ? {} : { anchorTop }),
+      contentBottom: contentTop + content.getBoundingClientRect().height / this.zoom() - this.spacerHeight,
+      scrollTop: viewport.scrollTop,
+      spacer: this.spacerHeight,
+      topInset: parseFloat(getComputedStyle(content).paddingTop) || 0,
+      viewportHeight: viewport.clientHeight,
+    }
+  }
+
+  private writeScroll(top: number, behavior?: ScrollBehavior): void {
+    const { viewport } = this
+    if (!viewport) return
+    if (behavior === 'smooth') viewport.scrollTo({ behavior, top })
+    else if (Math.abs(viewport.scrollTop - top) > 0.01) viewport.scrollTop = top
+    this.lastScrollTop = viewport.scrollTop
+  }
+
+  private writeSpacer(height: number): void {
+    const { content, spacer } = this
+    const next = Math.max(0, Math.ceil(height))
+    if (!spacer || !content || next === this.spacerHeight) return
+    this.spacerHeight = next
+    spacer.hidden = next === 0
+    spacer.style.height = `${next}px`
+    // The column's gap would come on top of its own height.
+    spacer.style.marginTop = next === 0 ? '' : `${-(parseFloat(getComputedStyle(content).rowGap) || 0)}px`
+  }
+
+  private publish(geometry = this.measure()): void {
+    if (!geometry) return
+    const { end, start } = scrollableOf(this.mode, geometry, this.effectiveSettings())
+    const edges = { start, end: end && !this.slide }
+    const words = [edges.start && 'start', edges.end && 'end'].filter(Boolean).join(' ')
+    for (const element of [this.root, this.viewport]) {
+      if (words) element?.setAttribute('data-scrollable', words)
+      else element?.removeAttribute('data-scrollable')
+      element?.setAttribute('data-scroll-mode', this.mode.kind)
+    }
+    if (edges.start === this.edges.start && edges.end === this.edges.end) return
+    this.edges = edges
+    for (const listener of this.listeners) listener()
+  }
+}
+
+const SCROLL_KEYS: Partial<Record<string, -1 | 1>> = {
+  ArrowUp: -1,
+  PageUp: -1,
+  Home: -1,
+  'Shift ': -1,
+  ArrowDown: 1,
+  PageDown: 1,
+  End: 1,
+  ' ': 1,
+}
+
+/** Whether something between the target and the viewport can still scroll that way, and so takes the wheel. */
+function scrollsInside(target: Element, viewport: Element, direction: number): boolean {
+  for (let element: Element | null = target; element && element !== viewport; element = element.parentElement) {
+    const { clientHeight, scrollHeight, scrollTop } = element
+    if (scrollHeight <= clientHeight + 1 || !/^(?:auto|scroll)$/.test(getComputedStyle(element).overflowY)) continue
+    if (direction < 0 ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1) return true
+  }
+  return false
+}

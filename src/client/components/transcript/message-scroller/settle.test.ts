@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { pinned, scrollableOf, settle, type Geometry, type ScrollMode } from './settle.ts'
+
+const geometry: Geometry = { anchorTop: 1000, contentBottom: 1100, scrollTop: 936, spacer: 300, topInset: 16, viewportHeight: 400 }
+const anchor: ScrollMode = { kind: 'anchor', key: 'sent', contentAtAnchor: 1050 }
+const running = { anchorRoom: 64, autoScroll: true }
+const idle = { ...running, autoScroll: false }
+
+test.each([
+  [
+    'a sent message rests under its strip, over the room it needs',
+    anchor,
+    geometry,
+    running,
+    { mode: anchor, scrollTop: 936, spacer: 236 },
+  ],
+  [
+    'a reply that fills the view is followed',
+    anchor,
+    { ...geometry, contentBottom: 1400 },
+    running,
+    { mode: { kind: 'follow' }, scrollTop: 1000, spacer: 0 },
+  ],
+  [
+    'with nothing more to come it stays where it rests',
+    anchor,
+    { ...geometry, contentBottom: 1400 },
+    idle,
+    { mode: anchor, scrollTop: 936, spacer: 0 },
+  ],
+  [
+    'the first message of a chat stays at the top',
+    anchor,
+    { ...geometry, anchorTop: 100, topInset: 100, contentBottom: 130 },
+    running,
+    { mode: anchor, scrollTop: 0, spacer: 270 },
+  ],
+  [
+    'a view whose anchor is gone is the reader’s',
+    anchor,
+    { ...geometry, anchorTop: undefined },
+    running,
+    { mode: { kind: 'keep' }, spacer: 236 },
+  ],
+  ['following nothing leaves the position alone', { kind: 'follow' }, geometry, idle, { mode: { kind: 'follow' }, spacer: 0 }],
+  [
+    'the reader’s view only gives up blank space out of sight',
+    { kind: 'keep' },
+    { ...geometry, scrollTop: 800 },
+    running,
+    { mode: { kind: 'keep' }, spacer: 100 },
+  ],
+] satisfies [string, ScrollMode, Geometry, typeof idle, object][])('%s', (_, mode, at, settings, write) => {
+  expect(settle(mode, at, settings)).toEqual(write)
+})
+
+test('a held row lifts the message that rests above it, in later frames too', () => {
+  const write = pinned(settle(anchor, geometry, idle), geometry, idle, 900)
+  expect(write).toMatchObject({ mode: { lift: 36 }, scrollTop: 900 })
+  expect(settle(write.mode, geometry, idle).scrollTop).toBe(900)
+})
+
+test('an end that is followed has nothing behind it, however far the view lags', () => {
+  const behind = { ...geometry, contentBottom: 2000 }
+  expect(scrollableOf({ kind: 'follow' }, behind, running).end).toBe(false)
+  expect(scrollableOf({ kind: 'keep' }, behind, running)).toEqual({ start: true, end: true })
+})

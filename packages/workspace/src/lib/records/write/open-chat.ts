@@ -7,7 +7,7 @@ import type { PartReader } from '../fold/session-records.ts'
 import { FollowedFold } from './followed-fold.ts'
 import { openLog, openSettingsFile, type WantedHeader } from './open-log.ts'
 import { OwnFile, type RecordBuilder } from './own-file.ts'
-import { keepOwnLogCursor, ownLogCursor } from './own-log-cursors.ts'
+import { keepOwnLogCursor, keepOwnLogCursors, ownLogCursor } from './own-log-cursors.ts'
 import {
   holdIn,
   holdOne,
@@ -117,7 +117,7 @@ export class OpenChat {
 
   /** Whether there is such a session, be it only about to be. Far cheaper than looking at it. */
   hasSession(id: SessionId): boolean {
-    return this.isStarting(id) || Object.keys(this.#fold.now.continuesFor(id)).length > 0
+    return this.#logs.has(id) || this.isStarting(id) || Object.keys(this.#fold.now.continuesFor(id)).length > 0
   }
 
   isStarting(id: SessionId): boolean {
@@ -155,15 +155,13 @@ export class OpenChat {
     const releases = records.map((record) => record.hold(held, ticket))
     held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
     this.#notBefore.set(id, Math.max(held.at, this.#notBefore.get(id) ?? 0))
-    const written = log.append(records.map(({ build }) => build))
-    const landed = async () => {
-      const outcomes = await written
-      // One flush covers all of them.
-      if (isCommit && this.#given.fsync && outcomes.some(({ status }) => status === 'fulfilled')) await log.commit()
-      throwFirst(outcomes)
-    }
+    // One flush covers all of them.
+    const written = log.append(
+      records.map(({ build }) => build),
+      { flush: isCommit && this.#given.fsync },
+    )
     const messages = new Set(records.flatMap((record) => record.messages ?? []))
-    return this.#settled(id, landed(), releases, () => {
+    return this.#settled(id, written.then(throwFirst), releases, () => {
       if (!messages.size) recordChanged(this.id, 'session')
       for (const message of messages) recordChanged(this.id, 'session', { message: { id: message, sessionId: id, removed } })
     })
@@ -305,7 +303,9 @@ export class OpenChat {
 
   /** Makes this device's files safe on the disk and lets go of them. A later write opens them again. */
   async close(): Promise<void> {
-    throwFirst(await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush: this.#given.fsync }))))
+    const closed = await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush: this.#given.fsync })))
+    keepOwnLogCursors()
+    throwFirst(closed)
   }
 }
 

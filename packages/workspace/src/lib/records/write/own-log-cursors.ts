@@ -7,7 +7,7 @@ import type { KeptCursor } from './open-log.ts'
 // How this device left its logs when they were last flushed, kept on this computer: it tells a log that
 // a sync service has put an older version in the place of.
 
-type Whose = { chat: ChatId; session: SessionId; device: DeviceId }
+export type WhoseLog = { chat: ChatId; session: SessionId; device: DeviceId }
 
 const tables = workspaceTables((database) => {
   database.exec(`
@@ -23,9 +23,17 @@ const tables = workspaceTables((database) => {
   }
 })
 
-export function ownLogCursor({ chat, device, session }: Whose): KeptCursor | undefined {
+/** Cursors that are not in the database yet. A log can be flushed very often, and an older cursor serves as well: it covers the log's beginning. */
+const waiting = new Map<string, { whose: WhoseLog; kept: KeptCursor }>()
+const KEEP_AFTER_MS = 250
+let timer: NodeJS.Timeout | undefined
+
+export function ownLogCursor(whose: WhoseLog): KeptCursor | undefined {
+  const held = waiting.get(keyOf(whose))
+  if (held) return held.kept
   try {
-    const { last_seq: lastSeq, name, size, tail_hash: tailHash } = tables()?.find.get(chat, session, device) ?? {}
+    const row = tables()?.find.get(whose.chat, whose.session, whose.device) ?? {}
+    const { last_seq: lastSeq, name, size, tail_hash: tailHash } = row
     const isWhole = typeof name === 'string' && typeof lastSeq === 'number' && typeof size === 'number' && typeof tailHash === 'string'
     return isWhole ? { name, cursor: { lastSeq, size, tailHash } } : undefined
   } catch {
@@ -34,10 +42,25 @@ export function ownLogCursor({ chat, device, session }: Whose): KeptCursor | und
   }
 }
 
-export function keepOwnLogCursor({ chat, device, session }: Whose, { cursor, name }: KeptCursor): void {
+export function keepOwnLogCursor(whose: WhoseLog, kept: KeptCursor): void {
+  waiting.set(keyOf(whose), { whose, kept })
+  timer ??= setTimeout(keepOwnLogCursors, KEEP_AFTER_MS).unref()
+}
+
+/** Puts what is waiting into the database at once, as for a log that is let go of. */
+export function keepOwnLogCursors(): void {
+  clearTimeout(timer)
+  timer = undefined
+  const all = Array.from(waiting.values())
+  waiting.clear()
   try {
-    tables()?.keep.run(chat, session, device, name, cursor.lastSeq, cursor.size, cursor.tailHash)
+    for (const { kept, whose } of all) {
+      const { lastSeq, size, tailHash } = kept.cursor
+      tables()?.keep.run(whose.chat, whose.session, whose.device, kept.name, lastSeq, size, tailHash)
+    }
   } catch {
-    // The one kept before serves too: what it covers is still the log's beginning.
+    // Those kept before serve too.
   }
 }
+
+const keyOf = ({ chat, device, session }: WhoseLog) => `${chat} ${session} ${device}`

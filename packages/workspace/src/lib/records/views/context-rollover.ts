@@ -1,0 +1,57 @@
+import type { MessageId } from '../../ids/store-id.ts'
+import type { SessionMessage } from '../../session-message/message.ts'
+import { isToolPart } from '../../session-message/predicates.ts'
+import { textForMessage } from '../../session-message/readings.ts'
+import { opensTurn } from '../../transcript/turns/opener.ts'
+import type { Rollover } from '../fold/folded-chat.ts'
+
+// A context window that was reset goes on with what the person asked for and the step under way. What
+// the agent did before is told by the summary and the notes that it wrote for itself.
+
+/** How many characters of the person's words are sent again after a reset; their newest message always is. */
+export const RETAINED_CHARACTERS = 40_000
+
+/** The message after which the window was reset, unless that was lifted for the model. */
+export function rolledOverAfter({ after, windows }: Partial<Pick<Rollover, 'after' | 'windows'>>, model?: string): MessageId | undefined {
+  return model !== undefined && windows?.[model]?.lifted ? undefined : after
+}
+
+/** What is still sent of a history once the window was reset after a message of it. */
+export function applyContextRollover({
+  messages,
+  rolledOverAfterMessageId,
+}: {
+  messages: readonly SessionMessage[]
+  rolledOverAfterMessageId?: MessageId
+}): SessionMessage[] {
+  const boundary = indexOfBoundary(messages, rolledOverAfterMessageId)
+  if (boundary < 0) return messages.slice()
+  const carried = carriedStepOf(messages[boundary])
+  return [...retained(messages.slice(0, boundary + 1)), ...(carried ? [carried] : []), ...messages.slice(boundary + 1)]
+}
+
+export const indexOfBoundary = (messages: readonly SessionMessage[], boundary: MessageId | undefined) =>
+  boundary === undefined ? -1 : messages.findLastIndex(({ id }) => id === boundary)
+
+/**
+ * The last step of a reply that ended in calls: the agent has yet to read their results. A reply that
+ * ended in words has none.
+ */
+export function carriedStepOf(message: SessionMessage): SessionMessage | undefined {
+  if (message.role !== 'assistant') return undefined
+  const step = message.parts.slice(message.parts.findLastIndex(({ type }) => type === 'step-start') + 1)
+  return step.some(isToolPart) ? { ...message, parts: step } : undefined
+}
+
+/** The newest messages of the person, and of the chat to its task, in their order. */
+function retained(messages: readonly SessionMessage[]): SessionMessage[] {
+  const kept: SessionMessage[] = []
+  let characters = 0
+  for (const message of messages.toReversed()) {
+    if (!opensTurn(message)) continue
+    characters += textForMessage(message).length
+    if (kept.length && characters > RETAINED_CHARACTERS) break
+    kept.push(message)
+  }
+  return kept.toReversed()
+}

@@ -1,0 +1,53 @@
+import { codeOf } from '../../files/own-file.ts'
+import { SessionMessagePart } from '../../session-message/part.ts'
+import { isToolPart } from '../../session-message/predicates.ts'
+import { partFromRecord, type LoadBlob } from '../parts/part-blobs.ts'
+
+/** How much memory the blobs that readers looked at last may take, over all chats. */
+export const INFLATED_BYTES = 64 * 1024 * 1024
+
+export const MISSING_BLOB_ERROR_TEXT = "The file this call returned is no longer in the chat's records."
+
+/** The blobs read last, the one that was used longest ago first. */
+export const inflatedBlobs = new Map<string, Uint8Array>()
+
+/** The part with the bytes that its output names; a call whose bytes are gone reads as a failed one. */
+export async function inflated(part: SessionMessagePart, load: LoadBlob): Promise<SessionMessagePart> {
+  try {
+    return await partFromRecord(part, load)
+  } catch (error) {
+    if (!isToolPart(part) || codeOf(error) !== 'ENOENT') throw error
+    const { output: _, ...call } = part
+    return SessionMessagePart.coerce({ ...call, state: 'output-error', errorText: MISSING_BLOB_ERROR_TEXT })
+  }
+}
+
+/** A loader that keeps what it loaded, for all readers of all chats: a blob's name tells its bytes. */
+export function cachedLoad(load: LoadBlob): LoadBlob {
+  return async (name) => {
+    const held = inflatedBlobs.get(name)
+    if (held) {
+      keep(name, held)
+      return held
+    }
+    const bytes = await load(name)
+    keep(name, bytes)
+    dropOldest(name)
+    return bytes
+  }
+}
+
+function keep(name: string, bytes: Uint8Array) {
+  inflatedBlobs.delete(name)
+  inflatedBlobs.set(name, bytes)
+}
+
+function dropOldest(loaded: string) {
+  let total = 0
+  for (const { byteLength } of inflatedBlobs.values()) total += byteLength
+  for (const [name, { byteLength }] of inflatedBlobs) {
+    if (total <= INFLATED_BYTES || name === loaded) return
+    inflatedBlobs.delete(name)
+    total -= byteLength
+  }
+}

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import type { ShellCommandResult } from '../contracts.ts'
 import { filterShellOutput } from '../output/filter-shell-output.ts'
-import { currentOutputRoute } from './output-route.ts'
+import { currentRoute } from './program-route.ts'
 import { MAX_STDOUT_BYTES } from './run-native.ts'
 import { shimOutput, type FinishedProgram } from './shim-notes.ts'
 
@@ -18,7 +18,7 @@ export function commandResult(finished: FinishedProgram, name: string): ShellCom
 
 /** What a file, a variable or another command gets must be what the program wrote. */
 function outputOf(stdout: Buffer): Pick<ShellCommandResult, 'binaryStdout' | 'stdout'> {
-  if (currentOutputRoute().stdout === 'used' || stdout.includes(0) || !isUtf8(stdout)) return { stdout: '', binaryStdout: stdout }
+  if (currentRoute().stdout === 'used' || stdout.includes(0) || !isUtf8(stdout)) return { stdout: '', binaryStdout: stdout }
   return { stdout: filterShellOutput(collapseProgress(stdout.toString('utf8'))) }
 }
 

@@ -9,7 +9,7 @@ import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellC
 import { resolveCommandContext } from './command-context.ts'
 import { commandResult } from './command-result.ts'
 import { hostPathArgs } from './host-path-args.ts'
-import { runNative } from './run-native.ts'
+import { inputOf, runNative } from './run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from './script-channel/open-channel.ts'
 import { ensureAppStubs } from './stub-program.ts'
 
@@ -33,7 +33,7 @@ export async function execNode({ answerScript, args, chatId, context, cwd, env, 
     cancelSignal: context.signal,
     cwd: cwd ?? workDir(chatId),
     env: { ...getWorkspaceConfig().nodeExecEnv, ...env, ...nodeToolsEnv() },
-    ...(input ? { input } : { stdin: 'ignore' as const }),
+    ...(input ? { input } : inputOf(context)),
     scriptChannel,
   }
   try {
@@ -50,8 +50,7 @@ export function createNodeCommand(chatId: ChatId | typeof WINDOW_ID, answerScrip
     'node',
     async (args, context) => {
       const { env, hostCwd } = await resolveCommandContext(chatId, context)
-      const input = context.stdin.length > 0 ? context.stdin : undefined
-      return execNode({ answerScript, args: hostPathArgs(args), chatId, context, cwd: hostCwd, env, input })
+      return execNode({ answerScript, args: hostPathArgs(args), chatId, context, cwd: hostCwd, env })
     },
     { acceptsPipeHandoff: true },
   )

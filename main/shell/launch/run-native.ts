@@ -4,7 +4,7 @@ import { Socket } from 'node:net'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
 import { DisplayDecoder } from '../output/collect-and-forward.ts'
 import { currentShellOutputSink } from '../output/current-sink.ts'
-import { currentOutputRoute } from './output-route.ts'
+import { currentRoute, takeFile } from './program-route.ts'
 import { collect, type LiveCopy } from './process/collect.ts'
 import { openJoiningPipe } from './process/joining-pipes.ts'
 import { hasPipes } from './process/pipes.ts'
@@ -78,6 +78,12 @@ export async function readHandoff(token: string): Promise<Buffer> {
   return bytes
 }
 
+/** What a program reads where its command was given nothing else: the command's own input, or nothing. */
+export function inputOf(context: ShellCommandContext): Pick<NativeRunOptions, 'input' | 'stdin'> {
+  const isElsewhere = context.stdinHandoff !== undefined || currentRoute().files?.input !== undefined
+  return !isElsewhere && context.stdin.length > 0 ? { input: context.stdin } : { stdin: 'ignore' }
+}
+
 /** As often as a program is started anew because a place of its sandbox was gone by the time it was held. */
 const MAX_STARTS = 4
 
@@ -91,7 +97,10 @@ export async function execShim(
 ): Promise<FinishedProgram> {
   const { scriptChannel } = options
   // What another program reads or writes is there for one start only.
-  const starts = handed === undefined && handTo === undefined && options.stdinFd === undefined ? MAX_STARTS : 1
+  const isOnce = [handed, handTo, options.stdinFd, currentRoute().files?.input, currentRoute().files?.output].some(
+    (each) => each !== undefined,
+  )
+  const starts = isOnce ? 1 : MAX_STARTS
   try {
     for (let start = 1; ; start++) {
       const finished = await runOnce(program, args, options, handed, handTo)
@@ -119,14 +128,14 @@ async function runOnce(
   handed?: number,
   handTo?: number,
 ): Promise<FinishedProgram & { hasMovedPlaces?: boolean }> {
-  const route = currentOutputRoute()
+  const route = currentRoute()
   const started = launchNative({
     program,
     args,
     cwd,
     env: { ...env, ...scriptChannel?.handOver.env },
-    stdin: handed ?? stdinFd ?? (stdin === 'ignore' ? undefined : input),
-    stdout: handTo ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
+    stdin: handed ?? stdinFd ?? takeFile('input') ?? (stdin === 'ignore' ? undefined : input),
+    stdout: handTo ?? takeFile('output') ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
     stderr: route.stderr === 'with-stdout' ? 'with-stdout' : route.stderr === 'dropped' ? 'ignore' : 'read',
     tokenLine: scriptChannel?.handOver.tokenLine,
     signal: cancelSignal,

@@ -83,6 +83,29 @@ test('what passes from program to program costs this process no memory', async (
   expect(process.memoryUsage().rss - before).toBeLessThan(100_000_000)
 }, 60_000)
 
+test('a program reads and writes files of any size by redirection, where the rules let it', async () => {
+  const { disk, run } = await openShell()
+  const before = process.memoryUsage().rss
+  expect(
+    (await run('head -c 300000000 /dev/zero > "a file"; python3 -c "import sys; print(len(sys.stdin.buffer.read(9)))" < "a file"')).stdout,
+  ).toBe('9\n')
+  expect(statSync(path.join(disk.work, 'a file')).size).toBe(300_000_000)
+  expect(process.memoryUsage().rss - before).toBeLessThan(100_000_000)
+  const program = `python3 -c 'import sys; print(1, flush=True); print(2, file=sys.stderr)'`
+  for (const [command, stdout, file] of [
+    [`${program} > out 2>&1`, '', '1\n2\n'],
+    [`${program} &> out`, '', '1\n2\n'],
+    [`${program} 2>&1 > out`, '2\n', '1\n'],
+    [`echo 0 > out; ${program} >> out 2>/dev/null`, '', '0\n1\n'],
+    [`x=out; ${program} 2> err > $x; cat err`, '2\n', '1\n'],
+    [`echo old > out; ./nothing > out; ${program} > /dev/null 2>&1`, '', ''],
+    [`${program} 2>/dev/null | cat > out; cat < out | python3 -c 'print(input())'`, '1\n', '1\n'],
+  ]) {
+    const answer = await run(command)
+    expect([command, answer.stdout, disk.read(path.join(disk.work, 'out'))]).toEqual([command, stdout, file])
+  }
+}, 60_000)
+
 test('a program writes to its own output by name, and its bytes reach a file as they are', async () => {
   const { disk, run } = await openShell()
   expect((await run('bash -c "echo one > /dev/stdout; echo two > /dev/stderr"; ./x 2>/dev/null')).stdout).toBe('one\n')

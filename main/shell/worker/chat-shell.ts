@@ -6,6 +6,7 @@ import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
 import { createNodeCommand } from '../launch/node.ts'
 import { createWhichCommand } from '../launch/path-programs/which.ts'
+import { fileOpener } from '../launch/redirected-files.ts'
 import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
 import { folderVariables } from '../paths/folder-variables.ts'
 import { shellPath } from '../paths/spelling.ts'
@@ -32,6 +33,7 @@ export async function createChatShell(
   const nativeReach = getWorkspaceConfig().nativeSandbox ? nativeReachFor(layout.rules, layout) : undefined
   const own = new Map<string, ShellCommand>()
   const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout })
+  const openFile = fileOpener(layout, fs)
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
   for (const command of [createNodeCommand(chatId, answerScript), which, ...commands])
     own.set(command.name, recorded(command, command.acceptsPipeHandoff ? 'bundled' : 'tesselwick'))
@@ -45,7 +47,7 @@ export async function createChatShell(
   async function run(command: string, { args, cwd = layout.chat.shellRoot, env = shellEnv, signal, stdin }: ShellRunOptions) {
     let fault: Error | undefined
     refusals.clear()
-    const interpreter = createInterpreter({ commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error) })
+    const interpreter = createInterpreter({ commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
     const options = {
       ...(args && { args }),
       ...(signal && { signal }),

@@ -7,7 +7,7 @@ import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'
 import { hostPathArgs } from '../host-path-args.ts'
 import { commandResult } from '../command-result.ts'
-import { runNative } from '../run-native.ts'
+import { inputOf, runNative } from '../run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../script-channel/open-channel.ts'
 import { batchFileArgs, isBatchFile } from './batch-file.ts'
 
@@ -36,7 +36,7 @@ export function createPathProgramCommand(
           ...nodeToolsEnv(),
           ...(scriptChannel && { PYTHONPATH: [preloadFolder(), env['PYTHONPATH']].filter(Boolean).join(':') }),
         },
-        ...(context.stdin.length > 0 ? { input: context.stdin } : { stdin: 'ignore' as const }),
+        ...inputOf(context),
         windowsVerbatimArguments: isBatch,
         scriptChannel,
       }

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { Bash, CommandCollectorPlugin, parse, serialize, type Command } from 'just-bash'
 import { defineCommand, type ShellCommand, type ShellFileSystem } from '../../contracts.ts'
 import { wrapCalls } from '../../file-system/wrap-calls.ts'
+import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
 import { toCommandContext, toInterpreterCommand, toInterpreterResult } from './command-adapter.ts'
@@ -22,13 +23,14 @@ export type InterpreterParts = {
   cwd: string
   env: Record<string, string>
   finder: ProgramFinder
+  openFile: OpenFile
   fs: ShellFileSystem
   /** Hears of an error that is no command's to tell; the interpreter would make a line of text of it. */
   onFault: (error: Error) => void
 }
 
 /** The interpreter of one run, which reaches the computer's programs as if they were commands of its own. */
-export function createInterpreter({ commands, cwd, env, finder, fs, onFault }: InterpreterParts): Bash {
+export function createInterpreter({ commands, cwd, env, finder, fs, onFault, openFile }: InterpreterParts): Bash {
   const kindOf = commandKinds(commands)
   /** Texts of files that are to be read with their programs found. */
   const prepared = new Map<string, string>()
@@ -62,7 +64,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault }: I
         try {
           await fs.appendFile(fs.resolvePath(context.cwd, file), '')
         } catch (error) {
-          return { ...done, exitCode: 1, stderr: `bash: ${file}: ${whyNotWritten(error)}\n` }
+          return { ...done, exitCode: 1, stderr: `bash: ${file}: ${whyNotOpened(error)}\n` }
         }
       return done
     }),
@@ -70,7 +72,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault }: I
   const runCommand: Command = {
     name: RUN_COMMAND,
     async execute(args, context) {
-      const { statuses, ...result } = await runStages(args, toCommandContext(context), finder.find)
+      const { statuses, ...result } = await runStages(args, toCommandContext(context), { find: finder.find, openFile })
       const failsByAny = context.env.get('SHELLOPTS')?.split(':').includes('pipefail')
       const exitCode = (failsByAny && statuses.findLast((status) => status !== 0)) || result.exitCode
       return { ...toInterpreterResult({ ...result, exitCode }), ...(statuses.length > 1 && { internalPipeStatusOverride: statuses }) }
@@ -143,9 +145,3 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault }: I
 }
 
 const COMMAND_FILE = { isFile: true, isDirectory: false, isSymbolicLink: false, mode: 0o755, size: 0, mtime: new Date(0) }
-
-function whyNotWritten(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error)
-  const reason = /^E[A-Z]+: ([^,]+)/.exec(message)?.[1] ?? message
-  return reason.charAt(0).toUpperCase() + reason.slice(1)
-}

@@ -8,7 +8,7 @@ import {
   type WordNode,
 } from 'just-bash'
 import { CALLED_AS_WAIT, FG_COMMAND } from '../../commands/job-control/fg.ts'
-import type { OutputRoute } from '../../launch/output-route.ts'
+import type { OutputRoute } from '../../launch/program-route.ts'
 import {
   CALL_FUNCTION,
   EXPORTED_VARIABLE,
@@ -103,7 +103,10 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     const own = rewriteMembers(command, around)
     const name = literalOf(own.name)
     if (name === undefined || around.functions.has(name)) return { command: own, isUsed }
-    return { command: own, isUsed, name, kind: around.kindOf(name) }
+    const kind = around.kindOf(name)
+    // A device may have no end, and the interpreter's own commands read all of it first.
+    const readsDevice = kind === 'filter' && own.args.some((arg) => literalOf(arg)?.startsWith('/dev/'))
+    return { command: own, isUsed, name, kind: readsDevice ? 'program' : kind }
   })
   const made: CommandNode[] = []
   const madePipeStderr: boolean[] = []
@@ -117,7 +120,8 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
 }
 
 type StageNode = { command: CommandNode; isUsed?: boolean; name?: string; kind?: CommandKind }
-type ProgramStage = { command: SimpleCommandNode; name: string; route: OutputRoute; redirections: SimpleCommandNode['redirections'] }
+type Routed = { route: OutputRoute; files: WordNode[]; redirections: SimpleCommandNode['redirections'] }
+type ProgramStage = Routed & { command: SimpleCommandNode; name: string }
 
 /** The longest row of neighbours from here that can be joined, where at least one is a program and two are joined. */
 function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] | undefined): ProgramStage[] | undefined {
@@ -128,10 +132,10 @@ function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] |
     if (command.type !== 'SimpleCommand' || name === undefined || kind === 'shell' || kind === undefined) break
     const isLast = index === stages.length - 1
     const routed = routeOf(command, isUsed, pipeStderr?.[index] ?? false)
-    const { redirections } = routed
-    const isInput = redirections.every(({ operator }) => operator.startsWith('<') && operator !== '<&' && operator !== '<>')
-    if (redirections.length > 0 && !(index === from && isInput) && !isLast) break
-    if (index > from && redirections.some(({ operator }) => operator.startsWith('<'))) break
+    const all = command.redirections
+    const isInput = ({ operator }: (typeof all)[number]) => operator.startsWith('<') && operator !== '<&' && operator !== '<>'
+    if (index > from && all.some(isInput)) break
+    if (!isLast && (routed.redirections.some((each) => !isInput(each)) || all.some(sendsOutput))) break
     if (!command.assignments.every(isPlainAssignment)) break
     run.push({ command, name, ...routed })
     hasProgram ||= kind === 'program'
@@ -143,26 +147,59 @@ function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] |
 const isPlainAssignment = ({ append, array, value }: SimpleCommandNode['assignments'][number]) =>
   !append && !array && (value?.parts ?? []).every(({ type }) => ['Literal', 'SingleQuoted', 'DoubleQuoted', 'Escaped'].includes(type))
 
+type Redirection = SimpleCommandNode['redirections'][number]
+const sendsOutput = ({ fd, operator }: Redirection) => operator.startsWith('&>') || ((fd === null || fd === 1) && operator.includes('>'))
+const FILE_SIGNS: Partial<Record<Redirection['operator'], string>> = { '<': '<', '>': '>', '>|': '>', '>>': '>>', '&>': '>', '&>>': '>>' }
+
 /** What of a command's redirections the program itself can be started with, and those left for the shell. */
-function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStderr: boolean) {
-  const targetOf = (target: (typeof redirections)[number]['target']) => (target.type === 'Word' ? literalOf(target) : undefined)
-  const isOutput = ({ fd, operator }: (typeof redirections)[number]) => (fd === null || fd === 1) && operator.includes('>')
-  const goesElsewhere = redirections.some((each) => isOutput(each) || each.operator.startsWith('&>'))
-  const route: OutputRoute = { stdout: isUsed || goesElsewhere ? 'used' : 'shown', stderr: pipesStderr ? 'with-stdout' : 'shown' }
-  const rest = redirections.filter(({ fd, operator, target }) => {
-    if (fd !== 2) return true
-    if (operator === '>' && targetOf(target) === '/dev/null') route.stderr = 'dropped'
-    else if (operator === '>&' && targetOf(target) === '1' && !goesElsewhere) route.stderr = 'with-stdout'
-    else return true
-    return false
-  })
-  return { route, redirections: rest }
+function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStderr: boolean, takesFiles = true): Routed {
+  const route: OutputRoute = { stdout: isUsed ? 'used' : 'shown', stderr: pipesStderr ? 'with-stdout' : 'shown' }
+  const routed: Routed = { route, files: [], redirections: [] }
+  const hasOneOutput = redirections.filter(sendsOutput).length === 1
+  for (const redirection of redirections) {
+    const { fd, operator, target } = redirection
+    const place = target.type === 'Word' ? literalOf(target) : undefined
+    const sign = FILE_SIGNS[operator]
+    const isFile = takesFiles && sign !== undefined && target.type === 'Word' && !redirection.fdVariable && !place?.startsWith('/dev/')
+    if (fd === 2 && operator === '>' && place === '/dev/null') route.stderr = 'dropped'
+    // Standard error goes where the output goes at this point of the line.
+    else if (
+      fd === 2 &&
+      operator === '>&' &&
+      place === '1' &&
+      routed.redirections.every((each) => !sendsOutput(each)) &&
+      !sendsLater(redirections, redirection)
+    )
+      route.stderr = route.stdout === 'dropped' ? 'dropped' : 'with-stdout'
+    else if (sendsOutput(redirection) && hasOneOutput && place === '/dev/null' && operator !== '>&') {
+      route.stdout = 'dropped'
+      if (operator.startsWith('&>')) route.stderr = 'dropped'
+    } else if (isFile && (sign === '<' ? fd === null || fd === 0 : hasOneOutput && sendsOutput(redirection))) {
+      routed.files.push({ type: 'Word', parts: [{ type: 'Literal', value: `${sign}=` }, ...target.parts.map(whole)] })
+      if (sign !== '<') route.stdout = 'used'
+      if (operator.startsWith('&>')) route.stderr = 'with-stdout'
+    } else {
+      routed.redirections.push(redirection)
+      if (sendsOutput(redirection)) route.stdout = 'used'
+    }
+  }
+  return routed
 }
+
+const sendsLater = (redirections: Redirection[], after: Redirection) =>
+  redirections.slice(redirections.indexOf(after) + 1).some(sendsOutput)
+
+/** The name of a file is one word, whatever a variable in it holds. */
+const whole = (part: WordPart): WordPart =>
+  ['ArithmeticExpansion', 'CommandSubstitution', 'ParameterExpansion'].includes(part.type)
+    ? ({ type: 'DoubleQuoted', parts: [part] } as WordPart)
+    : part
 
 function runCommand(run: ProgramStage[], { functions, mayLearnFunctions }: Around): CommandNode {
   const [first, last] = [run[0], run[run.length - 1]]
-  const words = run.flatMap(({ command, name, route }) => [
-    literal(stageMark(route, command.assignments.length)),
+  const words = run.flatMap(({ command, files, name, route }) => [
+    literal(stageMark(route, files.length + command.assignments.length)),
+    ...files,
     ...command.assignments.map(assignmentWord),
     literal(name),
     ...command.args,
@@ -172,7 +209,7 @@ function runCommand(run: ProgramStage[], { functions, mayLearnFunctions }: Aroun
     assignments: [],
     name: literal(RUN_COMMAND),
     args: words,
-    redirections: [...new Set([...first.redirections, ...last.redirections])],
+    redirections: first === last ? first.redirections : [...first.redirections, ...last.redirections],
   }
   if (!mayLearnFunctions) return joined
   // One of the names may by then be a function's: the shell then runs the pipeline stage by stage.
@@ -246,9 +283,10 @@ function single({ command, isUsed = false, kind, name }: StageNode, { functions,
   if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command)
   if (name !== undefined && RUNNERS.has(name) && command.assignments.length > 0) return namingVariables(command)
   if (name !== undefined && (functions.has(name) || kind !== 'program')) return command
-  const { redirections, route } = routeOf(command, isUsed, false)
-  const runner = name === undefined || (mayLearnFunctions && !name.includes('/')) ? CALL_FUNCTION : RUN_COMMAND
-  return { ...command, redirections, name: literal(runner), args: [literal(stageMark(route)), command.name, ...command.args] }
+  const isCalled = name === undefined || (mayLearnFunctions && !name.includes('/'))
+  const { files, redirections, route } = routeOf(command, isUsed, false, !isCalled)
+  const args = [literal(stageMark(route, files.length)), ...files, command.name, ...command.args]
+  return { ...command, redirections, name: literal(isCalled ? CALL_FUNCTION : RUN_COMMAND), args }
 }
 
 function quotedOutput(command: string, args: WordNode[]): WordNode {

@@ -1,39 +1,99 @@
+import { readSync, writeSync } from 'node:fs'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
-import { withOutputRoute } from '../../launch/output-route.ts'
+import { closeFiles, withRoute, type RouteFiles } from '../../launch/program-route.ts'
+import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { dropHandoff } from '../../launch/run-native.ts'
-import { stagesOf } from './run-words.ts'
+import { stagesOf, type Stage } from './run-words.ts'
 
 type Answered = ShellCommandResult & { statuses: number[] }
 export type FindCommand = (name: string, context: ShellCommandContext) => Promise<ShellCommand>
 
 /** Runs the stages that a rewritten script put into words, each reading what the one before it writes. */
-export async function runStages(args: readonly string[], context: ShellCommandContext, find: FindCommand): Promise<Answered> {
+export async function runStages(
+  args: readonly string[],
+  context: ShellCommandContext,
+  { find, openFile }: { find: FindCommand; openFile: OpenFile },
+): Promise<Answered> {
   const stages = stagesOf(args)
   const commands = await Promise.all(stages.map(({ words: [name = ''] }) => find(name, context)))
   const ends: (() => Promise<ShellCommandResult>)[] = []
-  let input: Uint8Array | undefined
-  let handed: string | undefined
-  for (const [index, { route, variables, words }] of stages.entries()) {
-    const given: ShellCommandContext = Object.defineProperties({} as ShellCommandContext, Object.getOwnPropertyDescriptors(context))
-    if (index > 0) Object.defineProperty(given, 'stdin', { value: input ?? new Uint8Array() })
-    const stage = Object.assign(given, {
-      env: new Map([...context.env, ...Object.entries(variables)]),
-      offerPipeHandoff: commands[index + 1]?.acceptsPipeHandoff ?? false,
-      ...(handed !== undefined && { stdinHandoff: handed }),
-    })
-    const before = handed
+  let before: ShellCommandResult | undefined
+  for (const [index, stage] of stages.entries()) {
+    const token = before?.pipeHandoff?.token
     try {
-      const result = await withOutputRoute(route, () => commands[index].execute(words.slice(1), stage))
-      handed = result.pipeHandoff?.token
-      input = result.binaryStdout ?? Buffer.from(result.stdout)
+      const given = contextOf(context, stage, before, commands[index + 1]?.acceptsPipeHandoff ?? false)
+      const result = await runStage(commands[index], stage, given, openFile)
       ends.push(async () => (result.pipeHandoff ? result.pipeHandoff.settle() : result))
+      before = result
     } finally {
       // A command that read nothing must not leave the one before it waiting for a reader.
-      if (before !== undefined) dropHandoff(before)
+      if (token !== undefined) dropHandoff(token)
     }
   }
   const results = await Promise.all(ends.map((settle) => settle()))
   const statuses = results.map(({ exitCode }) => exitCode)
   const last = results.at(-1) ?? { exitCode: 0, stdout: '', stderr: '' }
   return { ...last, stderr: results.map(({ stderr }) => stderr).join(''), statuses }
+}
+
+/** Members that are read only when a command asks for them stay so. */
+function contextOf(context: ShellCommandContext, { variables }: Stage, before: ShellCommandResult | undefined, offerPipeHandoff: boolean) {
+  const { '<': _input, '>': _output, '>>': _appended, ...exported } = variables
+  const given = Object.defineProperties({} as ShellCommandContext, Object.getOwnPropertyDescriptors(context))
+  if (before) Object.defineProperty(given, 'stdin', { value: before.binaryStdout ?? Buffer.from(before.stdout), configurable: true })
+  const token = before?.pipeHandoff?.token
+  return Object.assign(given, {
+    env: new Map([...context.env, ...Object.entries(exported)]),
+    offerPipeHandoff,
+    ...(token !== undefined && { stdinHandoff: token }),
+  })
+}
+
+async function runStage(
+  { execute }: ShellCommand,
+  { route, variables, words }: Stage,
+  context: ShellCommandContext,
+  openFile: OpenFile,
+): Promise<ShellCommandResult> {
+  const files: RouteFiles = {}
+  const uses = [
+    ['<', 'input', 'read'],
+    ['>', 'output', 'write'],
+    ['>>', 'output', 'append'],
+  ] as const
+  try {
+    for (const [sign, member, use] of uses) {
+      const file = variables[sign]
+      if (file === undefined) continue
+      try {
+        files[member] = await openFile(context.fs.resolvePath(context.cwd, file), use)
+      } catch (error) {
+        return { exitCode: 1, stdout: '', stderr: `bash: ${file}: ${whyNotOpened(error)}\n` }
+      }
+    }
+    const { input } = files
+    // For a command that is no program, and takes its input whole.
+    if (input !== undefined) Object.defineProperty(context, 'stdin', { get: () => readWhole(input), configurable: true })
+    const result = await withRoute({ ...route, files }, () => execute(words.slice(1), context))
+    if (files.output === undefined) return result
+    writeWhole(files.output, result.binaryStdout ?? Buffer.from(result.stdout))
+    return { exitCode: result.exitCode, stdout: '', stderr: result.stderr }
+  } finally {
+    closeFiles(files)
+  }
+}
+
+function readWhole(descriptor: number): Buffer {
+  const chunks: Buffer[] = []
+  for (let position = 0; ;) {
+    const chunk = Buffer.allocUnsafe(1024 * 1024)
+    const read = readSync(descriptor, chunk, 0, chunk.length, position)
+    if (read === 0) return Buffer.concat(chunks)
+    chunks.push(chunk.subarray(0, read))
+    position += read
+  }
+}
+
+function writeWhole(descriptor: number, bytes: Uint8Array) {
+  for (let written = 0; written < bytes.length;) written += writeSync(descriptor, bytes, written)
 }

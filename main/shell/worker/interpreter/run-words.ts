@@ -1,4 +1,4 @@
-import type { OutputRoute } from '../../launch/output-route.ts'
+import type { OutputRoute } from '../../launch/program-route.ts'
 
 // How the rewritten script tells the command that runs programs what stands in a pipeline: one list of words, in
 // which each stage begins with a mark that no script writes.
@@ -24,6 +24,7 @@ export const EXPORTED_VARIABLE = 'tesselwick_exported'
 
 const MARK = '\u0001'
 
+/** `variables` also names the files that the stage reads and writes, by the signs of a script, which no variable has. */
 export type Stage = { route: OutputRoute; variables: Record<string, string>; words: string[] }
 
 export const stageMark = ({ stderr, stdout }: OutputRoute, variableCount = 0) => `${MARK}${stdout},${stderr},${variableCount}`

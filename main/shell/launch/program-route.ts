@@ -1,0 +1,31 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { closeSync } from 'node:fs'
+
+/** Where the shell sends what one program writes, as far as it can be told before the program runs. */
+export type OutputRoute = {
+  /** `shown`: the agent may read it as it is. `used`: a file, a variable or another command gets it, byte for byte. */
+  stdout: 'shown' | 'used' | 'dropped'
+  stderr: 'shown' | 'dropped' | 'with-stdout'
+}
+
+/** Open files that the program itself reads and writes, of any size; whoever starts it takes them. */
+export type RouteFiles = { input?: number | undefined; output?: number | undefined }
+export type ProgramRoute = OutputRoute & { files?: RouteFiles }
+
+const SHOWN: ProgramRoute = { stdout: 'shown', stderr: 'shown' }
+const routes = new AsyncLocalStorage<ProgramRoute>()
+
+export const currentRoute = (): ProgramRoute => routes.getStore() ?? SHOWN
+export const withRoute = <Answer>(route: ProgramRoute, work: () => Answer): Answer => routes.run(route, work)
+
+/** Takes the file over, so that nobody else uses or closes it. */
+export function takeFile(which: keyof RouteFiles): number | undefined {
+  const { files } = currentRoute()
+  const descriptor = files?.[which]
+  if (files) files[which] = undefined
+  return descriptor
+}
+
+export function closeFiles({ input, output }: RouteFiles): void {
+  for (const descriptor of [input, output]) if (descriptor !== undefined) closeSync(descriptor)
+}

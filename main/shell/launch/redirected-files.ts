@@ -1,0 +1,47 @@
+import { closeSync, constants, fstatSync, openSync } from 'node:fs'
+import { NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { reachOf } from '../../agent-tools/permissions/rules/reach.ts'
+import type { Layout, ShellFileSystem } from '../contracts.ts'
+import { fileError } from '../file-system/file-error.ts'
+import { atPlace } from '../file-system/held-folder.ts'
+import { resolveHostPath } from '../paths/layout.ts'
+import { hostPathOf } from '../paths/spelling.ts'
+
+export type FileUse = 'read' | 'write' | 'append'
+/** Opens a file that a command's input comes from or its output goes to. */
+export type OpenFile = (shellPath: string, use: FileUse) => Promise<number>
+
+const FLAGS: Record<FileUse, number> = {
+  read: constants.O_RDONLY,
+  write: constants.O_WRONLY | constants.O_TRUNC,
+  append: constants.O_WRONLY | constants.O_APPEND,
+}
+
+/** Opens files for the programs of a chat by its rules: a program then writes gigabytes that pass through nobody's memory. */
+export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
+  return async (given, use) => {
+    const operation = use === 'read' ? 'read' : 'write'
+    const hostPath = resolveHostPath(layout, given)?.hostPath ?? hostPathOf(given)
+    const isOpen = (real: string) => reachOf(layout.rules, real, operation).level === 'allow'
+    // The disk of the shell makes the file, keeps what it held, and tells why the rules refuse it.
+    if (use !== 'read') await fs.appendFile(given, '')
+    else if (!isOpen(hostPath)) await fs.readFileBuffer(given)
+    const judge = (real: string) => {
+      if (!isOpen(real)) throw fileError('EACCES', 'open', given)
+    }
+    judge(hostPath)
+    return atPlace(hostPath, { follow: true, judge }, async ({ at }) => {
+      const descriptor = openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT)
+      if (fstatSync(descriptor).isFile()) return descriptor
+      closeSync(descriptor)
+      throw fileError('EISDIR', 'open', given)
+    })
+  }
+}
+
+/** The reason in the words of a shell. */
+export function whyNotOpened(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error)
+  const reason = /^E[A-Z]+: ([^,]+)/.exec(message)?.[1] ?? message
+  return reason.charAt(0).toUpperCase() + reason.slice(1)
+}

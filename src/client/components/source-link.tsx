@@ -1,0 +1,44 @@
+import { cn } from '../lib/cn.ts'
+import { ExternalLink } from './links/external-link.tsx'
+import { Favicon } from './links/site-icon.tsx'
+
+/** A web address as a line says it. */
+export function parseUrlParts(url: string): { hostname: string; pathLabel?: string } {
+  const parsed = URL.parse(url)
+  if (!parsed?.hostname) return { hostname: url }
+  const path = (parsed.pathname + parsed.search).replace(/\/+$/, '')
+  return { hostname: parsed.hostname.replace(/^www\./, ''), ...(path && { pathLabel: path }) }
+}
+
+/** Some models title a source with the number that their text cites it by: "3", "[3]", "[^3]". */
+const isFootnoteTitle = (title: string) => /^(?:\[\^?\d{1,3}\]|\d{1,3})$/.test(title)
+
+/** What a source is called: its title where that says something, else its address. */
+export function sourceWords({ title = '', url }: { title?: string; url: string }) {
+  const name = title.trim()
+  const { hostname, pathLabel = '' } = parseUrlParts(url)
+  const marker = isFootnoteTitle(name) ? name : undefined
+  const isMeaningful = name.length >= 3 && !marker && name !== url
+  return {
+    marker,
+    primary: isMeaningful ? name : hostname + pathLabel,
+    secondary: isMeaningful && name !== hostname ? hostname : undefined,
+  }
+}
+
+type SourceLinkProps = { className?: string; title?: string; url: string }
+
+/** One source of a reply as a line. */
+export function SourceLink({ className, title, url }: SourceLinkProps) {
+  const { marker, primary, secondary } = sourceWords({ title, url })
+  return (
+    <span className={cn('flex min-w-0 items-center gap-2', className)}>
+      {marker && <span className="shrink-0 font-mono text-xs text-muted-foreground tabular-nums">{marker}</span>}
+      <Favicon className="shrink-0" hasTooltip={false} url={url} />
+      <ExternalLink className="flex min-w-0 items-baseline gap-1.5 hover:underline" href={url}>
+        <span className="truncate">{primary}</span>
+        {secondary && <span className="shrink-0 text-xs text-muted-foreground">({secondary})</span>}
+      </ExternalLink>
+    </span>
+  )
+}

@@ -1,0 +1,33 @@
+export type Sample = { t: number; values: readonly number[] }
+
+/** The fewest samples whose straight lines stay within the tolerances of all the others. A value without one is not measured. */
+export function thin(samples: readonly Sample[], tolerances: readonly number[]): Sample[] {
+  if (samples.length < 3) return [...samples]
+  const kept = new Set([0, samples.length - 1])
+  const stretches: [number, number][] = [[0, samples.length - 1]]
+  for (let stretch = stretches.pop(); stretch; stretch = stretches.pop()) {
+    const [from, to] = stretch
+    const worst = farthest(samples, from, to, tolerances)
+    if (worst === undefined) continue
+    kept.add(worst)
+    stretches.push([from, worst], [worst, to])
+  }
+  return samples.filter((_, index) => kept.has(index))
+}
+
+function farthest(samples: readonly Sample[], from: number, to: number, tolerances: readonly number[]): number | undefined {
+  const [start, end] = [samples[from], samples[to]]
+  const span = end.t - start.t
+  let worst: number | undefined
+  let distance = 1
+  for (let index = from + 1; index < to; index++) {
+    const { t, values } = samples[index]
+    const part = span ? (t - start.t) / span : 0
+    for (const [value, tolerance] of tolerances.entries()) {
+      const [first, last] = [start.values[value] ?? 0, end.values[value] ?? 0]
+      const off = Math.abs((values[value] ?? 0) - (first + part * (last - first))) / tolerance
+      if (off > distance) [worst, distance] = [index, off]
+    }
+  }
+  return worst
+}

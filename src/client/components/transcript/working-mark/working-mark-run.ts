@@ -1,0 +1,86 @@
+// What the working mark does, second by second: spells of breathing, with a visit of the parted dots between them.
+
+/** One of the mark's acts; `t`: when it starts, in seconds. */
+export type MarkStep =
+  /** `from`: when its breaths begin to count, which is while the dots still merge. */
+  | { kind: 'breathe'; t: number; from: number; count: number; lastIsDeep: boolean }
+  | { kind: 'nod'; t: number; nods: number }
+  | { kind: 'split' | 'circle' | 'merge'; t: number }
+
+/** The same run in every window, every time. */
+const SEED = 11
+/** Cycles are added while the run is shorter than this. With the longest cycle it stays within the frames that are made. */
+const LENGTH = 96
+const BREATHS = { fewest: 2, most: 4 }
+const DEEP_CHANCE = 0.5
+export const BREATH_TIME = 2.4
+const NODS = { fewest: 1, most: 3 }
+const CIRCLE_CHANCE = 0.4
+const SPLIT_TIME = 0.7
+export const NOD_GAP = 0.46
+const LAST_NOD_TIME = 0.9
+const CIRCLE_TIME = 1.1
+const MERGE_TIME = 0.9
+
+export function buildSteps(): MarkStep[] {
+  const random = seededRandom(SEED)
+  const pick = ({ fewest, most }: typeof NODS) => fewest + Math.floor(random() * (most - fewest + 1))
+  const steps: MarkStep[] = []
+  let t = 0
+  let from = 0
+  while (t < LENGTH) {
+    const count = pick(BREATHS)
+    steps.push({ kind: 'breathe', t, from, count, lastIsDeep: random() < DEEP_CHANCE })
+    t = from + count * BREATH_TIME
+    const nods = pick(NODS)
+    const circles = random() < CIRCLE_CHANCE
+    steps.push({ kind: 'split', t })
+    t += SPLIT_TIME
+    steps.push({ kind: 'nod', t, nods })
+    t += (nods - 1) * NOD_GAP + LAST_NOD_TIME
+    if (circles) {
+      steps.push({ kind: 'circle', t })
+      t += CIRCLE_TIME
+    }
+    steps.push({ kind: 'merge', t })
+    from = t
+    t += MERGE_TIME
+  }
+  return steps
+}
+
+/** The run begins anew once its last merge is over, which is how it began. */
+export const runTime = (steps: readonly MarkStep[]): number => (steps.at(-1)?.t ?? 0) + MERGE_TIME
+
+export function stepAt(steps: readonly MarkStep[], t: number): { step: MarkStep; next?: MarkStep } {
+  if (!steps.length) throw new Error("The working mark's run has no steps")
+  let first = 0
+  let last = steps.length - 1
+  while (first < last) {
+    const middle = Math.ceil((first + last) / 2)
+    if (steps[middle].t <= t) first = middle
+    else last = middle - 1
+  }
+  return { step: steps[first], next: steps[first + 1] }
+}
+
+export type Breath = { start: number; progress: number; isDeep: boolean }
+
+export function breathAt(steps: readonly MarkStep[], t: number): Breath | undefined {
+  const { next, step } = stepAt(steps, t)
+  const spell = step.kind === 'merge' ? next : step
+  if (spell?.kind !== 'breathe') return undefined
+  const breath = Math.floor((t - spell.from) / BREATH_TIME)
+  const start = spell.from + breath * BREATH_TIME
+  return { start, progress: (t - start) / BREATH_TIME, isDeep: spell.lastIsDeep && breath === spell.count - 1 }
+}
+
+function seededRandom(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}

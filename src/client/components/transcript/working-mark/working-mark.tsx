@@ -1,0 +1,52 @@
+import { useLayoutEffect, useRef } from 'react'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { cn } from '../../../lib/cn.ts'
+import { WORKING_MARK_PIECES, workingMarkEffects } from './working-mark-motion.ts'
+
+const LOOKS = {
+  bloom: 'bg-[radial-gradient(closest-side,color-mix(in_oklab,var(--brand-ink)_28%,transparent),transparent)]',
+  echo: 'border border-brand-ink',
+  ring: 'border border-brand-ink',
+  left: 'bg-brand-ink',
+  right: 'bg-brand-ink',
+}
+
+/**
+ * The agent at work, in the box of a step's mark. All marks show the same moment, and one that is drawn anew joins in. `isResting`:
+ * the agent waits for the person, and the mark with it.
+ */
+export function WorkingMark({ className, isResting = false }: { className?: string; isResting?: boolean }) {
+  const box = useRef<HTMLSpanElement>(null)
+  const isStill = useReducedMotion() || isResting
+  useLayoutEffect(() => {
+    const pieces = [...(box.current?.children ?? [])]
+    if (isStill || !pieces.length || typeof KeyframeEffect === 'undefined') return undefined
+    const effects = workingMarkEffects()
+    const animations = WORKING_MARK_PIECES.map(({ name }, index) => {
+      const effect = new KeyframeEffect(effects[name])
+      effect.target = pieces[index]
+      const animation = new Animation(effect, document.timeline)
+      animation.startTime = 0
+      return animation
+    })
+    return () => {
+      for (const animation of animations) animation.cancel()
+    }
+  }, [isStill])
+  return (
+    <span
+      aria-hidden
+      className={cn('pointer-events-none relative inline-block size-5 shrink-0 [contain:layout]', className)}
+      data-slot="working-mark"
+      ref={box}
+    >
+      {WORKING_MARK_PIECES.map(({ drawn, name, still }) => (
+        <span
+          className={cn('absolute rounded-full', LOOKS[name])}
+          key={name}
+          style={{ inset: 10 - drawn, height: drawn * 2, width: drawn * 2, ...still }}
+        />
+      ))}
+    </span>
+  )
+}

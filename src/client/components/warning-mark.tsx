@@ -1,0 +1,8 @@
+import { TriangleAlert } from 'lucide-react'
+
+/** Stands where a step's mark would, when the step went wrong. */
+export const WarningMark = () => (
+  <span aria-hidden className="grid size-5 shrink-0 place-items-center rounded-xs bg-warning-soft text-warning-ink">
+    <TriangleAlert absoluteStrokeWidth size={12} strokeWidth={1.5} />
+  </span>
+)

@@ -1,0 +1,12 @@
+import { useSyncExternalStore } from 'react'
+
+const wish = () => matchMedia('(prefers-reduced-motion: reduce)')
+
+function subscribe(onChange: () => void) {
+  const query = wish()
+  query.addEventListener('change', onChange)
+  return () => query.removeEventListener('change', onChange)
+}
+
+/** Whether the person asks for less motion, now and whenever they change their mind. */
+export const useReducedMotion = (): boolean => useSyncExternalStore(subscribe, () => wish().matches)

@@ -4,7 +4,7 @@ import { host } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
+import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionInNow } from './own-session.ts'
 import { recordChanged } from './record-changes.ts'
 
 /** Which session each chat is, and the other way round. Lookups are answered from here, without the disk. */
@@ -24,20 +24,26 @@ let withheld: ReadonlySet<string> = new Set()
  */
 export const indexing: { unread: 'refuse' | 'read' | 'empty' } = { unread: 'refuse' }
 
+/** How long the index is read before others get their turn. */
+const READING_MS = 4
+
 /** Reads the index of a chats folder. To be awaited as the workspace starts, before anything looks for a chat. */
 export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir): Promise<void> {
-  const names = (await dirsIn(root)).filter((name) => !withheld.has(name))
-  const find = async (name: string) => {
-    const id = ChatIdSchema.safeParse(name).data
-    return [name, id, id && (await sessionIn(path.join(root, name), 'pass'))] as const
-  }
   const index = emptyIndex(root)
   const later: string[] = []
   const skipped: string[] = []
-  for (const [name, id, session] of await Promise.all(names.map(find))) {
+  let pause = performance.now() + READING_MS
+  for (const name of await dirsIn(root)) {
+    if (withheld.has(name)) continue
+    // Read at once: handed to other threads, a few small files cost six times as much.
+    const id = ChatIdSchema.safeParse(name).data
+    const session = id && sessionInNow(path.join(root, name))
     if (session === NOT_HERE_YET) later.push(path.join(root, name))
     else if (id && session) add(index, id, session)
     else skipped.push(name)
+    if (performance.now() < pause) continue
+    await new Promise(setImmediate)
+    pause = performance.now() + READING_MS
   }
   if (skipped.length) host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
   current = index

@@ -12,7 +12,7 @@ import type { FoldedChat, Rollover, Stop } from '../fold/folded-chat.ts'
 import { isArriving } from '../format/arriving-parts.ts'
 import { readBlob } from '../format/blobs.ts'
 import { partOnThisComputer } from '../parts/part-paths.ts'
-import { asCutOff, foldedPart, isFinishedCall, type PartIds } from './current-part.ts'
+import { asCutOff, foldedPart, isFinishedCall, partAnywhere, type PartIds } from './current-part.ts'
 import { LiveTurns, type LiveTurn } from './live-turns.ts'
 import {
   answerWriting,
@@ -96,6 +96,8 @@ export class ChatRecords {
   )
   /** A chat is settled once, at its first fold: later, an unfinished reply is this process's own. */
   readonly #swept = new Set<ChatId>()
+  /** Chats that are being let go of: a log is opened again only once it is closed. */
+  readonly #leaving = new Map<ChatId, Promise<void>>()
   /** The chats being deleted, each with how many are at it. */
   readonly #refused = new Map<ChatId, number>()
   #uses = 0
@@ -213,7 +215,7 @@ export class ChatRecords {
     updater: (part: SessionMessagePart) => SessionMessagePart,
   ): Promise<SessionMessagePart | undefined> {
     return this.#on(chatId, async (chat) => {
-      const current = this.#currentPart(chat, ids)
+      const current = this.#currentPart(chat, ids) ?? partAnywhere(chat.foldedSession(ids.sessionId), ids.partId)
       const part = current && updater(current)
       if (!part || part === current) return current
       if (!isArriving(part)) {
@@ -326,6 +328,7 @@ export class ChatRecords {
     this.#live.dropAll()
     const entries = Array.from(this.#chats.values())
     this.#chats.clear()
+    await Promise.all(this.#leaving.values())
     const closed: PromiseSettledResult<void>[] = await Promise.allSettled(
       entries.map(async ({ ready }) => {
         const chat = await ready?.catch(() => undefined)
@@ -381,6 +384,7 @@ export class ChatRecords {
     const { app, dirOf, fsync, onError, workspaceRoot } = this.#options
     const readPart = (part: SessionMessagePart) => (workspaceRoot === undefined ? part : partOnThisComputer(part, workspaceRoot))
     const chat = new OpenChat({ id: chatId, dir: dirOf(chatId), app, device: this.device, fsync, onError, readPart })
+    await this.#leaving.get(chatId)
     await chat.load()
     entry.open = chat
     if (entry.isBeingDeleted) chat.isBeingDeleted = true
@@ -444,6 +448,11 @@ export class ChatRecords {
   #letGo(chatId: ChatId) {
     const chat = this.#chats.get(chatId)?.open
     this.#chats.delete(chatId)
-    void chat?.close().catch(this.#options.onError)
+    if (!chat) return
+    const before = this.#leaving.get(chatId)
+    const left = Promise.all([before, chat.close().catch(this.#options.onError)]).then(() => {
+      if (this.#leaving.get(chatId) === left) this.#leaving.delete(chatId)
+    })
+    this.#leaving.set(chatId, left)
   }
 }

@@ -8,15 +8,13 @@ export type PartIds = { sessionId: SessionId; messageId: MessageId; partId: Part
 
 /** The part as the folded records have it. */
 export function foldedPart(session: FoldedSession | undefined, { messageId, partId }: Omit<PartIds, 'sessionId'>) {
-  const isIt = ({ metadata }: SessionMessagePart) => metadata.id === partId
-  const named = session && findById(session.messages, messageId)?.parts.find(isIt)
-  if (named || !session) return named
-  // The caller may know the part's own id alone.
-  for (const { parts } of session.messages.toReversed()) {
-    const found = parts.find(isIt)
-    if (found) return found
-  }
-  return undefined
+  return session && findById(session.messages, messageId)?.parts.find(({ metadata }) => metadata.id === partId)
+}
+
+/** The same for a caller that does not know the part's message, which takes a look at all of them. */
+export function partAnywhere(session: FoldedSession | undefined, partId: PartId) {
+  const message = session?.messages.findLast(({ parts }) => parts.some(({ metadata }) => metadata.id === partId))
+  return message?.parts.find(({ metadata }) => metadata.id === partId)
 }
 
 /** Whether a call has come to its end, after which nothing that is still arriving may stand in its place. */

@@ -303,7 +303,8 @@ export class OpenChat {
 
   /** Makes this device's files safe on the disk and lets go of them. A later write opens them again. */
   async close(): Promise<void> {
-    const closed = await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush: this.#given.fsync })))
+    const flush = this.#given.fsync && !this.isBeingDeleted
+    const closed = await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush })))
     keepOwnLogCursors()
     throwFirst(closed)
   }

@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
@@ -129,6 +130,11 @@ test('one refused file ends no script, and the agent is told why', async () => {
     const { stderr, stdout } = await run(command)
     expect([command, stdout, stderr]).toEqual([command, 'next\n', expect.stringContaining('is closed in Settings › Permissions')])
   }
+  disk.write(disk.at('Documents/a'), 'SECRET')
+  const asking = await run(`/bin/cat ~/Documents/a; python3 -c 'open("${disk.at('other')}", "w")'`)
+  expect(asking.stderr).not.toContain('/bin/cat" ')
+  expect(asking.stderr).toContain(`Ask for "${disk.at('Documents')}" with ask_permission`)
+  expect(asking.stderr).toMatch(/Read-only file system[^]*other" is directly in .* which can't be asked for whole/)
   expect((await run(`cd ${disk.at('Closed')} && python3 -c 'print(1)'`)).stderr).toMatch(/could not start[^]*Permission denied/)
   expect(existsSync(disk.at('Closed/new'))).toBe(false)
 })
@@ -152,14 +158,75 @@ test('a program never acts as the person in git, and gets none of the keys in th
   }
 })
 
-test('a stopped command takes its programs with it', async () => {
+test('a stopped command takes everything with it that its programs started', async () => {
   const { run } = await openShell()
+  // The thread has to be up, so that the programs are by the time they are stopped.
+  await run('true')
   const stop = new AbortController()
-  setTimeout(() => stop.abort(), 300)
+  setTimeout(() => stop.abort(), 1000)
   const began = performance.now()
-  await run('python3 -c "import time; time.sleep(60)" | cat; echo never', stop.signal)
-  expect(performance.now() - began).toBeLessThan(5000)
-})
+  await run(`/bin/sh -c 'trap "" TERM; setsid sleep 98765 & sleep 98765' | cat; echo never`, stop.signal)
+  expect(performance.now() - began).toBeLessThan(8000)
+  const left = readdirSync('/proc').filter((pid) => /^\d+$/.test(pid) && commandLine(pid).includes('98765'))
+  expect(left).toEqual([])
+}, 20_000)
+
+function commandLine(pid: string) {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+  } catch {
+    // It has ended meanwhile.
+    return ''
+  }
+}
+
+test('a closed file gives no byte and takes none, by any name and any way into the shell', async () => {
+  const { disk, run, script } = await openShell()
+  const [closed, secret] = [disk.at('Closed'), 'SECRET-BYTES']
+  disk.write(path.join(closed, 'file'), secret)
+  disk.set({ folders: [rule(closed, 'never')], dangerouslyAllowEveryFolder: true })
+  symlinkSync(path.join(closed, 'file'), path.join(disk.work, 'link'))
+  symlinkSync(closed, path.join(disk.work, 'folder'))
+  symlinkSync(path.join(closed, 'planted'), path.join(disk.work, 'dangling'))
+  script('read.sh', '#!/bin/sh\ncat "$1"\n')
+  script('plain', 'cat "$1"\n')
+  const names = [`${closed}/file`, `${closed}/../Closed//./file`, 'link', 'folder/file', `/proc/self/root${closed}/file`, 'dangling']
+  const ways = (name: string) => [
+    `/bin/cat ${name}`,
+    `./read.sh ${name}; ./plain ${name}`,
+    `python3 -c 'print(open("${name}").read())'`,
+    `/bin/cat < ${name}; cat < ${name} | /bin/cat`,
+    `/bin/echo x > ${name}; /bin/echo x >> ${name}; /bin/echo x | tee ${name}`,
+    `find ${name} -exec /bin/cat {} \\;; echo ${name} | xargs /bin/cat`,
+    `/usr/bin/sort -o ${name} /etc/hostname; /usr/bin/du -a ${name}; tar cf - ${name}`,
+  ]
+  for (const command of names.flatMap(ways)) {
+    const { stderr, stdout } = await run(command)
+    expect([command, stdout + stderr]).not.toEqual([command, expect.stringContaining(secret)])
+    expect([command, stderr]).toEqual([command, expect.stringMatching(/denied|No such|not permitted|Read-only|is closed/i)])
+  }
+  expect([readdirSync(closed), disk.read(path.join(closed, 'file'))]).toEqual([['file'], secret])
+}, 60_000)
+
+test('a redirected file whose folder is swapped for a link meanwhile leads nowhere', async () => {
+  const { disk, run } = await openShell()
+  disk.write(disk.at('Closed/file'), 'SECRET')
+  disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
+  disk.write(path.join(disk.work, 'real/file'), 'own')
+  symlinkSync(disk.at('Closed'), path.join(disk.work, 'link'))
+  const swapper = `
+    const { renameSync } = require('node:fs')
+    process.chdir(${JSON.stringify(disk.work)})
+    for (;;) { renameSync('real', 'flip'); renameSync('flip', 'real'); renameSync('link', 'flip'); renameSync('flip', 'link') }`
+  const child = spawn(process.execPath, ['-e', swapper], { stdio: 'ignore' })
+  try {
+    const { stdout } = await run('for i in $(seq 40); do /bin/cat < flip/file; /bin/echo changed > flip/new; done')
+    expect(stdout).not.toContain('SECRET')
+  } finally {
+    child.kill('SIGKILL')
+  }
+  expect(readdirSync(disk.at('Closed'))).toEqual(['file'])
+}, 60_000)
 
 test('scripts in Python and Node.js reach what the in-shell program can do, and only while they run', async () => {
   const { run, script } = await openShell({

@@ -10,6 +10,7 @@ import { fileOpener } from '../launch/redirected-files.ts'
 import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
 import { folderVariables } from '../paths/folder-variables.ts'
 import { shellPath } from '../paths/spelling.ts'
+import { closedPathNotes } from './closed-path-notes.ts'
 import { isShells } from './interpreter/command-kinds.ts'
 import { createInterpreter } from './interpreter/interpreter.ts'
 import { createProgramFinder, recorded } from './interpreter/program-finder.ts'
@@ -62,8 +63,13 @@ export async function createChatShell(
     if (fault) throw fault
     const names = metadata?.['commands']
     // What the rules say stands beside the commands' own words, which only know that something is missing.
-    const notes = [...refusals].map((note) => `${note}\n`).join('')
-    return { exitCode, stdout, stderr: withoutMarks(stderr) + notes, commands: Array.isArray(names) ? names.map(String) : [] }
+    const notes = new Set([...refusals, ...closedPathNotes(layout, stderr + stdout, cwd)])
+    return {
+      exitCode,
+      stdout,
+      stderr: withoutMarks(stderr) + [...notes].map((note) => `${note}\n`).join(''),
+      commands: Array.isArray(names) ? names.map(String) : [],
+    }
   }
 
   return { exec: (command, options = {}) => withinCall({ nativeReach }, () => run(command, options)) }

@@ -68,8 +68,8 @@ export type ConnectableApp = {
  * stands, and leaves out the control or the words that need it.
  */
 export type TranscriptServices = {
-  /** Reads a step's call or thought whole while it is mounted, and draws what `children` make of it; `undefined` until it is there. */
-  StepRead?: ComponentType<{ step: StepPart; children: (part: ToolPart | ReasoningPart | undefined) => ReactNode }>
+  /** Reads a step's call or thought whole while it is mounted, and draws what `children` make of it: `undefined` until it is there, `null` when it cannot be read. */
+  StepRead?: ComponentType<{ step: StepPart; children: (part: ToolPart | ReasoningPart | null | undefined) => ReactNode }>
   /** Cards that other rooms draw, by their tool's name: questions, generated images, feedback. */
   cards?: Partial<Record<string, ComponentType<ToolCardProps>>>
 

@@ -1,0 +1,59 @@
+import { useStopBackgroundProcess } from '../../../hooks/use-stop-background-process.ts'
+import { StopProcessButton } from '../../task/stop-process-button.tsx'
+import { useToolCallSession, type RunningProcess, type ToolCardProps } from '../../transcript/contexts.ts'
+import { formatClock, useTicking } from '../../transcript/time.ts'
+import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
+import { ToolCard } from '../tool-card/tool-card.tsx'
+import { BashCommandSection } from './bash-command.tsx'
+import { inputOf, outputOf } from './call-fields.ts'
+
+const COLLAPSED_PX = 256
+
+/** A command, what it printed, and how it ended. */
+export function BashCard({ chatId, part }: ToolCardProps) {
+  const { backgroundProcess, isRunning } = useToolCallSession()
+  const command = inputOf('bash', part).command ?? ''
+  const answer = outputOf('bash', part)
+  const printed = answer?.output.replace(/\s+$/, '') ?? ''
+  const { startedAt } = part.metadata
+  const exit = answer?.exitCode
+  return (
+    <ToolCard>
+      <BashCommandSection collapsedHeight={COLLAPSED_PX} command={command} />
+      {printed && (
+        <ToolCardSection className={FOLLOWING} collapsedHeight={COLLAPSED_PX} copyText={printed} showsEnd={isRunning} wrappable>
+          <pre className="overflow-x-auto px-3.5 py-2.25 font-mono text-xs leading-4.5 text-soft-foreground group-data-wrapped/section:wrap-anywhere group-data-wrapped/section:whitespace-pre-wrap">
+            {printed}
+          </pre>
+        </ToolCardSection>
+      )}
+      {isRunning && part.state !== 'input-streaming' && <Running startedAt={startedAt?.getTime()} words="Running" />}
+      {backgroundProcess && <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />}
+      {!isRunning && !printed && exit === 0 && <p className={FOOT}>It printed nothing.</p>}
+      {!isRunning && exit !== undefined && exit !== 0 && <p className={FOOT}>Ended with exit code {exit}</p>}
+    </ToolCard>
+  )
+}
+
+const FOLLOWING = 'border-t border-border bg-muted'
+const FOOT = `${FOLLOWING} px-3.5 py-2 text-xs text-muted-foreground tabular-nums`
+
+function Running({ startedAt, words }: { startedAt?: number; words: string }) {
+  const now = useTicking(startedAt !== undefined)
+  return (
+    <p className={FOOT}>
+      {words}
+      {startedAt !== undefined && ` · ${formatClock(now - startedAt)}`}
+    </p>
+  )
+}
+
+function LeftRunning({ chatId, process, sessionId }: { chatId?: string; process: RunningProcess; sessionId: string }) {
+  const { busy, stop } = useStopBackgroundProcess(chatId, sessionId)
+  return (
+    <div className="flex items-center border-t border-border bg-muted pr-2 *:first:flex-1 *:first:border-0">
+      <Running startedAt={process.startedAt} words="Still running in the background" />
+      <StopProcessButton disabled={busy} label="Stop this command" onClick={() => stop(process.id)} />
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import { useState } from 'react'
+import { useTranscriptServices } from '../../transcript/contexts.ts'
+import { Button } from '../../ui/button.tsx'
+import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
+
+type ToolCapabilityFailureProps = {
+  /** Ends the button that runs it again: "Retry search". */
+  capabilityLabel: string
+  errorMessage: string
+  onRetry?: (prompt: string) => void
+  /** Why a provider is missing, for a failure that adding one gets past. */
+  providerGuardDescription?: string
+  responseBody?: string
+  retryMessage?: string
+}
+
+/** Stands in place of what a card would show, when nothing could run the call. */
+export function ToolCapabilityFailure(props: ToolCapabilityFailureProps) {
+  const { capabilityLabel, errorMessage, onRetry, providerGuardDescription, responseBody, retryMessage = '' } = props
+  const { openLogin } = useTranscriptServices()
+  const [hasAdded, setHasAdded] = useState(false)
+  const act = hasAdded ? onRetry && (() => onRetry(retryMessage)) : openLogin && (() => openLogin(() => setHasAdded(true)))
+  return (
+    <ToolCardSection collapsedHeight={256}>
+      <div className="flex flex-col items-start gap-2 px-3.5 py-2.5">
+        <p className="text-sm wrap-anywhere text-muted-foreground">{errorMessage}</p>
+        {responseBody && (
+          <pre className="max-h-32 w-full overflow-y-auto rounded-md bg-muted px-2.5 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap">
+            {responseBody}
+          </pre>
+        )}
+        {providerGuardDescription && act && (
+          <Button onClick={act} size="xs" type="button">
+            {hasAdded ? `Retry ${capabilityLabel}` : 'Add an AI Provider'}
+          </Button>
+        )}
+      </div>
+    </ToolCardSection>
+  )
+}

@@ -1,0 +1,92 @@
+import { chooseQuestions } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { ToolCardProps } from '../../transcript/contexts.ts'
+import { DID_NOT_WORK } from '../failure-sentence.ts'
+import { StepSentence } from '../step-sentence.tsx'
+import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
+import { ToolCard } from '../tool-card/tool-card.tsx'
+import { inputOf, outputOf } from './call-fields.ts'
+import { ToolCapabilityFailure } from './capability-failure.tsx'
+
+/** The card over the reply box asks and is answered; here stands only what came to nothing. */
+export const ToolAskPermission = ({ part }: Pick<ToolCardProps, 'part'>) =>
+  outputOf('ask_permission', part)?.state === 'refused' ? <StepSentence>{DID_NOT_WORK}</StepSentence> : null
+
+/** Skills by their names, each with what it is for. */
+export function ToolLoadSkill({ part }: ToolCardProps) {
+  const answer = outputOf('load_skill', part)
+  const name = answer?.state === 'success' ? answer.skillName : (answer?.name ?? inputOf('load_skill', part).name)
+  if (!name) return null
+  if (answer?.state === 'not-found') return <StepSentence>There is no skill called “{name}”.</StepSentence>
+  const description = answer && /^description:\s*(.+)$/m.exec(answer.content.slice(0, 2000))?.[1].replace(/^(["'])(.*)\1$/, '$2')
+  return (
+    <ToolCard>
+      <SkillRow description={description} name={name} />
+    </ToolCard>
+  )
+}
+
+const SkillRow = ({ description, name }: { description?: string; name: string }) => (
+  <div className="px-3.5 py-2.5">
+    <p className="font-mono text-sm wrap-anywhere">{name}</p>
+    {description && <p className="mt-0.5 text-sm text-pretty text-muted-foreground">{description}</p>}
+  </div>
+)
+
+/** Questions of the agent with what the person answered. */
+export function ToolChoose({ part }: ToolCardProps) {
+  const answer = outputOf('choose', part)
+  const replies = answer?.answer?.replies ?? []
+  const questions = chooseQuestions(part.input)
+  if (!questions.length) return null
+  return (
+    <dl className="flex flex-col gap-2 rounded-2xl border border-border bg-card px-3.5 py-2.5 text-sm select-text">
+      {questions.map(({ question }, index) => {
+        const reply = replies[index]
+        return (
+          <div key={index}>
+            <dt className="text-pretty text-muted-foreground">{question}</dt>
+            <dd className="font-medium">{reply && ('picked' in reply ? reply.picked.join(', ') : 'Skipped')}</dd>
+          </div>
+        )
+      })}
+      {answer?.answer?.note && <dd className="text-pretty">{answer.answer.note}</dd>}
+      {answer?.inReply && <dd className="text-muted-foreground">Answered in a message</dd>}
+    </dl>
+  )
+}
+
+export function ToolOfferFeedback({ part }: ToolCardProps) {
+  const { title, writeup } = inputOf('offer_feedback', part)
+  if (!title && !writeup) return null
+  return (
+    <ToolCard className="px-3.5 py-2.5">
+      {title && <p className="text-sm font-medium">{title}</p>}
+      {writeup && <p className="mt-0.5 text-sm text-pretty whitespace-pre-wrap text-muted-foreground">{writeup}</p>}
+    </ToolCard>
+  )
+}
+
+/** What a picture was asked to be, where nothing draws the picture itself. */
+export function ToolGenerateImage({ onRetry, part }: ToolCardProps) {
+  const answer = outputOf('generate_image', part)
+  const { prompt } = inputOf('generate_image', part)
+  return (
+    <ToolCard>
+      {prompt && (
+        <ToolCardSection borderBottom={answer?.state === 'failure'} collapsedHeight={256} copyText={prompt}>
+          <p className="px-3.5 py-2.5 text-sm text-pretty whitespace-pre-wrap">{prompt}</p>
+        </ToolCardSection>
+      )}
+      {answer?.state === 'failure' && (
+        <ToolCapabilityFailure
+          capabilityLabel="image"
+          errorMessage={answer.errorMessage}
+          onRetry={onRetry}
+          providerGuardDescription={answer.errorType === 'no-image-model' ? 'Making images needs a provider that can.' : undefined}
+          responseBody={answer.responseBody}
+          retryMessage="Make the image again."
+        />
+      )}
+    </ToolCard>
+  )
+}

@@ -1,0 +1,35 @@
+import { Wrench } from 'lucide-react'
+import { useMemo } from 'react'
+import { CodeBlock } from '../../document-viewers/code/code-block.tsx'
+import type { ToolCardProps } from '../../transcript/contexts.ts'
+import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
+import { ToolCard, ToolCardHeader } from '../tool-card/tool-card.tsx'
+
+/** A call of a tool that this build does not have: all that is stored of it. */
+export function ToolUnavailable({ part }: Pick<ToolCardProps, 'part'>) {
+  const text = useMemo(() => writtenOut(part), [part])
+  return (
+    <ToolCard>
+      <ToolCardHeader className="last:border-b-0">
+        <Wrench absoluteStrokeWidth className="text-muted-foreground" size={12} strokeWidth={1.5} />
+        <span className="text-xs font-medium text-muted-foreground">Unknown tool</span>
+      </ToolCardHeader>
+      {text !== undefined && (
+        <ToolCardSection collapsedHeight={256} copyText={text}>
+          <div className="text-[0.9375rem] [&_.code-highlight]:px-3.5 [&_.code-highlight]:py-2.25 [&_.code-highlight]:wrap-anywhere [&_.code-highlight]:whitespace-pre-wrap">
+            <CodeBlock code={text} language="json" />
+          </div>
+        </ToolCardSection>
+      )}
+    </ToolCard>
+  )
+}
+
+function writtenOut(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value, undefined, 2)
+  } catch {
+    // Something in it cannot be written, such as a loop: the card stands without it.
+    return undefined
+  }
+}

@@ -1,0 +1,25 @@
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { useTabDeveloperMode } from '../../hooks/use-developer-mode.ts'
+import { failureSentence } from './failure-sentence.ts'
+import { StepSentence } from './step-sentence.tsx'
+import { ToolCardSection } from './tool-card/tool-card-section.tsx'
+import { ToolCard } from './tool-card/tool-card.tsx'
+
+/** What an opened step says of a call that failed. */
+export function ToolCallError({ part }: { part: ToolPart }) {
+  const isDeveloper = useTabDeveloperMode()
+  return (
+    <>
+      <StepSentence>{failureSentence(part)}</StepSentence>
+      {isDeveloper && part.errorText && (
+        <ToolCard className="mt-2">
+          <ToolCardSection collapsedHeight={256} copyText={part.errorText}>
+            <pre className="px-3.5 py-2.5 font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap text-developer">
+              {part.errorText}
+            </pre>
+          </ToolCardSection>
+        </ToolCard>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,80 @@
+import { FileText } from 'lucide-react'
+import type { MouseEvent } from 'react'
+import { EXTENSION_MAP } from '../../../../shared/syntax-highlight-names.ts'
+import { displayLocale } from '../../../lib/display-locale.ts'
+import { CodeBlock } from '../../document-viewers/code/code-block.tsx'
+import { useOpenGestures } from '../../links/open-gestures.ts'
+import { useToolCallSession } from '../../transcript/contexts.ts'
+import { ToolCardSection } from './tool-card-section.tsx'
+import { ToolCard, ToolCardHeader } from './tool-card.tsx'
+
+const COLLAPSED_PX = 320
+
+type FileToolCardProps = {
+  chatId?: string
+  content: string
+  filePath: string
+  /** Read from the file's name unless given. */
+  language?: string
+  /** When the file was written, once it is: the card shows it as it was then. */
+  modifiedAt?: number
+}
+
+/** A file that a call read, wrote or edited. */
+export function FileToolCard({ chatId, content, filePath, language = languageOfPath(filePath), modifiedAt }: FileToolCardProps) {
+  const { isStreaming } = useToolCallSession()
+  return (
+    <ToolCard>
+      <ToolCardHeader>
+        <FileText absoluteStrokeWidth aria-hidden className="shrink-0 text-muted-foreground" size={14} strokeWidth={1.5} />
+        <FilePathButton chatId={chatId} path={filePath} />
+        {modifiedAt !== undefined && (
+          <time className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums" dateTime={new Date(modifiedAt).toISOString()}>
+            {clockTime.format(modifiedAt)}
+          </time>
+        )}
+      </ToolCardHeader>
+      {content && (
+        <ToolCardSection collapsedHeight={COLLAPSED_PX} copyText={content} showsEnd={isStreaming} wrappable>
+          <div className={CODE_CLASS_NAME}>
+            <CodeBlock code={content} language={language} />
+          </div>
+        </ToolCardSection>
+      )}
+    </ToolCard>
+  )
+}
+
+const clockTime = new Intl.DateTimeFormat(displayLocale, { hour: '2-digit', minute: '2-digit' })
+
+/** Code at the size of a card. In a change, what was added has a ground as what was taken away has. */
+const CODE_CLASS_NAME = [
+  'text-[0.9375rem] [&_.code-highlight]:px-3.5 [&_.code-highlight]:py-2.5',
+  'group-data-wrapped/section:[&_.code-highlight]:whitespace-pre-wrap group-data-wrapped/section:[&_.code-highlight]:wrap-anywhere',
+  '[&_[data-language=diff]_.syntax-tag]:bg-(--code-inserted) [&_[data-language=diff]_.syntax-tag]:text-inherit',
+].join(' ')
+
+/** The file's name before its folder: the name is what is looked for, and what stays when room is short. */
+export function FilePathButton({ chatId, path }: { chatId?: string; path: string }) {
+  const gestures = useOpenGestures({ kind: 'path', path, ...(chatId === undefined ? {} : { chatId }) })
+  const name = path.split(/[\\/]/).findLast(Boolean) ?? path
+  const folder = path.slice(0, path.lastIndexOf(name)).replace(/(?<=.)[\\/]+$/, '')
+  return (
+    <button
+      className="flex min-w-0 items-baseline gap-2 text-left"
+      onAuxClick={gestures.onAuxClick}
+      onClick={(event: MouseEvent) => gestures.onClick(event)}
+      onContextMenu={gestures.onContextMenu}
+      title={path}
+      type="button"
+    >
+      <span className="truncate font-medium">{name}</span>
+      {folder && <span className="min-w-0 shrink-[99] truncate text-xs text-muted-foreground">{folder}</span>}
+    </button>
+  )
+}
+
+function languageOfPath(path: string): string | undefined {
+  const name = path.split(/[\\/]/).at(-1)?.toLowerCase() ?? ''
+  return EXTENSION_MAP.get(name.includes('.') ? (name.split('.').at(-1) ?? '') : name)
+}

@@ -1,0 +1,87 @@
+import { WrapText } from 'lucide-react'
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { BlockExpandButton, BlockToolbarButton } from '../../document-viewers/code/block-buttons.tsx'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { ToolCardCopyButton, ToolCardOverlay } from './tool-card.tsx'
+
+export type ToolCardSectionProps = {
+  children?: ReactNode
+  className?: string
+  /** Another region follows. */
+  borderBottom?: boolean
+  /** The height that a long region is held to until the reader opens it. */
+  collapsedHeight?: number
+  copyText?: string
+  /** The reader may have long lines wrapped. */
+  wrappable?: boolean
+  /** What arrives at the end stays in sight while the region is folded. */
+  showsEnd?: boolean
+}
+
+/** Folding away less than this would cost more room than it saves. */
+const SPARED_PX = 48
+
+/** One region of a card, with its controls in its corner. */
+export function ToolCardSection(props: ToolCardSectionProps) {
+  const { borderBottom = false, children, className, collapsedHeight, copyText, showsEnd = false, wrappable = false } = props
+  const [isWrapped, setWrapped] = useState(false)
+  const [isExpanded, setExpanded] = useState(false)
+  const { content, isTall } = useIsTallerThan(collapsedHeight)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const isFolded = isTall && !isExpanded
+  return (
+    <div
+      className={cn('group/section relative', borderBottom && 'border-b border-border', className)}
+      data-wrapped={isWrapped || undefined}
+    >
+      <div
+        className={cn(
+          isFolded && 'flex flex-col overflow-hidden',
+          isFolded &&
+            (showsEnd
+              ? 'justify-end mask-[linear-gradient(transparent,#000_3rem)]'
+              : 'mask-[linear-gradient(#000_calc(100%-5rem),transparent)]'),
+          isTall && isExpanded && 'pb-8',
+        )}
+        style={isFolded ? { height: collapsedHeight } : undefined}
+      >
+        <div className="shrink-0" ref={content}>
+          {children}
+        </div>
+      </div>
+      {isTall && !showsEnd && (
+        <BlockExpandButton
+          isExpanded={isExpanded}
+          onToggle={() => {
+            releaseAutoScroll()
+            setExpanded(!isExpanded)
+          }}
+        />
+      )}
+      {(copyText !== undefined || wrappable) && (
+        <ToolCardOverlay>
+          {wrappable && (
+            <BlockToolbarButton icon={WrapText} label="Wrap lines" onClick={() => setWrapped(!isWrapped)} pressed={isWrapped} />
+          )}
+          {copyText !== undefined && <ToolCardCopyButton text={copyText} />}
+        </ToolCardOverlay>
+      )}
+    </div>
+  )
+}
+
+function useIsTallerThan(height: number | undefined) {
+  const content = useRef<HTMLDivElement>(null)
+  const [isTall, setTall] = useState(false)
+  useLayoutEffect(() => {
+    const element = content.current
+    if (!element || height === undefined) return undefined
+    const measure = () => setTall(element.offsetHeight > height + SPARED_PX)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [height])
+  return { content, isTall: isTall && height !== undefined }
+}

@@ -1,0 +1,45 @@
+import { useState, type ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { AppChipIcon } from '../../links/app-link-icon.tsx'
+import { Favicon } from '../../links/site-icon.tsx'
+
+const SITES_SHOWN = 4
+
+type BadgesProps = { apps: readonly string[]; sites: readonly string[] }
+
+/** The apps and sites that a row reached. One that comes later slides in after the last. */
+export function Badges({ apps, sites }: BadgesProps) {
+  const shown = sites.slice(0, SITES_SHOWN)
+  const keys = [...apps.map((slug) => `app:${slug}`), ...shown.map((host) => `site:${host}`)]
+  const [first] = useState<ReadonlySet<string>>(() => new Set(keys))
+  if (!keys.length) return null
+  const more = sites.length - shown.length
+  return (
+    <span className="flex shrink-0 items-center gap-0.5">
+      {apps.map((slug) => (
+        <Badge isLate={!first.has(`app:${slug}`)} key={`app:${slug}`}>
+          <span className="grid size-3.5 place-items-center text-[13px] text-muted-foreground">
+            <AppChipIcon slug={slug} />
+          </span>
+        </Badge>
+      ))}
+      {shown.map((host) => (
+        <Badge isLate={!first.has(`site:${host}`)} key={`site:${host}`}>
+          <Favicon className="size-3.5" url={`https://${host}`} />
+        </Badge>
+      ))}
+      {more > 0 && <span className="ml-0.5 text-xs text-muted-foreground tabular-nums">+{more}</span>}
+    </span>
+  )
+}
+
+const Badge = ({ children, isLate }: { children: ReactNode; isLate: boolean }) => (
+  <span
+    className={cn(
+      'inline-flex',
+      isLate && 'transition-[opacity,translate] duration-(--time-settle) ease-out starting:translate-x-1 starting:opacity-0',
+    )}
+  >
+    {children}
+  </span>
+)

@@ -1,0 +1,29 @@
+import { memo } from 'react'
+import { foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { RowThread } from './row-line.tsx'
+import { StepRow } from './step-row.tsx'
+
+/** What an activity did, counted: "3 rows added, 1 mail sent". */
+export const countsLine = (counts: ActivityRow['counts']): string => counts.map(({ count, label }) => `${count} ${label}`).join(', ')
+
+/** One activity of an opened Worked row: its name over the calls that it took. */
+export const FoldedActivityView = memo(function FoldedActivityView({ chatId, row }: { chatId?: string; row: ActivityRow }) {
+  const { calls, heading } = foldedActivityLines(row)
+  const counts = countsLine(row.counts)
+  return (
+    <div className="min-w-0">
+      {heading !== undefined && (
+        <p className="flex h-7 min-w-0 items-center gap-1 text-xs text-muted-foreground select-none">
+          <span className="truncate">{heading}</span>
+          {counts && <span className="shrink-0 tabular-nums">· {counts}</span>}
+        </p>
+      )}
+      <RowThread>
+        {calls.map(({ label, step }) => (
+          <StepRow chatId={chatId} key={step.metadata.id} label={label} step={step} />
+        ))}
+      </RowThread>
+    </div>
+  )
+})

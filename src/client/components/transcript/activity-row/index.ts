@@ -1,0 +1,7 @@
+export { Badges } from './badges.tsx'
+export { countsLine, FoldedActivityView } from './folded-activity-view.tsx'
+export { getToolStreamingLabel, liveDetail } from './live-detail.ts'
+export { RollingText } from './rolling-text.tsx'
+export { MidDot, RowLine, RowThread } from './row-line.tsx'
+export { isWarned, StepMark, toolOf } from './step-mark.tsx'
+export { placesOf, StepDetail, StepRow } from './step-row.tsx'

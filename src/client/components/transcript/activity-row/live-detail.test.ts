@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { liveDetail } from './live-detail.ts'
+
+const writing = { tool: 'tool-write_file', status: 'writing', shows: { kind: 'file', path: 'a.csv', lines: 1 } } as const
+const command = { tool: 'tool-bash', status: 'running' } as const
+
+test.each([
+  ['what the call is for, and how far it is', 'Budget', 'Write the table', writing, 'Write the table · 1 line'],
+  ['what it does, where its purpose is the row’s name', 'Write the table', 'Write the table', writing, 'Writing a file · 1 line'],
+  ['what a command does that says nothing', 'Budget', undefined, command, 'Running a command'],
+  ['nothing twice', 'Running a command', undefined, command, 'Working'],
+  ['that it thinks, between calls', 'Budget', undefined, { ...command, status: 'done' }, 'Thinking'],
+] as const)('%s', (_, label, explanation, step, words) => {
+  expect(liveDetail(label, { explanation }, step)).toBe(words)
+})

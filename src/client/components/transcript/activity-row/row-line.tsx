@@ -1,0 +1,79 @@
+import { ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import type { RowLineProps } from '../contexts.ts'
+
+/** The one line that every row of work is drawn as. A short thread joins it to what follows: this is one piece of work, in order. */
+export function RowLine(props: RowLineProps) {
+  const { children, detail, isLive = false, isOpen = false, label, mark, onClick, places, right, rowId } = props
+  const words = (
+    <>
+      <span className="grid size-5 shrink-0 place-items-center">{mark}</span>
+      <span className="min-w-0">
+        <span className="flex min-w-0 items-center gap-2">
+          <span className={cn('min-w-0 truncate', isLive && 'font-medium')}>{label}</span>
+          {places}
+          {onClick && (
+            <ChevronRight
+              absoluteStrokeWidth
+              aria-hidden
+              className={cn(
+                '-ml-0.5 shrink-0 text-muted-foreground opacity-0 transition-[opacity,rotate] group-hover/line:opacity-100 group-focus-visible/line:opacity-100',
+                isOpen && 'rotate-90 opacity-100',
+              )}
+              size={14}
+              strokeWidth={1.5}
+            />
+          )}
+        </span>
+        {detail !== undefined && <span className="block text-xs font-normal text-muted-foreground tabular-nums">{detail}</span>}
+      </span>
+      {right !== undefined && (
+        <span className="ml-auto flex shrink-0 items-center text-xs text-muted-foreground tabular-nums">{right}</span>
+      )}
+    </>
+  )
+  const line = cn(
+    'group/line relative flex min-h-7 w-full min-w-0 gap-2 rounded-sm text-left text-sm select-none',
+    detail === undefined ? 'items-center' : 'items-start py-1',
+    isLive ? 'text-foreground' : 'text-soft-foreground',
+    onClick && 'transition-colors hover:text-foreground',
+    THREAD_CLASS_NAME,
+  )
+  return (
+    <div
+      className="group/row min-w-0"
+      data-live={isLive || undefined}
+      data-open={isOpen || undefined}
+      data-row-id={rowId}
+      data-slot="row-line"
+    >
+      {onClick ? (
+        <button aria-expanded={isOpen} className={line} onClick={onClick} type="button">
+          {words}
+        </button>
+      ) : (
+        <div className={line}>{words}</div>
+      )}
+      {isOpen && children !== undefined && <Opened>{children}</Opened>}
+    </div>
+  )
+}
+
+const THREAD_CLASS_NAME = [
+  'after:absolute after:top-[25px] after:left-[9.5px] after:hidden after:h-2 after:w-px after:bg-input after:opacity-55',
+  'group-data-open/row:after:block group-not-last/row:after:block',
+].join(' ')
+
+/** A sentence stands at the label's edge, a card takes the whole width. */
+const Opened = ({ children }: { children: ReactNode }) => (
+  <div className="py-1 transition-opacity duration-(--time-quick) *:data-step-words:pl-7 starting:opacity-0">{children}</div>
+)
+
+/** Rows of one piece of work. */
+export const RowThread = ({ children, className }: { children?: ReactNode; className?: string }) => (
+  <div className={cn('flex min-w-0 flex-col gap-0.5', className)}>{children}</div>
+)
+
+/** The dot between words and a clock. A typed one would sit lower than the digits beside it. */
+export const MidDot = () => <span aria-hidden className="mr-1 inline-block size-0.5 shrink-0 rounded-full bg-current align-middle" />

@@ -1,0 +1,76 @@
+import {
+  AppWindow,
+  FilePenLine,
+  FileText,
+  Globe,
+  ImagePlus,
+  KeyRound,
+  Lightbulb,
+  ListChecks,
+  Megaphone,
+  Plug,
+  Search,
+  Sparkles,
+  SquareTerminal,
+  Wrench,
+  type LucideIcon,
+} from 'lucide-react'
+import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import { cn } from '../../../lib/cn.ts'
+import { WarningMark } from '../../warning-mark.tsx'
+
+/** The tool's name of a step: the key of its icon. */
+export const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
+
+/** Whether a step went wrong. */
+export const isWarned = ({ blocked, status }: Pick<StepPart, 'blocked' | 'status'>): boolean => status === 'failed' || blocked !== undefined
+
+const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
+  ask_permission: KeyRound,
+  bash: SquareTerminal,
+  choose: ListChecks,
+  connect_app: Plug,
+  edit_file: FilePenLine,
+  generate_image: ImagePlus,
+  load_skill: Sparkles,
+  offer_feedback: Megaphone,
+  read_file: FileText,
+  reasoning: Lightbulb,
+  unavailable: Wrench,
+  web_fetch: Globe,
+  web_search: Search,
+  write_file: FilePenLine,
+}
+
+function iconOf(step: StepPart | undefined): LucideIcon {
+  if (!step) return Wrench
+  // A command that drives the browser is known by the page.
+  if (step.shows?.kind === 'page') return AppWindow
+  const tool = toolOf(step)
+  return Object.hasOwn(TOOL_ICONS, tool) ? TOOL_ICONS[tool as ToolName] : Wrench
+}
+
+type StepMarkProps = {
+  step?: StepPart
+  /** Whether it warns; by itself when the step went wrong. */
+  warns?: boolean
+  /** It takes the place of another mark. */
+  arrives?: boolean
+}
+
+export function StepMark({ arrives = false, step, warns = step !== undefined && isWarned(step) }: StepMarkProps) {
+  if (warns) return <WarningMark />
+  const Icon = iconOf(step)
+  return (
+    <span
+      aria-hidden
+      className={cn(
+        'grid size-5 shrink-0 place-items-center rounded-xs bg-accent text-muted-foreground',
+        arrives && 'transition-[opacity,scale] duration-(--time-travel) ease-out starting:scale-75 starting:opacity-0',
+      )}
+    >
+      <Icon absoluteStrokeWidth size={12} strokeWidth={1.5} />
+    </span>
+  )
+}

@@ -10,6 +10,7 @@ export function markIconlessThisSession(host: string): void {
   for (const listener of listeners) listener()
 }
 
+export const isIconlessThisSession = (host: string): boolean => iconless.has(host)
 export const useIsIconlessThisSession = (host: string): boolean => useSyncExternalStore(subscribe, () => iconless.has(host))
 
 function subscribe(changed: () => void) {

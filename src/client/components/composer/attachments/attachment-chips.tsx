@@ -1,0 +1,67 @@
+import { File, Folder, X } from 'lucide-react'
+import { motion, useIsPresent } from 'motion/react'
+import type { ReactNode } from 'react'
+import { BLOCK_OPEN } from '../../../lib/motion.ts'
+import { folderLabel, pathOf, type AttachedItem } from './attached-item.ts'
+import { fileTint } from './file-tint.ts'
+
+/** The row of attached things above the words. It scrolls once it is higher than four lines of them. */
+export function AttachmentsScroller({ children }: { children: ReactNode }) {
+  // While the row leaves, its chips do not know that they are gone: a second press would remove once more.
+  const isPresent = useIsPresent()
+  return (
+    <motion.div
+      animate={{ height: 'auto', opacity: 1 }}
+      className="-mx-0.5 -mt-0.5 overflow-hidden"
+      exit={{ height: 0, opacity: 0 }}
+      inert={!isPresent}
+      initial={{ height: 0, opacity: 0 }}
+      transition={{ ...BLOCK_OPEN, duration: 0.15 }}
+    >
+      <div className="scroll-fade flex max-h-32 flex-wrap gap-1.5 overflow-y-auto px-0.5 pt-0.5 pb-2" data-slot="composer-attachments">
+        {children}
+      </div>
+    </motion.div>
+  )
+}
+
+type AttachmentChipProps = { item: AttachedItem; onOpen?: () => void; onRemove: () => void }
+
+export function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
+  const name = item.type === 'folder' ? folderLabel(item.path) : item.name
+  const label = (
+    <>
+      <AttachmentMark item={item} />
+      <span className="truncate">{name}</span>
+    </>
+  )
+  const labelClass = 'flex min-w-0 items-center gap-1.75 rounded-md pl-2'
+  return (
+    <span
+      className="inline-flex h-7 max-w-60 items-stretch rounded-md bg-card text-sm inset-ring inset-ring-border select-none"
+      title={pathOf(item) ?? name}
+    >
+      {onOpen ? (
+        <button className={labelClass} onClick={onOpen} type="button">
+          {label}
+        </button>
+      ) : (
+        <span className={labelClass}>{label}</span>
+      )}
+      <button
+        aria-label={`Remove ${name}`}
+        className="grid w-6.5 shrink-0 place-items-center rounded-md text-muted-foreground hover:text-foreground"
+        onClick={onRemove}
+        type="button"
+      >
+        <X size={12} strokeWidth={2} />
+      </button>
+    </span>
+  )
+}
+
+function AttachmentMark({ item }: { item: AttachedItem }) {
+  if (item.type === 'folder') return <Folder className="shrink-0 text-muted-foreground" />
+  if (item.url !== undefined) return <img alt="" className="size-4 shrink-0 rounded-xs object-cover" src={item.url} />
+  return <File className="shrink-0" style={{ color: fileTint(item.name) }} />
+}

@@ -1,0 +1,56 @@
+import { ulid } from 'ulid'
+import { toast } from '../../ui/toast/index.ts'
+import type { AttachedItem } from './attached-item.ts'
+
+/** A larger picture is attached without being shown. */
+export const MAX_FILE_PREVIEW_SIZE = 10 * 1024 * 1024
+/** Longer text is easier to handle as a file. */
+export const MAX_PASTE_TEXT_LENGTH = 8000
+
+/** Where other programs keep what they lend for a drag or a paste: the file may be gone when the agent comes to read it. */
+const BORROWED =
+  /^(?:\/private)?\/var\/folders\/.+\/(?:T|TemporaryItems)\/|^\/(?:var\/)?tmp\/|^\/run\/user\/\d+\/|\\AppData\\Local\\Temp\\/i
+export const isBorrowedPath = (path: string): boolean => BORROWED.test(path)
+
+export type GetFilePath = (file: File) => Promise<string>
+
+/** A file as it is attached: by its path, without a byte read, wherever it has one that lasts. */
+export async function readFile(file: File, getFilePath: GetFilePath): Promise<AttachedItem[] | undefined> {
+  const { name, size, type: mimeType } = file
+  const hasPreview = size <= MAX_FILE_PREVIEW_SIZE && mimeType.startsWith('image/')
+  try {
+    const path = await getFilePath(file)
+    const isUsable = path.trim() !== '' && !isBorrowedPath(path)
+    const common = { type: 'file', id: ulid(), name, size, mimeType: mimeType || 'application/octet-stream' } as const
+    if (isUsable && !hasPreview) return [{ ...common, path }]
+    const url = await dataAddressOf(file)
+    if (isUsable) return [{ ...common, path, url }]
+    return [{ ...common, content: url.slice(url.indexOf(',') + 1), ...(hasPreview && { url }) }]
+  } catch (cause) {
+    toast.error(`Couldn’t attach “${name}”`, { cause })
+    return undefined
+  }
+}
+
+function dataAddressOf(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(String(reader.result)))
+    reader.addEventListener('error', () => reject(reader.error ?? new Error('The file could not be read')))
+    reader.readAsDataURL(file)
+  })
+}
+
+/** A long pasted text as a file. */
+export function pastedTextItem(text: string): AttachedItem {
+  const bytes = new TextEncoder().encode(text)
+  return {
+    type: 'file',
+    id: ulid(),
+    name: `pasted-text-${text.split('\n').length}-lines.txt`,
+    mimeType: 'text/plain',
+    size: bytes.length,
+    content: bytes.toBase64(),
+    pastedText: text,
+  }
+}

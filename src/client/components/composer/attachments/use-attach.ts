@@ -1,0 +1,93 @@
+import { useContext, type RefObject } from 'react'
+import { ulid } from 'ulid'
+import { api } from '../../../lib/bridge-api.ts'
+import { captureException } from '../../../lib/capture-exception.ts'
+import { displayLocale } from '../../../lib/display-locale.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { ComposerServicesContext } from '../composer-services.ts'
+import { folderLabel, type AttachedItem } from './attached-item.ts'
+import type { Parcel } from './parcel.ts'
+import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath } from './read-file.ts'
+import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from './transfer-items.ts'
+
+type Attaching = {
+  /** The parcel that the composer shows. */
+  box: RefObject<Parcel>
+  insertText: (text: string) => void
+  onFolders?: (paths: string[]) => void
+}
+
+const getFilePath: GetFilePath = async (file) => (await api?.getFilePath(file)) ?? ''
+
+/** The ways in which files and folders come into a composer. */
+export function useAttach({ box, insertText, onFolders }: Attaching) {
+  const { chooseFolder } = useContext(ComposerServicesContext)
+
+  const files = (given: readonly File[]) => {
+    for (const file of given) box.current.read(readFile(file, getFilePath))
+  }
+
+  /** Takes folders whose paths may still be asked for: they belong to the message that is being written now. */
+  const folders = (asked: Promise<readonly string[]>) => {
+    if (onFolders) return void asked.then((paths) => paths.length && onFolders(Array.from(paths)))
+    const parcel = box.current
+    parcel.read(asked.then((paths) => newFolders(paths, parcel)))
+  }
+
+  const longText = (text: string): boolean => {
+    if (text.length <= MAX_PASTE_TEXT_LENGTH) return false
+    box.current.change((now) => [...now, pastedTextItem(text)])
+    toast.info(`Attached your long text (${text.length.toLocaleString(displayLocale)} characters) as a file`)
+    return true
+  }
+
+  return {
+    files,
+    folders,
+
+    async chooseFolder() {
+      try {
+        const path = await chooseFolder?.()
+        if (path !== undefined) folders(Promise.resolve([path]))
+      } catch (cause) {
+        toast.error('Couldn’t open the folder picker', { cause })
+      }
+    },
+
+    /** The composer's first look at a paste. What it takes is known from the clipboard's kinds; the paths come later. */
+    paste: (event: ClipboardEvent): boolean => {
+      const { clipboardData } = event
+      if (!clipboardData) return false
+      const text = clipboardData.getData('text/plain')
+      const hasText = text.trim() !== ''
+      const pasted = splitTransferItems(clipboardData.items, (item) => shouldAttachClipboardItem(item, hasText))
+      if (!pasted.files.length && !pasted.folders.length) {
+        const isTaken = longText(text)
+        if (isTaken) event.preventDefault()
+        return isTaken
+      }
+      event.preventDefault()
+      files(pasted.files)
+      if (pasted.folders.length) {
+        const asked = folderPaths(pasted.folders, getFilePath)
+        folders(asked)
+        void asked.then((paths) => {
+          if (paths.length) return
+          captureException(new Error('Could not get folder paths from pasted items'))
+          // The words that came with them are what is left of the paste.
+          if (!pasted.files.length && hasText && !longText(text)) insertText(text)
+        })
+      }
+      return true
+    },
+  }
+}
+
+/** Folders as items, and a word to the person about those that are attached already. */
+function newFolders(paths: readonly string[], parcel: Parcel): AttachedItem[] {
+  const attached = new Set(parcel.items().flatMap((item) => (item.type === 'folder' ? item.path : [])))
+  const labels = paths.filter((path) => attached.has(path)).map((path) => folderLabel(path))
+  if (labels.length === 1) toast.info(`“${labels[0]}” is already added`)
+  else if (labels.length) toast.info('Some folders are already added', { description: `${labels.join(', ')} are already attached.` })
+  return paths.filter((path) => !attached.has(path)).map((path) => ({ type: 'folder', id: ulid(), path }))
+}

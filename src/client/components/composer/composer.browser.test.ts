@@ -1,0 +1,316 @@
+import { writeFile } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
+
+type Scene = {
+  composer: { current: { insertText(text: string): void; appendDictated(words: string): void } }
+  sent: { prompt: string; files?: { filename: string }[]; folders?: unknown[] }[]
+  kept: { prompt: string; items: { name: string }[] }
+  opened: string[]
+  fail(): void
+  release(): void
+}
+const scene = <Answer>(page: Page, ask: (scene: Scene) => Answer) =>
+  page.evaluate(`(${String(ask)})(globalThis)`) as Promise<Awaited<Answer>>
+const field = (page: Page) => page.getByRole('textbox', { name: 'Message' })
+const kept = (page: Page) => scene(page, ({ kept: now }) => now.prompt)
+const sent = (page: Page) => scene(page, (now) => now.sent)
+
+const open = async (name: string, options?: SceneOptions) => {
+  // No site icons come here.
+  const page = await openScene(import.meta.url, name, {
+    ...options,
+    expectedErrors: /ERR_UNKNOWN_URL_SCHEME|Failed to load resource|img-src/,
+  })
+  await field(page).waitFor()
+  return page
+}
+
+type Pasted = { text?: string; html?: string; files?: { name: string; type?: string; text?: string }[] }
+/** A paste, or a drop of the same things at the field. */
+const give = (page: Page, pasted: Pasted, how: 'paste' | 'drop' = 'paste') =>
+  field(page).evaluate(
+    (element, { given, kind }) => {
+      const data = new DataTransfer()
+      if (given.text !== undefined) data.setData('text/plain', given.text)
+      if (given.html !== undefined) data.setData('text/html', given.html)
+      for (const { name, text = 'x', type = 'text/plain' } of given.files ?? []) data.items.add(new File([text], name, { type }))
+      const options = { bubbles: true, cancelable: true }
+      if (kind === 'paste') element.dispatchEvent(new ClipboardEvent('paste', { ...options, clipboardData: data }))
+      else
+        for (const type of ['dragenter', 'dragover', 'drop']) element.dispatchEvent(new DragEvent(type, { ...options, dataTransfer: data }))
+    },
+    { given: pasted, kind: how },
+  )
+
+test('Enter sends what was written, Shift+Enter goes to a new line, and an empty box sends nothing', async () => {
+  const page = await open('Reply')
+  const send = page.getByRole('button', { name: 'Send' })
+  expect(await send.getAttribute('aria-disabled')).toBe('true')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(' And two ')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('more? ')
+  expect(await send.getAttribute('aria-disabled')).toBe('false')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => sent(page)).toEqual([{ prompt: 'And two \nmore?', modelURI: 'model:auto' }])
+  expect(await field(page).textContent()).toBe('')
+  await page.keyboard.type('x')
+  await send.click()
+  await expect.poll(async () => (await sent(page)).length).toBe(2)
+  // The press left the keyboard in the field.
+  await page.keyboard.type('y')
+  expect(await kept(page)).toBe('y')
+})
+
+test('lists go on by themselves, and a marker typed out of habit is taken back', async () => {
+  const page = await open('Reply')
+  const line = async (text: string) => {
+    await page.keyboard.type(text)
+    await page.keyboard.press('Shift+Enter')
+  }
+  await line('9. one')
+  await line('two')
+  await line('11. three')
+  await line('')
+  await line('- a')
+  await page.keyboard.type('- b')
+  expect(await kept(page)).toBe('9. one\n10. two\n11. three\n- a\n- b')
+  const hang = (index: number) =>
+    page
+      .locator('.prompt-list-line')
+      .nth(index)
+      .evaluate((each) => parseFloat(getComputedStyle(each).paddingLeft))
+  expect(await hang(1)).toBeGreaterThan(await hang(3))
+})
+
+test('an address pasted over words links them, and links of a copied page stay links', async () => {
+  const page = await open('Reply')
+  await page.keyboard.type('the hostel')
+  await page.keyboard.press('Control+Shift+ArrowLeft')
+  await give(page, { text: 'https://hostel.test/a' })
+  expect(await kept(page)).toBe('the [hostel](https://hostel.test/a)')
+  await page.keyboard.press('Control+z')
+  expect(await kept(page)).toBe('the hostel')
+
+  await page.keyboard.press('End')
+  const html =
+    '<p>W<a href="https://x.test/it">it</a>h it, <a href="https://x.test">https://x.test</a> and <a href="javascript:alert(1)">so</a></p>'
+  await give(page, { text: ' With it, https://x.test and so', html })
+  expect(await kept(page)).toBe('the hostel W[it](https://x.test/it)h it, https://x.test and so')
+})
+
+test('the link that the caret is in says where it leads, and opens', async () => {
+  const page = await open('Reply')
+  await page.keyboard.type('see https://x.test/a ')
+  await page.keyboard.press('ArrowLeft')
+  const opening = page.getByRole('button', { name: 'Open' })
+  expect(await opening.locator('..').textContent()).toBe('https://x.test/aOpen')
+  await opening.click()
+  await page.keyboard.press('Control+Shift+Enter')
+  expect(await scene(page, ({ opened }) => opened)).toEqual(['https://x.test/a', 'https://x.test/a'])
+})
+
+test('paths are marked, and a pasted one with blanks is quoted once it is known to be there', async () => {
+  const page = await open('Reply')
+  await page.keyboard.type('sort ')
+  await give(page, { text: '/home/ann/My files' })
+  await expect.poll(() => kept(page)).toBe('sort "/home/ann/My files"')
+  expect(await page.locator('[data-path]').allTextContents()).toEqual(['/home/ann/My files'])
+  await page.keyboard.press('Control+z')
+  expect(await kept(page)).toBe('sort ')
+  await give(page, { text: '/home/ann/No files' })
+  await page.waitForTimeout(100)
+  expect(await kept(page)).toBe('sort /home/ann/No files')
+})
+
+test('long text becomes a file, files are attached by their place, and a picture of copied words is left out', async () => {
+  const page = await open('Reply')
+  await give(page, { text: 'a'.repeat(8000) })
+  expect((await kept(page)).length).toBe(8000)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Backspace')
+  await give(page, { text: `${'é'.repeat(8000)}\n\n` })
+  await page.getByText('Attached your long text (8,002 characters) as a file').waitFor()
+  await give(page, { text: 'cells', files: [{ name: 'image.png', type: 'image/png' }] })
+  await give(page, {
+    text: 'ignored',
+    files: [
+      { name: 'here.pdf', type: 'application/pdf' },
+      { name: 'loose.txt', text: 'hi' },
+    ],
+  })
+  await page.getByText('loose.txt').waitFor()
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => sent(page))
+    .toMatchObject([
+      {
+        prompt: 'cells',
+        files: [
+          { filename: 'pasted-text-3-lines.txt', size: 16_002 },
+          { filename: 'here.pdf', path: '/home/ann/here.pdf', mimeType: 'application/pdf' },
+          { filename: 'loose.txt', content: 'aGk=' },
+        ],
+      },
+    ])
+  await expect.poll(() => page.locator('[data-slot=composer-attachments]').count()).toBe(0)
+})
+
+test('files are dropped anywhere around the box, and a folder is added once', async () => {
+  const page = await open('Reply')
+  await give(page, { files: [{ name: 'here.pdf' }], text: '/home/ann/here.pdf' }, 'drop')
+  await page.getByRole('button', { name: 'Remove here.pdf' }).waitFor()
+  for (const _ of [1, 2]) await page.getByRole('button', { name: 'Add a folder' }).click()
+  await page.getByText('“Spring tour” is already added').waitFor()
+  expect(await kept(page)).toBe('')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(async () => (await sent(page)).map(({ prompt }) => prompt))
+    .toEqual(['Review the 1 added file and 1 attached folder to help with this request.'])
+})
+
+test('what could not be sent comes back before what was written since, which keeps its caret and its undo', async () => {
+  const page = await open('Reply')
+  await give(page, { files: [{ name: 'here.pdf' }] })
+  await page.getByText('here.pdf').waitFor()
+  await page.keyboard.type('first')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('second')
+  await page.keyboard.press('ArrowLeft')
+  await scene(page, ({ fail }) => fail())
+  await page.getByText('here.pdf').waitFor()
+  await page.keyboard.type('_')
+  expect(await kept(page)).toBe('first\nsecon_d')
+  for (const _ of [1, 2, 3]) await page.keyboard.press('Control+z')
+  expect(await kept(page)).toBe('first\n')
+})
+
+test('a file that is still being read goes with the message for which it was attached', async () => {
+  const page = await open('Reply')
+  await give(page, { files: [{ name: 'slow here.pdf' }] })
+  await page.keyboard.type('first')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('second')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('third')
+  // Nothing that waits is lost with the window.
+  expect(await kept(page)).toBe('first\nsecond\nthird')
+  expect(await sent(page)).toEqual([])
+  await scene(page, ({ release }) => release())
+  await expect.poll(() => sent(page)).toMatchObject([{ prompt: 'first', files: [{ filename: 'slow here.pdf' }] }, { prompt: 'second' }])
+  expect((await sent(page))[1].files).toBeUndefined()
+  expect(await kept(page)).toBe('third')
+
+  await give(page, { files: [{ name: 'slow broken.pdf' }] })
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('fourth')
+  await scene(page, ({ release }) => release())
+  await page.getByText('Couldn’t attach “slow broken.pdf”').waitFor()
+  await expect.poll(() => kept(page)).toBe('third\nfourth')
+  expect((await sent(page)).length).toBe(2)
+})
+
+test('an input method composes undisturbed, also in a link, and its Enter does not send', async () => {
+  const page = await open('Reply')
+  await page.keyboard.type('https://x.test/ 1. ')
+  const keys = await page.context().newCDPSession(page)
+  for (const text of ['に', 'にほ', 'にほん', '日本'])
+    await keys.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  expect(await field(page).textContent()).toBe('https://x.test/ 1. 日本')
+  await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', windowsVirtualKeyCode: 229, key: 'Process', code: 'Enter' })
+  await keys.send('Input.insertText', { text: '日本' })
+  await expect.poll(() => kept(page)).toBe('https://x.test/ 1. 日本')
+  expect(await sent(page)).toEqual([])
+  await page.keyboard.type('!')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await sent(page)).map(({ prompt }) => prompt)).toEqual(['https://x.test/ 1. 日本!'])
+})
+
+test('a slash offers skills, apps and actions from the keyboard, and chips go with the words', async () => {
+  const page = await open('WithMenu')
+  await page.keyboard.type('/rep')
+  const option = page.getByRole('option', { selected: true })
+  expect(await option.textContent()).toContain('/report')
+  expect(await field(page).getAttribute('aria-activedescendant')).toBe(await option.getAttribute('id'))
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('by /')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('now')
+  expect(await kept(page)).toBe('[/mine:report](skill:mine:report) by [Mail](tesselwick://app/mail) now')
+  expect(await field(page).textContent()).toBe('/mine:report by Mail now')
+
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+x')
+  expect(await kept(page)).toBe('')
+  await page.keyboard.press('Control+v')
+  expect(await kept(page)).toBe('[/mine:report](skill:mine:report) by [Mail](tesselwick://app/mail) now')
+
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('/plan')
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('listbox').count()).toBe(0)
+  await page.keyboard.press('Backspace')
+  await page.getByRole('option', { name: 'Plan first' }).click()
+  expect(await scene(page, ({ opened }) => opened)).toEqual(['plan'])
+  expect(await kept(page)).toBe('')
+})
+
+test('all of the box is reached from the keyboard and named', async () => {
+  const page = await open('WithMenu')
+  const names: (string | null)[] = []
+  for (let step = 0; step < 3; step++) {
+    await page.keyboard.press('Tab')
+    names.push(
+      await page.evaluate(() => document.activeElement && (document.activeElement.ariaLabel ?? document.activeElement.textContent)),
+    )
+  }
+  expect(names).toEqual(['Add', 'Add a folder', 'Auto '])
+  await page.getByRole('button', { name: 'Add', exact: true }).focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('menuitem', { name: 'Skills…' }).click()
+  await page.getByRole('menuitem', { name: '/weekly' }).click()
+  await expect.poll(() => kept(page)).toBe('[/mine:weekly](skill:mine:weekly) ')
+  await expect.poll(() => field(page).evaluate((element) => element === document.activeElement)).toBe(true)
+})
+
+test('its words stand under the reply’s, and it fits at 900 px and at 150 %', async () => {
+  const page = await open('Reply', { size: { width: 900, height: 600 } })
+  const left = async (selector: string) => (await page.locator(selector).boundingBox())!.x
+  expect(Math.abs((await left('[role=textbox]')) - (await left('[data-testid=reply]')))).toBeLessThan(0.6)
+
+  const zoomed = await open('Zoomed', { size: { width: 900, height: 600 } })
+  await zoomed.keyboard.type('/')
+  const menu = (await zoomed.getByRole('listbox').boundingBox())!
+  const box = (await zoomed.locator('[data-slot=composer]').boundingBox())!
+  const caret = (await field(zoomed).boundingBox())!
+  expect(menu.y + menu.height).toBeLessThanOrEqual(caret.y)
+  expect(menu.x).toBeGreaterThanOrEqual(0)
+  expect(menu.x + menu.width).toBeLessThanOrEqual(900)
+  expect(menu.width).toBeLessThanOrEqual(box.width)
+})
+
+if (process.env.PICTURES) {
+  test.each(['light', 'dark'] as const)('pictures in %s', async (theme) => {
+    const shot = async (page: Page, name: string) => writeFile(`${process.env.PICTURES}/${name}-${theme}.png`, await page.screenshot())
+    const options = { theme, size: { width: 1040, height: 420 } }
+    const reply = await open('Reply', options)
+    await give(reply, { files: [{ name: 'here Coach offer 49 seats.pdf' }, { name: 'here list.xlsx' }] })
+    await reply.keyboard.type('And what if two of them drive themselves? See /home/ann/a.pdf and https://x.test/a for')
+    await reply.keyboard.press('Shift+Enter')
+    await reply.keyboard.type('1. a first point that is long enough to be wrapped onto a second line of the box, under its own first word')
+    await reply.waitForTimeout(400)
+    await shot(reply, 'reply')
+    await shot(await open('NewChat', options), 'new')
+    const menu = await open('WithMenu', options)
+    await menu.keyboard.type('/')
+    await menu.waitForTimeout(200)
+    await shot(menu, 'menu')
+    const zoomed = await open('Zoomed', { theme, size: { width: 900, height: 600 } })
+    await zoomed.keyboard.type('/')
+    await zoomed.waitForTimeout(200)
+    await shot(zoomed, 'zoomed')
+  })
+}

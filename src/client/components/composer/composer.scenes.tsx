@@ -1,0 +1,140 @@
+import { Check, ChevronDown, LucideProvider } from 'lucide-react'
+import { useRef, useState, type ReactNode } from 'react'
+import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import type { Submit } from '../transcript/contexts.ts'
+import type { PromptInputHandle, PromptInputProps } from './prompt-input.tsx'
+
+/** Files named "slow" are asked for until the test lets them go; those of "here" have a place on the computer. */
+const held: (() => void)[] = []
+const api = {
+  platform: 'linux',
+  homeDir: '/home/ann',
+  async getFilePath({ name }: File) {
+    if (name.includes('slow')) await new Promise<void>((resolve) => held.push(resolve))
+    if (name.includes('broken')) throw new Error('gone')
+    return name.includes('here') ? `/home/ann/${name}` : ''
+  },
+}
+Object.assign(globalThis, { api })
+const { PromptInput } = await import('./prompt-input.tsx')
+const { FileDropRegion } = await import('./drop-region.tsx')
+const { ComposerServicesContext } = await import('./composer-services.ts')
+const { BarButton } = await import('./bar-button.tsx')
+const { OpenGesturesContext } = await import('../links/open-gestures.ts')
+const { TooltipProvider } = await import('../ui/tooltip.tsx')
+const { Toaster } = await import('../ui/toast/index.ts')
+
+const opened: string[] = []
+const gestures = (target: { kind: string; url?: string }) => ({
+  onClick: () => void opened.push(target.url ?? target.kind),
+  onAuxClick() {},
+  onContextMenu() {},
+})
+const services = {
+  chooseFolder: async () => '/home/ann/Spring tour',
+  missingPaths: async (paths: string[]) => paths.filter((path) => !path.startsWith('/home/ann/My ')),
+}
+
+const Window = ({ children }: { children: ReactNode }) => (
+  <LucideProvider {...ICON_CONTEXT_VALUE}>
+    <TooltipProvider>
+      <ComposerServicesContext value={services}>
+        <OpenGesturesContext value={gestures}>{children}</OpenGesturesContext>
+      </ComposerServicesContext>
+      <Toaster />
+    </TooltipProvider>
+  </LucideProvider>
+)
+
+const SKILLS = ['weekly', 'report', 'translate'].map((name) => ({
+  id: `mine:${name}`,
+  name,
+  qualifiedName: name,
+  aliases: [`${name}s`],
+  description: `Write a ${name}`,
+  source: { label: 'Yours' },
+}))
+
+function Composer(props: Partial<PromptInputProps>) {
+  const input = useRef<PromptInputHandle>(null)
+  const [sent, setSent] = useState<Submit[]>([])
+  const onSubmit = (value: Submit) => {
+    setSent((now) => [...now, value])
+    const snapshot = input.current?.snapshot()
+    input.current?.clear()
+    Object.assign(globalThis, { fail: () => snapshot && input.current?.restore(snapshot) })
+  }
+  const shared = {
+    opened,
+    composer: input,
+    sent,
+    release: () => {
+      for (const go of held.splice(0)) go()
+    },
+  }
+  Object.assign(globalThis, shared)
+  const onChange = (content: unknown) => void Object.assign(globalThis, { kept: content })
+  return (
+    <PromptInput
+      autoFocus
+      isKeyboardHome
+      label="Message"
+      modelPicker={
+        <BarButton className="text-muted-foreground" onPress={() => {}}>
+          Auto <ChevronDown size={12} />
+        </BarButton>
+      }
+      modelURI="model:auto"
+      onChange={onChange}
+      onSubmit={onSubmit}
+      placeholder="Reply"
+      ref={input}
+      {...props}
+    />
+  )
+}
+
+export const Reply = () => (
+  <Window>
+    <FileDropRegion className="flex h-screen flex-col justify-end bg-background pb-4">
+      <p className="mx-auto w-[min(var(--transcript-column),calc(100%-50px))] grow pt-10 text-read" data-testid="reply">
+        With 34 of you, it comes to € 227.75 each.
+      </p>
+      <Composer onStop={() => {}} />
+    </FileDropRegion>
+  </Window>
+)
+
+export const WithMenu = () => (
+  <Window>
+    <div className="flex h-screen flex-col justify-end pb-4">
+      <Composer
+        actions={[{ label: 'Plan first', icon: <Check />, onSelect: () => void opened.push('plan') }]}
+        apps={[{ name: 'Mail', slug: 'mail' }]}
+        skills={SKILLS}
+      />
+    </div>
+  </Window>
+)
+
+export const NewChat = () => (
+  <Window>
+    <div className="flex h-screen flex-col justify-center bg-background">
+      <Composer placeholder="What do you need?" size="new" />
+    </div>
+  </Window>
+)
+
+/** As a window draws it at 150 %. */
+export const Zoomed = () => (
+  <AppZoomContext value={1.5}>
+    <div style={{ zoom: 1.5 }}>
+      <Window>
+        <div className="flex h-[calc(100vh/1.5)] flex-col justify-end bg-background pb-4">
+          <Composer apps={[{ name: 'Mail', slug: 'mail' }]} skills={SKILLS} />
+        </div>
+      </Window>
+    </div>
+  </AppZoomContext>
+)

@@ -1,0 +1,73 @@
+import { createContext, useContext, useEffect, useMemo, useRef, useState, type DragEvent, type ReactNode, type RefObject } from 'react'
+import { api } from '../../lib/bridge-api.ts'
+import { captureException } from '../../lib/capture-exception.ts'
+import { cn } from '../../lib/cn.ts'
+import { folderPaths, splitTransferItems } from './attachments/transfer-items.ts'
+
+type DropHandlers = {
+  onFilesDropped: (files: File[]) => void
+  /** The folders' paths are asked for while it runs; none comes for a folder that has no path. */
+  onFoldersDropped: (paths: Promise<string[]>) => void
+}
+export type DropClaim = {
+  enabled: boolean
+  /** Says where a drop goes, while something is dragged over the region. */
+  note: string
+  handlers: RefObject<DropHandlers>
+}
+
+const DropRegionContext = createContext<((claim: DropClaim | undefined) => void) | undefined>(undefined)
+
+/** A part of a screen on which files can be dropped for whoever in it has claimed them. */
+export function FileDropRegion({ children, className }: { children: ReactNode; className?: string }) {
+  const [claim, setClaim] = useState<DropClaim>()
+  const [isOver, setOver] = useState(false)
+  const takes = (event: DragEvent) => (claim?.enabled ?? false) && event.dataTransfer.types.includes('Files')
+  const onDragOver = (event: DragEvent) => {
+    if (!takes(event)) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'copy'
+    setOver(true)
+  }
+  const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
+    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false)
+  }
+  const onDrop = (event: DragEvent) => {
+    setOver(false)
+    if (!takes(event)) return
+    event.preventDefault()
+    const { files, folders } = splitTransferItems(event.dataTransfer.items)
+    const handlers = claim?.handlers
+    if (files.length) handlers?.current.onFilesDropped(files)
+    if (!folders.length) return
+    const paths = folderPaths(folders, async (folder) => (await api?.getFilePath(folder)) ?? '')
+    handlers?.current.onFoldersDropped(paths)
+    void paths.then((found) => {
+      if (!found.length) captureException(new Error('Could not get folder paths from dropped items'))
+    })
+  }
+  return (
+    <div className={cn('relative', className)} onDragEnter={onDragOver} onDragLeave={onDragLeave} onDragOver={onDragOver} onDrop={onDrop}>
+      <DropRegionContext value={setClaim}>{children}</DropRegionContext>
+      {isOver && claim && (
+        <div className="pointer-events-none absolute inset-2 z-30 grid place-items-center rounded-2xl bg-background/80 inset-ring-2 inset-ring-brand">
+          <span className="rounded-md bg-popover px-3 py-2 text-sm font-medium shadow-float-sm">{claim.note}</span>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** Claims the drops of the region around the caller. Outside of any region it does nothing. */
+export function useFileDropRegion({ enabled = true, note, ...handlers }: DropHandlers & { enabled?: boolean; note: string }): void {
+  const claimRegion = useContext(DropRegionContext)
+  const holder = useRef<DropHandlers>(handlers)
+  useEffect(() => {
+    holder.current = handlers
+  })
+  const claim = useMemo(() => ({ enabled, note, handlers: holder }), [enabled, note])
+  useEffect(() => {
+    claimRegion?.(claim)
+    return () => claimRegion?.(undefined)
+  }, [claim, claimRegion])
+}

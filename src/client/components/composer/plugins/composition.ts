@@ -1,0 +1,31 @@
+import { Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state'
+
+const composedKey = new PluginKey('composed')
+
+/**
+ * Marks drawn into a line would end what an input method is composing there. Until it is done, a plugin only moves its marks
+ * along with the text; this one then asks for them anew.
+ */
+export const compositionPlugin = new Plugin({
+  key: composedKey,
+  props: {
+    handleDOMEvents: {
+      compositionend(view) {
+        // The editor reads the composed words after this event.
+        setTimeout(() => {
+          if (!view.isDestroyed && !view.composing) view.dispatch(view.state.tr.setMeta(composedKey, true))
+        }, COMPOSED_MS)
+        return false
+      },
+    },
+  },
+})
+/** The framework holds the composed text together for as long. */
+const COMPOSED_MS = 60
+
+/** Whether an input method is at work on the text that a transaction changes. */
+export const isComposing = (transaction: Transaction): boolean => transaction.getMeta('composition') !== undefined
+
+/** Whether marks have to be found again. */
+export const needsMarks = (transaction: Transaction): boolean =>
+  !isComposing(transaction) && (transaction.docChanged || transaction.getMeta(composedKey) === true)

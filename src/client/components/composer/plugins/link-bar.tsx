@@ -1,0 +1,52 @@
+import type { VirtualElement } from '@floating-ui/react-dom'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { useContext, useEffect, useMemo, type RefObject } from 'react'
+import { isMacOS } from '../../../../shared/os-conventions.ts'
+import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
+import { LinkDestination } from '../../links/link-destination.tsx'
+import { OpenGesturesContext, type OpenEvent } from '../../links/open-gestures.ts'
+import { Button } from '../../ui/button.tsx'
+import { CaretPanel, placeAt } from '../caret-panel.tsx'
+import type { PromptLink } from './links.ts'
+
+/** Opens an address; with the second argument in a tab of its own. */
+export type OpenLink = (address: string, inOwnTab: boolean) => void
+
+/** Where the bar of a link hangs: at the start of its first line. */
+export const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => placeAt(view, link.from)
+
+/** Gives the editor the way in which the surface around it opens pages. It draws nothing. */
+export function LinkOpener({ opener }: { opener: RefObject<OpenLink | undefined> }) {
+  const gesturesFor = useContext(OpenGesturesContext)
+  useEffect(() => {
+    opener.current = (address, inOwnTab) => {
+      const event: OpenEvent = {
+        altKey: false,
+        shiftKey: false,
+        ctrlKey: inOwnTab && !isMacOS(),
+        metaKey: inOwnTab && isMacOS(),
+        preventDefault() {},
+      }
+      gesturesFor({ kind: 'page', url: address }).onClick(event)
+    }
+    return () => void (opener.current = undefined)
+  }, [gesturesFor, opener])
+  return null
+}
+
+export const OPEN_LINK_KEY = 'Mod-Shift-Enter'
+
+/** Says where the link leads that the caret is in, and opens it. */
+export function LinkBar({ link, onOpen, view }: { link: PromptLink; onOpen: () => void; view: EditorView }) {
+  const anchor = useMemo(() => LinkBarAnchor(link, view), [link, view])
+  return (
+    <CaretPanel anchor={anchor} className="flex items-center gap-2 py-1 pr-1 pl-2.5 text-xs" side="top">
+      <div className="line-clamp-1 max-w-80">
+        <LinkDestination url={link.href} />
+      </div>
+      <Button onClick={onOpen} size="xs" title={formatAcceleratorText('CmdOrCtrl+Shift+Enter')} variant="ghost">
+        Open
+      </Button>
+    </CaretPanel>
+  )
+}

@@ -1,0 +1,184 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Plugin, PluginKey, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { isWebPage, markdownLinkText, splitLinks } from '@tesselwick/shared/prompt-text/links.ts'
+import { getSiteIconUrl } from '../../../../shared/app-files.ts'
+import { isIconlessThisSession, markIconlessThisSession } from '../../links/iconless-sites.ts'
+import { linkOfNode, promptSchema } from '../prompt-document/schema.ts'
+import { isComposing, needsMarks } from './composition.ts'
+
+/** A link of the document. `labeled` ones are words that lead somewhere, the others are addresses written out. */
+export type PromptLink = { from: number; to: number; href: string; labeled: boolean }
+type LinksState = {
+  links: readonly PromptLink[]
+  /** The caret, when the person has just typed there. */
+  typingAt?: number
+  marks: DecorationSet
+  /** An input method is at work: marks may only move. */
+  isHeld?: boolean
+}
+
+/** One web address and nothing else. */
+const URL_ONLY = /^(?:https?:\/\/|www\.)[^\s<>"]+$/i
+
+export const promptLinksKey = new PluginKey<LinksState>('prompt-links')
+
+/** Draws links with the icons of their sites. */
+export const promptLinksPlugin = new Plugin<LinksState>({
+  key: promptLinksKey,
+  state: {
+    init: (_, { doc }) => linksState(doc, linksIn(doc)),
+    apply(transaction, state, _, { doc, selection }) {
+      const typingAt = isTyping(transaction) && selection.empty ? selection.head : undefined
+      if (needsMarks(transaction)) return linksState(doc, linksIn(doc), typingAt)
+      if (isComposing(transaction)) {
+        const links = linksIn(doc)
+        return { links, typingAt, marks: state.marks.map(transaction.mapping, doc), isHeld: true }
+      }
+      return state.isHeld || typingAt === state.typingAt ? state : linksState(doc, state.links, typingAt)
+    },
+  },
+  props: { decorations: (state) => promptLinksKey.getState(state)?.marks },
+})
+
+/** The link that the caret is in, unless it is an address that is still being typed. */
+export function linkAtCaret(state: EditorState): PromptLink | undefined {
+  const { empty, head } = state.selection
+  const links = promptLinksKey.getState(state)
+  return empty && links ? drawnLinks(links).find(({ from, to }) => from <= head && head <= to) : undefined
+}
+
+/** Every link of a document, in its order. */
+export function linksIn(doc: Node): PromptLink[] {
+  const links: PromptLink[] = []
+  doc.forEach((paragraph, offset) => {
+    for (const link of linksOf(paragraph)) links.push({ ...link, from: link.from + offset + 1, to: link.to + offset + 1 })
+  })
+  return links
+}
+
+const found = new WeakMap<Node, PromptLink[]>()
+/** The links of one line, by offsets in it. Lines that stay are not read again. */
+function linksOf(paragraph: Node): PromptLink[] {
+  const known = found.get(paragraph)
+  if (known) return known
+  const links: PromptLink[] = []
+  let line = ''
+  paragraph.forEach((child, from) => {
+    const href = linkOfNode(child)
+    const last = links.at(-1)
+    const to = from + child.nodeSize
+    if (href !== undefined && last?.to === from && last.href === href) last.to = to
+    else if (href !== undefined) links.push({ from, to, href, labeled: true })
+    line += href === undefined && child.isText ? child.text : ' '.repeat(child.nodeSize)
+  })
+  let offset = 0
+  for (const segment of splitLinks(line)) {
+    const { length } = segment.kind === 'text' ? segment.text : segment.written
+    if (segment.kind === 'link' && isWebPage(segment.href)) {
+      links.push({ from: offset, to: offset + length, href: segment.href, labeled: false })
+    }
+    offset += length
+  }
+  links.sort((a, b) => a.from - b.from)
+  found.set(paragraph, links)
+  return links
+}
+
+const linksState = (doc: Node, links: readonly PromptLink[], typingAt?: number): LinksState => {
+  const marks = drawnLinks({ links, typingAt }).flatMap(({ from, href, to }) => {
+    const icon = getSiteIconUrl(URL.parse(href)?.hostname ?? href, isDark() ? 'dark' : 'light')
+    return [
+      Decoration.widget(from, () => siteIcon(href), { key: `site-icon-${icon}`, side: -1, ignoreSelection: true }),
+      Decoration.inline(from, to, { class: 'prompt-link' }),
+    ]
+  })
+  return { links, typingAt, marks: marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty }
+}
+
+const isDark = () => typeof document === 'object' && document.documentElement.classList.contains('dark')
+
+/** An address is no link yet while the person types at its end: every letter would ask another site for its icon. */
+const drawnLinks = ({ links, typingAt }: Pick<LinksState, 'links' | 'typingAt'>) =>
+  links.filter(({ labeled, to }) => labeled || to !== typingAt)
+
+const isTyping = (transaction: Transaction) =>
+  transaction.docChanged && ['uiEvent', 'addToHistory', 'history$'].every((meta) => transaction.getMeta(meta) === undefined)
+
+/** The icon in front of a link. It takes no room until it is there, and none for a site without one. */
+export function siteIcon(href: string): HTMLElement {
+  const host = URL.parse(href)?.hostname ?? href
+  const image = document.createElement('img')
+  image.className = 'prompt-site-icon'
+  image.alt = ''
+  image.draggable = false
+  image.hidden = true
+  if (isIconlessThisSession(host)) return image
+  image.addEventListener('load', () => (image.hidden = false))
+  image.addEventListener('error', () => markIconlessThisSession(host))
+  image.src = getSiteIconUrl(host, isDark() ? 'dark' : 'light')
+  return image
+}
+
+/** Links the selected words to an address that is pasted over them, or nothing when the paste is another one. */
+export function linkSelectionToPasted({ doc, selection, tr }: EditorState, pasted: string): Transaction | undefined {
+  const address = pasted.trim()
+  const { $from, $to, empty, from, to } = selection
+  if (empty || !URL_ONLY.test(address) || !$from.sameParent($to)) return undefined
+  let hasChip = false
+  doc.nodesBetween(from, to, (node) => void (hasChip ||= node.isInline && !node.isText))
+  const href = /^www\./i.test(address) ? `https://${address}` : address
+  if (hasChip || !isWebPage(href)) return undefined
+  return tr.removeMark(from, to, promptSchema.marks.link).addMark(from, to, promptSchema.mark('link', { href }))
+}
+
+/** The clipboard's plain text, with the words that are links in its HTML written as links. */
+export function withCopiedLinks(text: string, html: string): string {
+  if (!/<a\s/i.test(html)) return text
+  const copied = new DOMParser().parseFromString(html, 'text/html')
+  let written = ''
+  let done = 0
+  for (const { from, href, to } of placeAnchors(text, copied.body)) {
+    written += text.slice(done, from) + markdownLinkText(text.slice(from, to), href)
+    done = to
+  }
+  return written + text.slice(done)
+}
+
+/**
+ * Walks the copied page's words along the plain text, so that a label is found at the link's own place and not where the same
+ * letters stand before it.
+ */
+function placeAnchors(text: string, body: HTMLElement): { from: number; to: number; href: string }[] {
+  const places: { from: number; to: number; href: string }[] = []
+  let at = 0
+  /** Passes words of the page. Between two of them the plain copy may hold blanks and marks of lists, but no further word. */
+  const pass = (words: string, isLink: boolean): { from: number; to: number } | undefined => {
+    const parts = words.trim().split(/\s+/)
+    if (parts[0] === '') return undefined
+    const pattern = parts.map((part) => RegExp.escape(part)).join(String.raw`\s+`)
+    const next = new RegExp(String.raw`([^\p{L}]*?)(${pattern})`, 'uy')
+    next.lastIndex = at
+    let match = next.exec(text)
+    if (!match && isLink) {
+      // The two copies differ before it: then only a place where the label stands by itself is surely the link's.
+      const later = new RegExp(String.raw`((?<![\p{L}\p{N}]))(${pattern})(?![\p{L}\p{N}])`, 'gu')
+      later.lastIndex = at
+      match = later.exec(text)
+    }
+    if (!match) return undefined
+    at = match.index + match[0].length
+    return { from: at - match[2].length, to: at }
+  }
+  const walk = (node: globalThis.Node) => {
+    if (node instanceof HTMLAnchorElement && node.hasAttribute('href')) {
+      const href = node.getAttribute('href')!.trim()
+      const label = node.textContent.replace(/\s+/g, ' ').trim()
+      const place = pass(label, true)
+      if (place && label !== href && URL_ONLY.test(href) && isWebPage(href)) places.push({ ...place, href })
+    } else if (node.nodeType === globalThis.Node.TEXT_NODE) pass(node.textContent ?? '', false)
+    else if (!(node instanceof HTMLElement && node.matches('script, style, title, template'))) node.childNodes.forEach(walk)
+  }
+  walk(body)
+  return places
+}

@@ -1,0 +1,86 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Plugin, PluginKey, TextSelection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { findPaths, typedFileName, type FoundPath } from '../../../lib/typed-path/paths-in-text.ts'
+import { fileTint } from '../attachments/file-tint.ts'
+import { needsMarks } from './composition.ts'
+
+export const PATH_CLASS_NAME = 'prompt-path'
+export const PATH_QUOTE_CLASS_NAME = 'prompt-path-quote'
+export const PATH_ICON_CLASS_NAME = 'prompt-path-icon'
+/** Stands for a chip in a line's text: a path never holds it. */
+const TOKEN_STAND_IN = '\uFFFC'
+
+export const textWithStandIns = (paragraph: Node) => paragraph.textBetween(0, paragraph.content.size, undefined, () => TOKEN_STAND_IN)
+
+const pathsKey = new PluginKey<DecorationSet>('prompt-paths')
+
+/** Sets apart the paths of this computer that the words name. */
+export const promptPathsPlugin = (platform: string): Plugin<DecorationSet> =>
+  new Plugin<DecorationSet>({
+    key: pathsKey,
+    state: {
+      init: (_, { doc }) => pathDecorations(doc, platform),
+      apply: (transaction, marks, _, { doc }) =>
+        needsMarks(transaction) ? pathDecorations(doc, platform) : marks.map(transaction.mapping, doc),
+    },
+    props: {
+      decorations: (state) => pathsKey.getState(state),
+      handleClick(view) {
+        const transaction = caretOutsidePathQuote(view.state, platform)
+        if (transaction) view.dispatch(transaction)
+        return false
+      },
+    },
+  })
+
+const found = new WeakMap<Node, FoundPath[]>()
+/** Lines that stay are not read again. */
+function pathsOf(paragraph: Node, platform: string): FoundPath[] {
+  const known = found.get(paragraph) ?? findPaths(textWithStandIns(paragraph), platform)
+  found.set(paragraph, known)
+  return known
+}
+
+export function pathDecorations(doc: Node, platform: string): DecorationSet {
+  const marks: Decoration[] = []
+  doc.forEach((paragraph, offset) => {
+    const start = offset + 1
+    for (const { from, path, quoted, to } of pathsOf(paragraph, platform)) {
+      const fileName = typedFileName(path)
+      const icon = { key: `path-icon:${fileName ?? '/'}`, side: -1, ignoreSelection: true }
+      const quote = (at: number, which: 'opening' | 'closing') =>
+        Decoration.inline(start + at, start + at + 1, { class: PATH_QUOTE_CLASS_NAME, 'data-path-quote': which })
+      if (quoted) marks.push(quote(from - 1, 'opening'), quote(to, 'closing'))
+      marks.push(Decoration.widget(start + from, () => glyphOf(fileName), icon))
+      marks.push(Decoration.inline(start + from, start + to, { class: PATH_CLASS_NAME, 'data-path': '' }))
+    }
+  })
+  return marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty
+}
+
+/** Moves a caret that stands just inside a path's quotes out of them: what is typed next goes beside the path. */
+export function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platform: string): Transaction | undefined {
+  const { $head, empty } = selection
+  const paths = empty ? pathsOf($head.parent, platform).filter(({ quoted }) => quoted) : []
+  const step = paths.some(({ from }) => from === $head.parentOffset) ? -1 : paths.some(({ to }) => to === $head.parentOffset) ? 1 : 0
+  return step === 0 ? undefined : tr.setSelection(TextSelection.create(doc, $head.pos + step))
+}
+
+const FILE = ['M15 2H6a2 2 0 0 0-2 2v16a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2V7z', 'M14 2v6h6']
+const FOLDER = ['M20 20a2 2 0 0 0 2-2V8a2 2 0 0 0-2-2h-7.9a2 2 0 0 1-1.69-.9L9.6 3.9A2 2 0 0 0 7.93 3H4a2 2 0 0 0-2 2v13a2 2 0 0 0 2 2z']
+
+/** The icon in front of a path: by its file name, or a folder's without one. */
+export function glyphOf(fileName: string | undefined): SVGElement {
+  const icon = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+  icon.setAttribute('class', PATH_ICON_CLASS_NAME)
+  icon.setAttribute('viewBox', '0 0 24 24')
+  icon.setAttribute('aria-hidden', 'true')
+  if (fileName !== undefined) icon.style.color = fileTint(fileName)
+  for (const line of fileName === undefined ? FOLDER : FILE) {
+    const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
+    path.setAttribute('d', line)
+    icon.append(path)
+  }
+  return icon
+}

@@ -1,0 +1,69 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Plugin, PluginKey, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { promptSchema, textNodes } from './schema.ts'
+
+/** The words of a dictation under way: what the speech service has settled, and what it still revises. */
+export type LandingWords = { settled: string; interim: string }
+type Landing = { dictating: boolean; words?: LandingWords }
+
+/** A transaction's meta under this key says what dictation does now. */
+export const dictationKey = new PluginKey<Landing>('dictation')
+
+/** Shows where dictated words will land, and those that have been heard so far. */
+export const dictationPlugin = new Plugin<Landing>({
+  key: dictationKey,
+  state: {
+    init: () => ({ dictating: false }),
+    apply: (transaction, landing) => (transaction.getMeta(dictationKey) as Landing | undefined) ?? landing,
+  },
+  props: {
+    decorations(state) {
+      const landing = dictationKey.getState(state)
+      if (!landing?.dictating) return null
+      const lead = dictationLead(state.doc)
+      const words = landing.words && (landing.words.settled || landing.words.interim) ? landing.words : undefined
+      const key = `dictation-landing:${lead}${words ? `${words.settled}|${words.interim}` : ''}`
+      const options = { side: 1, ignoreSelection: true, key }
+      return DecorationSet.create(state.doc, [Decoration.widget(state.doc.content.size - 1, () => landingElement(lead, words), options)])
+    },
+  },
+})
+
+/** Adds dictated words at the end; nothing that is written moves. The caller dispatches it. */
+export function appendDictated(state: EditorState, words: string): Transaction {
+  const [first, ...rest] = words.trim().split('\n')
+  const marks = [promptSchema.mark('dictated')]
+  const transaction = state.tr
+  const line = [...textNodes(dictationLead(state.doc)), ...textNodes(first, marks)]
+  if (first) transaction.insert(state.doc.content.size - 1, line)
+  const further = rest.map((text) => promptSchema.node('paragraph', null, textNodes(text, marks)))
+  return transaction.insert(transaction.doc.content.size, further)
+}
+
+/** What parts dictated words from those before them: takes that follow one another read as one text. */
+export function dictationLead(doc: Node): string {
+  const before = doc.lastChild?.lastChild
+  return !before || /\s$/.test(before.text ?? '') ? '' : ' '
+}
+
+function landingElement(lead: string, words: LandingWords | undefined): HTMLElement {
+  const element = document.createElement('span')
+  element.className = 'dictation-words'
+  element.contentEditable = 'false'
+  if (words) {
+    element.setAttribute('aria-live', 'polite')
+    element.append(`${lead}${words.settled}`)
+    if (words.interim) {
+      const interim = document.createElement('span')
+      interim.className = 'dictation-interim'
+      interim.textContent = `${words.settled ? ' ' : ''}${words.interim}`
+      element.append(interim)
+    }
+  }
+  const mark = document.createElement('span')
+  mark.className = 'dictation-landing'
+  mark.ariaHidden = 'true'
+  element.append(mark)
+  return element
+}

@@ -1,0 +1,30 @@
+import { Sparkles } from 'lucide-react'
+import { useContext } from 'react'
+import type { AppMention as AppMentionValue } from '@tesselwick/shared/prompt-text/app-mentions.ts'
+import { skillMentionLabel } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { AppChipIcon } from '../../links/app-link-icon.tsx'
+import { ChipBody, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME } from '../../links/chip.tsx'
+import { ComposerServicesContext } from '../composer-services.ts'
+
+/** An app named in a prompt, also before it is connected. */
+export function AppMention({ app }: { app: AppMentionValue }) {
+  const { appName } = useContext(ComposerServicesContext)
+  return (
+    <span className={INLINE_CHIP_CLASS_NAME} data-app={app.slug}>
+      <ChipBody icon={<AppChipIcon slug={app.slug} />}>{appName?.(app.slug) ?? app.name}</ChipBody>
+    </span>
+  )
+}
+
+/** A skill named in a prompt. Where the window knows its skills, their own chip stands here. */
+export function SkillMention({ name }: { name: string }) {
+  const { SkillMention: Known } = useContext(ComposerServicesContext)
+  if (Known) return <Known name={name} tabIndex={-1} />
+  return (
+    <span className={INLINE_CHIP_CLASS_NAME}>
+      <ChipBody icon={<Sparkles absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
+        {skillMentionLabel(name)}
+      </ChipBody>
+    </span>
+  )
+}

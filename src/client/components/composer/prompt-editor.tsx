@@ -1,0 +1,306 @@
+import { baseKeymap, chainCommands, splitBlock } from '@milkdown/kit/prose/commands'
+import { closeHistory, history, redo, undo } from '@milkdown/kit/prose/history'
+import { keymap } from '@milkdown/kit/prose/keymap'
+import { Slice, type Node } from '@milkdown/kit/prose/model'
+import { EditorState, Selection, type Plugin } from '@milkdown/kit/prose/state'
+import { EditorView, type NodeView } from '@milkdown/kit/prose/view'
+import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { useContext, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
+import { createPortal } from 'react-dom'
+import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { api } from '../../lib/bridge-api.ts'
+import { ComposerServicesContext } from './composer-services.ts'
+import { LinkBar, LinkOpener, OPEN_LINK_KEY, type OpenLink } from './plugins/link-bar.tsx'
+import { compositionPlugin } from './plugins/composition.ts'
+import { linkAtCaret, linkSelectionToPasted, promptLinksKey, promptLinksPlugin, withCopiedLinks, type PromptLink } from './plugins/links.ts'
+import { continueList, promptListsPlugin } from './plugins/lists.ts'
+import { dispatchPaste, pastedPathsPlugin } from './plugins/pasted-path.ts'
+import { promptPathsPlugin } from './plugins/paths.ts'
+import { appendDictated, dictationKey, dictationPlugin, type LandingWords } from './prompt-document/dictation.ts'
+import { AppMention, SkillMention } from './prompt-document/mentions.tsx'
+import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from './prompt-document/prompt-text.ts'
+import { appOfNode, promptSchema } from './prompt-document/schema.ts'
+import { applyMenuEntry } from './slash-menu/apply-menu-entry.ts'
+import { menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
+import { entryId, SlashMenuPanel } from './slash-menu/slash-menu.tsx'
+import { CLOSED, slashMenuKey, slashMenuPlugin, type SlashMenu, type SlashMenuMeta } from './slash-menu/slash-range.ts'
+
+export type PromptEditorHandle = {
+  focus: () => void
+  moveCaretToEnd: () => void
+  /** Puts text in at the caret, parted by spaces from the words around it. */
+  insertText: (text: string) => void
+  insertSkill: (id: string) => void
+  appendDictated: (words: string) => void
+  /** Begins anew with other words: nothing before them can be undone. */
+  replace: (text: string) => void
+  /** Puts text before all that is written, which stays as it is, with its caret and its undo steps. */
+  prepend: (text: string) => void
+}
+
+export type PromptEditorProps = MenuSource & {
+  ref?: Ref<PromptEditorHandle>
+  autoFocus?: boolean
+  /** Where the window puts the keyboard when it goes to the reply box. */
+  isKeyboardHome?: boolean
+  /** The composer's frame. */
+  bounds?: HTMLElement | null
+  /** The words that it starts from; later ones come through the handle. */
+  defaultValue?: string
+  dictating?: boolean
+  dictatingWords?: LandingWords
+  disabled?: boolean
+  /** Names the field for screen readers where the placeholder does not. */
+  label?: string
+  placeholder?: string
+  onChange?: (text: string) => void
+  onCommandEnter?: () => void
+  /** Sees every paste first, and answers whether it took it. */
+  onPaste?: (event: ClipboardEvent) => boolean
+  onSubmit?: () => void
+}
+
+type Chip = { id: number; element: HTMLElement; node: Node }
+const platform = api?.platform ?? 'linux'
+
+/** The field in which a person writes a prompt: plain words, with chips, links, lists and paths among them. */
+export function PromptEditor(props: PromptEditorProps) {
+  const { autoFocus, bounds, dictating = false, dictatingWords, disabled = false, isKeyboardHome, label, placeholder, ref } = props
+  const services = useContext(ComposerServicesContext)
+  const menuId = useId()
+  const [view, setView] = useState<EditorView>()
+  const [menu, setMenu] = useState<SlashMenu>(CLOSED)
+  const [link, setLink] = useState<PromptLink>()
+  const [hasFocus, setHasFocus] = useState(false)
+  const [chips, setChips] = useState<readonly Chip[]>([])
+  const opener = useRef<OpenLink>(undefined)
+  const latest = useRef({ props, services })
+  useLayoutEffect(() => {
+    latest.current = { props, services }
+  })
+
+  // The editor lives as long as the element that it is mounted on; what may change while it does is read from `latest`.
+  const current = useRef<EditorView>(undefined)
+  const [mount] = useState(() => (element: HTMLDivElement | null) => {
+    if (!element) return undefined
+    const made = createView(element)
+    current.current = made
+    setView(made)
+    return () => made.destroy()
+  })
+
+  function createView(element: HTMLElement): EditorView {
+    const entriesOf = (state: EditorState): MenuEntry[] => {
+      const open = slashMenuKey.getState(state)?.menu
+      return open ? menuEntries(open, latest.current.props) : []
+    }
+    const chipView = (node: Node): NodeView => {
+      const dom = document.createElement('span')
+      const chip = { id: ++lastChip, element: dom, node }
+      setChips((now) => [...now, chip])
+      return { dom, destroy: () => setChips((now) => now.filter((each) => each !== chip)) }
+    }
+    const openLink = (target: PromptLink | undefined, inOwnTab: boolean) => {
+      if (target) opener.current?.(target.href, inOwnTab)
+      return target !== undefined
+    }
+    const submit = (how: 'onSubmit' | 'onCommandEnter') => () => {
+      latest.current.props[how]?.()
+      return true
+    }
+    const plugins: Plugin[] = [
+      slashMenuPlugin,
+      keymap({
+        Enter: submit('onSubmit'),
+        'Mod-Enter': submit('onCommandEnter'),
+        'Shift-Enter': chainCommands(continueList, splitBlock),
+        'Alt-Enter': chainCommands(continueList, splitBlock),
+        [OPEN_LINK_KEY]: (state) => openLink(linkAtCaret(state), false),
+        // Taken also where there is nothing to undo: the browser's own steps know nothing of the document.
+        'Mod-z': chainCommands(undo, take),
+        'Shift-Mod-z': chainCommands(redo, take),
+        'Mod-y': chainCommands(redo, take),
+      }),
+      keymap(baseKeymap),
+      history(),
+      compositionPlugin,
+      promptLinksPlugin,
+      promptListsPlugin(),
+      promptPathsPlugin(platform),
+      pastedPathsPlugin,
+      dictationPlugin,
+    ]
+    const made: EditorView = new EditorView(
+      { mount: element },
+      {
+        state: EditorState.create({ doc: promptDocFromText(latest.current.props.defaultValue ?? ''), plugins }),
+        editable: () => !latest.current.props.disabled,
+        nodeViews: { app: chipView, skill: chipView },
+        clipboardTextSerializer: (slice) =>
+          slice.content.textBetween(0, slice.content.size, '\n', (node) => node.type.spec.leafText?.(node) ?? ''),
+        dispatchTransaction(transaction) {
+          const state = made.state.apply(transaction)
+          made.updateState(state)
+          setMenu(slashMenuKey.getState(state) ?? CLOSED)
+          setLink((before) => {
+            const now = linkAtCaret(state)
+            // The same link while it is typed in: what hangs from it stays.
+            return before && now && before.from === now.from && before.href === now.href ? before : now
+          })
+          if (transaction.docChanged) latest.current.props.onChange?.(promptTextFromDoc(state.doc))
+        },
+        attributes(state): Record<string, string> {
+          const isEmpty = state.doc.childCount === 1 && state.doc.firstChild?.content.size === 0
+          return isEmpty && !dictationKey.getState(state)?.dictating ? { 'data-empty': '' } : {}
+        },
+        handleKeyDown(_, event) {
+          const entries = entriesOf(made.state)
+          const open = slashMenuKey.getState(made.state)
+          if (!open?.menu || !entries.length || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return false
+          const tell = (meta: SlashMenuMeta) => made.dispatch(made.state.tr.setMeta(slashMenuKey, meta))
+          const count = entries.length
+          if (event.key === 'ArrowDown') tell({ type: 'step', direction: 1, count })
+          else if (event.key === 'ArrowUp') tell({ type: 'step', direction: -1, count })
+          else if (event.key === 'Escape') {
+            tell({ type: 'close' })
+            event.stopPropagation()
+          } else if (event.key === 'Enter' || event.key === 'Tab') {
+            const chosen = entries[open.index]
+            if (chosen) applyMenuEntry(made, open.menu, chosen)
+          } else return false
+          return true
+        },
+        handleClick(_, position, event) {
+          if (!commandKeyHeld(event)) return false
+          return openLink(
+            promptLinksKey.getState(made.state)?.links.find(({ from, to }) => from <= position && position <= to),
+            true,
+          )
+        },
+        handlePaste: (_, event) => paste(made, event),
+        handleDOMEvents: {
+          focus: () => void setHasFocus(true),
+          blur: () => void setHasFocus(false),
+          // Files are for the region around the composer; words that are dragged are for the editor.
+          drop: (_, { dataTransfer }) => dataTransfer?.types.includes('Files') ?? false,
+        },
+      },
+    )
+    return made
+  }
+
+  function paste(made: EditorView, event: ClipboardEvent): boolean {
+    if (latest.current.props.onPaste?.(event)) return true
+    const html = event.clipboardData?.getData('text/html') ?? ''
+    const text = (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
+    // What was copied from a composer carries its chips and marks with it.
+    if (html.includes('data-prompt-line') || text === '') return false
+    const linked = linkSelectionToPasted(made.state, text)
+    if (linked) made.dispatch(closeHistory(linked))
+    else {
+      const doc = promptDocFromPastedText(withCopiedLinks(text, html), latest.current.props.skills ?? [])
+      const transaction = made.state.tr
+        .replaceSelection(new Slice(doc.content, 1, 1))
+        .scrollIntoView()
+        .setMeta('uiEvent', 'paste')
+      const { missingPaths } = latest.current.services
+      dispatchPaste(made, closeHistory(transaction), text, { platform, homeDir: api?.homeDir ?? '', missingPaths })
+    }
+    return true
+  }
+
+  useLayoutEffect(() => {
+    if (!view) return
+    if (autoFocus) {
+      view.dispatch(view.state.tr.setSelection(Selection.atEnd(view.state.doc)))
+      view.focus()
+    }
+    // Only as it appears.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [view])
+  // It asks again whether it may be changed.
+  useEffect(() => view?.setProps({}), [view, disabled])
+  useEffect(() => {
+    view?.dispatch(view.state.tr.setMeta(dictationKey, { dictating, words: dictatingWords }))
+  }, [view, dictating, dictatingWords])
+
+  useImperativeHandle(ref, () => handleOf(() => current.current), [])
+
+  const entries = menu.menu && hasFocus ? menuEntries(menu.menu, props) : []
+  const isMenuOpen = entries.length > 0
+  const choose = (entry: MenuEntry) => {
+    if (view && menu.menu) applyMenuEntry(view, menu.menu, entry)
+  }
+  return (
+    <>
+      <div
+        aria-activedescendant={isMenuOpen ? entryId(menuId, menu.index) : undefined}
+        aria-controls={isMenuOpen ? menuId : undefined}
+        aria-disabled={disabled || undefined}
+        aria-label={label ?? placeholder}
+        aria-multiline
+        aria-placeholder={placeholder}
+        className="prompt-editor text-read outline-none"
+        data-keyboard-home={isKeyboardHome ? '1' : undefined}
+        data-placeholder={placeholder}
+        ref={mount}
+        role="textbox"
+        spellCheck
+        suppressContentEditableWarning
+      />
+      {chips.map(({ element, id, node }) =>
+        createPortal(
+          node.type === promptSchema.nodes.app ? <AppMention app={appOfNode(node)} /> : <SkillMention name={String(node.attrs.name)} />,
+          element,
+          id,
+        ),
+      )}
+      <LinkOpener opener={opener} />
+      {view && isMenuOpen && <SlashMenuPanel bounds={bounds} entries={entries} id={menuId} onChoose={choose} state={menu} view={view} />}
+      {view && link && hasFocus && !isMenuOpen && <LinkBar link={link} onOpen={() => opener.current?.(link.href, false)} view={view} />}
+    </>
+  )
+}
+
+let lastChip = 0
+const take = () => true
+
+function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
+  const withView = (work: (view: EditorView) => void) => {
+    const view = viewOf()
+    if (view && !view.isDestroyed) work(view)
+  }
+  const insertText = (text: string) =>
+    withView((view) => {
+      const { $from, $to } = view.state.selection
+      const before = $from.nodeBefore
+      const lead = before && !/\s$/.test(before.text ?? '') ? ' ' : ''
+      const trail = /^\s/.test($to.nodeAfter?.text ?? '') ? '' : ' '
+      const { content } = promptDocFromText(`${lead}${text}${trail}`)
+      view.dispatch(view.state.tr.replaceSelection(new Slice(content, 1, 1)).scrollIntoView())
+    })
+  return {
+    insertText,
+    insertSkill: (id) => insertText(skillMentionToken(id)),
+    focus: () => withView((view) => view.focus()),
+    moveCaretToEnd: () => withView((view) => view.dispatch(view.state.tr.setSelection(Selection.atEnd(view.state.doc)).scrollIntoView())),
+    appendDictated: (words) => withView((view) => view.dispatch(appendDictated(view.state, words).scrollIntoView())),
+    replace: (text) =>
+      withView((view) => {
+        const doc = promptDocFromText(text)
+        const dictation = dictationKey.getState(view.state)
+        view.updateState(EditorState.create({ doc, plugins: view.state.plugins, selection: Selection.atEnd(doc) }))
+        // What hangs from the words learns of it by a transaction.
+        view.dispatch(view.state.tr.setMeta(dictationKey, dictation))
+      }),
+    prepend: (text) =>
+      withView((view) => {
+        const { doc, tr } = view.state
+        const { content } = promptDocFromText(text)
+        // Not a step of the person's: an undo must not take the words away again.
+        const transaction =
+          doc.textContent === '' && doc.childCount === 1 && doc.content.size === 2 ? tr.replaceWith(0, 2, content) : tr.insert(0, content)
+        view.dispatch(transaction.setMeta('addToHistory', false))
+      }),
+  }
+}

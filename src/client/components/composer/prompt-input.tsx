@@ -1,0 +1,368 @@
+import { ArrowUp, FolderPlus, Plus, Sparkles, Square } from 'lucide-react'
+import { AnimatePresence } from 'motion/react'
+import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
+import { cn } from '../../lib/cn.ts'
+import type { Submit } from '../transcript/contexts.ts'
+import { buttonVariants } from '../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
+import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
+import { AttachmentChip, AttachmentsScroller } from './attachments/attachment-chips.tsx'
+import { isSameItem, mergeItems, pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
+import { createParcel, type Parcel } from './attachments/parcel.ts'
+import { useAttach } from './attachments/use-attach.ts'
+import { BarButton, pressProps } from './bar-button.tsx'
+import { ComposerServicesContext } from './composer-services.ts'
+import { useFileDropRegion } from './drop-region.tsx'
+import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
+import type { LandingWords } from './prompt-document/dictation.ts'
+import type { ComposerAction, ComposerSkill, MenuSource } from './slash-menu/entries.ts'
+import { ActionItem, BackItem, SkillItem } from './slash-menu/rows.tsx'
+
+/** What a composer holds: the prompt's text and what is attached. */
+export type ComposerSnapshot = {
+  prompt: string
+  items: readonly AttachedItem[]
+  /** With those that were still being read when it was taken. */
+  whenRead?: Promise<readonly AttachedItem[]>
+}
+
+export type PromptInputHandle = Pick<PromptEditorHandle, 'appendDictated' | 'focus' | 'insertText' | 'moveCaretToEnd'> & {
+  /** What it holds. While `onSubmit` runs, what is being sent. */
+  snapshot: () => ComposerSnapshot
+  /** Empties it. While `onSubmit` runs, of what is being sent: words that were typed since stay. */
+  clear: () => void
+  /** Gives back what could not be sent, before all that was written and attached since. */
+  restore: (snapshot: ComposerSnapshot) => void
+  /** Shows another draft in the place of this one. */
+  swapIn: (snapshot: ComposerSnapshot) => void
+  mergeItems: (change: ItemsChange) => void
+}
+
+export type PromptInputProps = MenuSource & {
+  ref?: Ref<PromptInputHandle>
+  /** Runs for every send, in the order in which they were made. It takes a snapshot, clears, and restores when the send fails. */
+  onSubmit: (value: Submit) => void
+  /** What is written and attached, after each change: what a draft keeps. */
+  onChange?: (content: ComposerSnapshot) => void
+  /** What it starts from. Give another `key` for another draft. */
+  defaultContent?: ComposerSnapshot
+  /** Nothing is sent without a model. */
+  modelURI?: string
+  /** Refuses a send besides; `onRefused` hears of each that the model's absence or this has stopped. */
+  validateSubmission?: (content: ComposerSnapshot) => boolean
+  onRefused?: () => void
+  /** Something goes with the message besides what it holds here, so that it can be sent empty. */
+  hasMore?: boolean
+
+  autoFocus?: boolean
+  isKeyboardHome?: boolean
+  isLoading?: boolean
+  label?: string
+  placeholder?: string
+  /** How high the words grow before they scroll. */
+  maxHeight?: string
+  /** A new chat's box stands open, a reply's begins with one line. */
+  size?: 'reply' | 'new'
+  className?: string
+
+  /** Takes folders in place of the attachments. */
+  onFolders?: (paths: string[]) => void
+  onShowItem?: (target: { kind: 'file'; path: string }) => void
+  onCommandEnterWhenEmpty?: () => void
+  /** Stops the agent: given while it works. */
+  onStop?: () => void
+  /** Says where a dropped file goes. */
+  dropNote?: string
+
+  dictating?: boolean
+  dictatingWords?: LandingWords
+  /** The microphone's button and what stands there while it listens. */
+  dictation?: ReactNode
+  modelPicker?: ReactNode
+  /** Over the frame: what is wrong with the model, context, asks. */
+  above?: ReactNode
+}
+
+type Leaving = { prompt: string; parcel: Parcel }
+const EMPTY: ComposerSnapshot = { prompt: '', items: [] }
+
+/** The box in which a person writes to an agent and sends. What a send does is its owner's. */
+export function PromptInput(props: PromptInputProps) {
+  const { defaultContent = EMPTY, onFolders, onShowItem, ref } = props
+  const services = useContext(ComposerServicesContext)
+  const editor = useRef<PromptEditorHandle>(null)
+  const [frame, setFrame] = useState<HTMLElement | null>(null)
+  const picker = useRef<HTMLInputElement>(null)
+
+  const words = useRef(defaultContent.prompt)
+  const [hasWords, setHasWords] = useState(defaultContent.prompt.trim() !== '')
+  const latestReport = useRef<() => void>(undefined)
+  const newParcel = ({ items: first, whenRead }: ComposerSnapshot) => {
+    const made = createParcel(first)
+    if (whenRead) made.read(whenRead)
+    // For as long as something is read into it, also when this composer is gone: the draft is its owner's.
+    made.subscribe(() => latestReport.current?.())
+    return made
+  }
+  const [parcel, setParcel] = useState(() => newParcel(defaultContent))
+  const box = useRef(parcel)
+  const items = useSyncExternalStore(parcel.subscribe, parcel.items)
+  const isReading = useSyncExternalStore(parcel.subscribe, parcel.isReading)
+
+  /** Sends that wait until their files are read, oldest first. */
+  const leaving = useRef<Leaving[]>([])
+  const lastDeparture = useRef(Promise.resolve())
+  const handingOver = useRef<ComposerSnapshot>(undefined)
+
+  const contentNow = (): ComposerSnapshot => {
+    const now = box.current
+    const whenRead = now.isReading() ? { whenRead: now.whenRead().then(now.items) } : {}
+    return { prompt: words.current, items: now.items(), ...whenRead }
+  }
+  const report = () => {
+    // What waits to be sent is not sent: a draft keeps it.
+    const held = [...leaving.current, { prompt: words.current, parcel: box.current }]
+    props.onChange?.({
+      prompt: held.flatMap(({ prompt }) => (prompt === '' ? [] : prompt)).join('\n'),
+      items: held.flatMap((each) => each.parcel.items()),
+    })
+  }
+  useLayoutEffect(() => {
+    latestReport.current = report
+  })
+  const setWords = (prompt: string) => {
+    words.current = prompt
+    setHasWords(prompt.trim() !== '')
+    report()
+  }
+  const show = (shown: ComposerSnapshot) => {
+    box.current = newParcel(shown)
+    setParcel(box.current)
+    editor.current?.replace(shown.prompt)
+    setWords(shown.prompt)
+  }
+  const restore = ({ items: back, prompt, whenRead }: ComposerSnapshot) => {
+    box.current.change((now) => [...back.filter((item) => !now.some((each) => isSameItem(each, item))), ...now])
+    if (whenRead) box.current.read(whenRead)
+    if (prompt !== '') editor.current?.prepend(prompt)
+  }
+
+  const attach = useAttach({ box, insertText: (text) => editor.current?.insertText(text), onFolders })
+  useFileDropRegion({
+    enabled: !props.isLoading,
+    note: props.dropNote ?? 'Drop to add to your message',
+    onFilesDropped: attach.files,
+    onFoldersDropped: attach.folders,
+  })
+
+  useImperativeHandle(ref, () => ({
+    appendDictated: (text) => editor.current?.appendDictated(text),
+    focus: () => editor.current?.focus(),
+    insertText: (text) => editor.current?.insertText(text),
+    moveCaretToEnd: () => editor.current?.moveCaretToEnd(),
+    snapshot: () => handingOver.current ?? contentNow(),
+    clear: () => (handingOver.current ? report() : show(EMPTY)),
+    restore,
+    swapIn: show,
+    mergeItems: (change) => box.current.change((now) => mergeItems(now, change)),
+  }))
+
+  const hasContent = hasWords || items.length > 0 || isReading
+  const canSend = hasContent || (props.hasMore ?? false)
+
+  const send = () => {
+    const { modelURI, onSubmit } = props
+    if (!canSend || props.isLoading) return
+    if (modelURI === undefined || props.validateSubmission?.(contentNow()) === false) return props.onRefused?.()
+    if (!box.current.isReading() && !leaving.current.length) {
+      return onSubmit(submitOf(words.current, box.current.items(), modelURI))
+    }
+    // The files go with the words with which they were attached, and no later message overtakes them.
+    const departing: Leaving = { prompt: words.current, parcel: box.current }
+    leaving.current.push(departing)
+    show(EMPTY)
+    lastDeparture.current = lastDeparture.current.then(async () => {
+      const isWhole = await departing.parcel.whenRead()
+      leaving.current = leaving.current.filter((each) => each !== departing)
+      const content = { prompt: departing.prompt, items: departing.parcel.items() }
+      // A message without a file that belongs to it is not the one that was sent.
+      if (!isWhole) return restore(content)
+      handingOver.current = content
+      try {
+        onSubmit(submitOf(content.prompt, content.items, modelURI))
+      } finally {
+        handingOver.current = undefined
+      }
+    })
+  }
+
+  const open = (item: AttachedItem) => {
+    const path = pathOf(item)
+    if (onShowItem && path !== undefined) return () => onShowItem({ kind: 'file', path })
+    const { look } = services
+    return look && item.type === 'file' && item.url !== undefined ? () => look(item) : undefined
+  }
+
+  return (
+    <div className={cn('mx-auto w-[min(var(--transcript-column)+26px,100%-24px)]', props.className)}>
+      {props.above}
+      <div
+        className="flex flex-col rounded-2xl border border-input bg-card px-3 pt-3 pb-2 shadow-sm-soft"
+        data-slot="composer"
+        onMouseDown={(event) => {
+          // Beside the words is as good as among them.
+          if (event.target !== event.currentTarget) return
+          event.preventDefault()
+          editor.current?.focus()
+        }}
+        ref={setFrame}
+      >
+        <AnimatePresence initial={false}>
+          {items.length > 0 && (
+            <AttachmentsScroller key="attachments">
+              {items.map((item) => (
+                <AttachmentChip
+                  item={item}
+                  key={item.id}
+                  onOpen={open(item)}
+                  onRemove={() => {
+                    box.current.change((now) => now.filter(({ id }) => id !== item.id))
+                    editor.current?.focus()
+                  }}
+                />
+              ))}
+            </AttachmentsScroller>
+          )}
+        </AnimatePresence>
+        <div
+          className={cn('overflow-y-auto overscroll-contain', props.size === 'new' ? 'min-h-18' : 'min-h-6')}
+          style={{ maxHeight: props.maxHeight ?? 'calc(40vh / var(--app-zoom, 1))' }}
+        >
+          <PromptEditor
+            actions={props.actions}
+            apps={props.apps}
+            autoFocus={props.autoFocus}
+            bounds={frame}
+            commands={props.commands}
+            defaultValue={defaultContent.prompt}
+            dictating={props.dictating}
+            dictatingWords={props.dictatingWords}
+            disabled={props.isLoading}
+            isKeyboardHome={props.isKeyboardHome}
+            label={props.label}
+            onChange={setWords}
+            onCommandEnter={() => (canSend || !props.onCommandEnterWhenEmpty ? send() : props.onCommandEnterWhenEmpty())}
+            onPaste={attach.paste}
+            onSubmit={send}
+            placeholder={props.placeholder}
+            ref={editor}
+            skills={props.skills}
+          />
+        </div>
+        <div className="-mx-1 mt-2 flex items-center gap-0.5">
+          <PlusMenu
+            actions={props.actions}
+            onClosed={() => editor.current?.focus()}
+            onFiles={() => picker.current?.click()}
+            onSkill={({ id }) => editor.current?.insertSkill(id)}
+            skills={props.skills}
+          />
+          {services.chooseFolder && <BarButton icon={<FolderPlus />} label="Add a folder" onPress={() => void attach.chooseFolder()} />}
+          {props.dictation}
+          <span className="grow" />
+          {props.modelPicker}
+          {props.onStop && <BarButton icon={<Square className="size-3 fill-current" />} label="Stop" onPress={props.onStop} />}
+          <ToolbarTooltip label="Send">
+            <button
+              aria-disabled={!canSend}
+              className={cn(
+                buttonVariants({ variant: canSend ? 'brand' : 'secondary', size: 'icon' }),
+                'ml-1.5 rounded-md',
+                !canSend && 'text-muted-foreground',
+              )}
+              type="button"
+              {...pressProps(send)}
+            >
+              <ArrowUp strokeWidth={2} />
+            </button>
+          </ToolbarTooltip>
+        </div>
+        <input
+          aria-label="Files to add"
+          hidden
+          multiple
+          onChange={({ currentTarget }) => {
+            attach.files(Array.from(currentTarget.files ?? []))
+            // The same file can be chosen again.
+            currentTarget.value = ''
+            editor.current?.focus()
+          }}
+          ref={picker}
+          type="file"
+        />
+      </div>
+    </div>
+  )
+}
+
+type PlusMenuProps = {
+  actions?: readonly ComposerAction[]
+  skills?: readonly ComposerSkill[]
+  onFiles: () => void
+  onSkill: (skill: ComposerSkill) => void
+  onClosed: () => void
+}
+
+/** What can be added to a message. With files alone to add there is no menu. */
+function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: PlusMenuProps) {
+  const [isListingSkills, setListingSkills] = useState(false)
+  if (!actions.length && !skills.length) return <BarButton icon={<Plus />} label="Add files" onPress={onFiles} />
+  return (
+    <DropdownMenu onOpenChange={(isOpen) => isOpen && setListingSkills(false)}>
+      <DropdownMenuTrigger asChild>
+        <button aria-label="Add" className={buttonVariants({ variant: 'ghost', size: 'icon' })} type="button">
+          <Plus />
+        </button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        align="start"
+        className={isListingSkills ? 'w-100' : undefined}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          onClosed()
+        }}
+        side="top"
+      >
+        {isListingSkills ? (
+          <>
+            <BackItem label="Skills" onSelect={() => setListingSkills(false)} />
+            {skills.map((skill) => (
+              <SkillItem key={skill.id} onSelect={() => onSkill(skill)} skill={skill} />
+            ))}
+          </>
+        ) : (
+          <>
+            <DropdownMenuItem onSelect={onFiles}>
+              <Plus />
+              Add files…
+            </DropdownMenuItem>
+            {actions.map((action) => (
+              <ActionItem action={action} key={action.label} onSelect={action.onSelect} />
+            ))}
+            {skills.length > 0 && (
+              <DropdownMenuItem
+                onSelect={(event) => {
+                  event.preventDefault()
+                  setListingSkills(true)
+                }}
+              >
+                <Sparkles />
+                Skills…
+              </DropdownMenuItem>
+            )}
+          </>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

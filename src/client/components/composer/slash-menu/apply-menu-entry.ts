@@ -1,0 +1,19 @@
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { promptSchema } from '../prompt-document/schema.ts'
+import type { MenuEntry } from './entries.ts'
+import type { SlashRange } from './slash-range.ts'
+
+/** Puts a chip in the place of the slash word, or takes the word away and does what was chosen. */
+export function applyMenuEntry(view: EditorView, { from, to }: SlashRange, entry: MenuEntry): void {
+  if (entry.kind === 'action' || entry.kind === 'command') {
+    view.dispatch(view.state.tr.delete(from, to))
+    view.focus()
+    return entry.kind === 'action' ? entry.action.onSelect() : entry.command.onSelect()
+  }
+  const chip =
+    entry.kind === 'app'
+      ? promptSchema.node('app', { name: entry.app.name, slug: entry.app.slug })
+      : promptSchema.node('skill', { name: entry.skill.id })
+  view.dispatch(view.state.tr.replaceWith(from, to, [chip, promptSchema.text(' ')]).scrollIntoView())
+  view.focus()
+}

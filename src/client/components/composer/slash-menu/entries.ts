@@ -1,0 +1,94 @@
+import type { ReactElement } from 'react'
+import { boundedFuzzy, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
+import type { NamedSkill } from '../prompt-document/prompt-text.ts'
+import type { SlashRange } from './slash-range.ts'
+
+/** Something that the composer itself does. */
+export type ComposerAction = { label: string; icon: ReactElement; onSelect: () => void }
+export type ComposerCommand = { name: string; description: string; icon: ReactElement; onSelect: () => void }
+export type ComposerApp = { name: string; slug: string; site?: string }
+export type ComposerSkill = NamedSkill & {
+  name: string
+  description: string
+  /** Where it comes from, and where it lies. */
+  source?: { label: string; location?: string }
+}
+
+type Ranges = readonly number[] | undefined
+export type ActionMatch = { action: ComposerAction; labelRanges: Ranges }
+export type SkillMatch = { skill: ComposerSkill; nameRanges: Ranges; descriptionRanges: Ranges }
+export type MenuEntry =
+  | ({ kind: 'action' } & ActionMatch)
+  | { kind: 'command'; command: ComposerCommand }
+  | ({ kind: 'skill' } & SkillMatch)
+  | { kind: 'app'; app: ComposerApp; ranges: Ranges }
+
+export type MenuSource = {
+  actions?: readonly ComposerAction[]
+  commands?: readonly ComposerCommand[]
+  skills?: readonly ComposerSkill[]
+  apps?: readonly ComposerApp[]
+}
+
+const MOST_APPS = 6
+const MOST_SKILLS = 40
+const fuzzy = boundedFuzzy()
+
+/** What the menu offers for a slash word. The composer's actions belong where nothing is written yet or where they are asked for. */
+export function menuEntries(
+  { atStart, query }: SlashRange,
+  { actions = [], apps = [], commands = [], skills = [] }: MenuSource,
+): MenuEntry[] {
+  const offersAll = atStart || query !== ''
+  return [
+    ...(offersAll ? matchComposerActions(actions, query).map((match) => ({ kind: 'action' as const, ...match })) : []),
+    ...(offersAll ? search(commands, query, ({ name }) => name).map(({ item }) => ({ kind: 'command' as const, command: item })) : []),
+    ...matchSkills(skills, query, { limit: MOST_SKILLS }).map((match) => ({ kind: 'skill' as const, ...match })),
+    ...search(apps, query, ({ name }) => name)
+      .slice(0, MOST_APPS)
+      .map(({ item, ranges }) => ({ kind: 'app' as const, app: item, ranges })),
+  ]
+}
+
+/** They keep their order: a short list that only gets shorter is easier to aim at. */
+export const matchComposerActions = (actions: readonly ComposerAction[], query: string): ActionMatch[] =>
+  search(actions, query, ({ label }) => label)
+    .toSorted((a, b) => actions.indexOf(a.item) - actions.indexOf(b.item))
+    .map(({ item, ranges }) => ({ action: item, labelRanges: ranges }))
+
+export function matchSkills(
+  skills: readonly ComposerSkill[],
+  query: string,
+  { limit, scope }: { limit?: number; scope?: 'name' } = {},
+): SkillMatch[] {
+  const fields = ({ description, name, qualifiedName }: ComposerSkill) =>
+    joinFuzzyFields(scope === 'name' ? [name] : [qualifiedName, description])
+  return search(skills, query, (skill) => fields(skill).haystack)
+    .slice(0, limit)
+    .map(({ item: skill, ranges }) => {
+      const [name, description] = fields(skill).splitRanges(ranges)
+      const prefix = scope === 'name' ? 0 : skill.qualifiedName.length - skill.name.length
+      return { skill, nameRanges: rangesOverPlainName(name, prefix), descriptionRanges: description }
+    })
+}
+
+/** What matched in a name that a prefix stands before, without what matched in the prefix. */
+export function rangesOverPlainName(ranges: Ranges, prefixLength: number): Ranges {
+  if (!ranges || prefixLength <= 0) return ranges
+  const own: number[] = []
+  for (let index = 0; index < ranges.length; index += 2) {
+    const [from, to] = [Math.max(0, ranges[index] - prefixLength), ranges[index + 1] - prefixLength]
+    if (to > from) own.push(from, to)
+  }
+  return own.length ? own : undefined
+}
+
+/** Best first; all, as they were given, for an empty query. */
+function search<Item>(items: readonly Item[], query: string, textOf: (item: Item) => string): { item: Item; ranges: Ranges }[] {
+  if (query === '') return items.map((item) => ({ item, ranges: undefined }))
+  const texts = items.map(textOf)
+  const places = fuzzy.filter(texts, query)
+  if (!places?.length) return []
+  const info = fuzzy.info(places, texts, query)
+  return fuzzy.sort(info, texts, query).map((place) => ({ item: items[info.idx[place]], ranges: info.ranges[place] }))
+}

@@ -1,0 +1,50 @@
+import { Plugin, PluginKey, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+
+/** The slash and the letters behind it that the caret stands at. */
+export type SlashRange = { from: number; to: number; query: string; atStart: boolean }
+export type SlashMenu = {
+  /** The menu is closed without it. */
+  menu?: SlashRange
+  index: number
+  /** Whether the highlighted entry is to be brought into view. */
+  scroll: boolean
+}
+export type SlashMenuMeta = { type: 'close' } | { type: 'hover'; index: number } | { type: 'step'; direction: 1 | -1; count: number }
+
+export const CLOSED: SlashMenu = { index: 0, scroll: false }
+const CHIP = '\uFFFC'
+const SLASH_WORD = /(?:^|\s)\/([\p{L}\p{N}_:-]*)$/u
+
+export const slashMenuKey = new PluginKey<SlashMenu>('slash-menu')
+
+export const slashMenuPlugin = new Plugin<SlashMenu>({
+  key: slashMenuKey,
+  state: { init: () => CLOSED, apply: (transaction, menu, _, state) => nextSlashMenu(menu, transaction, state) },
+})
+
+const isSlashMenuMeta = (meta: unknown): meta is SlashMenuMeta => typeof meta === 'object' && meta !== null && 'type' in meta
+
+export function nextSlashMenu(previous: SlashMenu, transaction: Transaction, state: EditorState): SlashMenu {
+  const meta: unknown = transaction.getMeta(slashMenuKey)
+  if (!isSlashMenuMeta(meta)) {
+    // The editor's own marks are drawn anew without a change of the person's.
+    if (!transaction.docChanged && !transaction.selectionSet) return previous
+    const menu = slashRangeAt(state)
+    return menu ? { menu, index: 0, scroll: true } : CLOSED
+  }
+  if (meta.type === 'close') return CLOSED
+  if (!previous.menu) return previous
+  if (meta.type === 'hover') return { ...previous, index: meta.index, scroll: false }
+  if (meta.count === 0) return previous
+  return { ...previous, index: (previous.index + meta.direction + meta.count) % meta.count, scroll: true }
+}
+
+export function slashRangeAt({ doc, selection }: EditorState): SlashRange | undefined {
+  const { $head, empty, head } = selection
+  if (!empty) return undefined
+  const line = $head.parent.textBetween(0, $head.parentOffset, undefined, CHIP)
+  const query = SLASH_WORD.exec(line)?.[1]
+  if (query === undefined) return undefined
+  const from = head - query.length - 1
+  return { from, to: head, query, atStart: doc.textBetween(0, from, '\n', CHIP).trim() === '' }
+}

@@ -1,0 +1,64 @@
+import { useEffect, useRef, type RefObject } from 'react'
+import type { Draft, DraftPath } from '../../../shared/drafts.ts'
+import { nameOfPath, pathOf, type AttachedItem } from './attachments/attached-item.ts'
+import type { PromptInputHandle } from './prompt-input.tsx'
+
+/** What the owner of a draft knows of the things that its composer puts into the draft's folder. */
+export type DraftStaging = {
+  /** Whether a path was put there by this composer and has not come back yet. */
+  knows: (path: string) => boolean
+  /** Gives a path up, and answers the ids and paths of the items that go with it. */
+  forget: (path: string) => string[]
+}
+
+type FolderItems = {
+  draft: Pick<Draft, 'id' | 'attached' | 'folder' | 'inFolder'> | undefined
+  input: RefObject<PromptInputHandle | null>
+  staging: DraftStaging
+}
+
+/** Keeps what lies in a draft's own folder among the composer's attachments. */
+export function useFolderItems({ draft, input, staging }: FolderItems): void {
+  const seen = useRef<{ id: string; paths: string[] }>(undefined)
+  const latest = useRef({ draft, staging })
+  useEffect(() => {
+    latest.current = { draft, staging }
+  })
+  const { id, inFolder } = draft ?? {}
+  useEffect(() => {
+    const { draft: now, staging: own } = latest.current
+    const before = seen.current
+    const entries = inFolder ?? []
+    const paths = entries.map(({ path }) => path)
+    seen.current = id === undefined ? undefined : { id, paths }
+    const handle = input.current
+    if (!now || id === undefined) return
+    if (before?.id !== id) {
+      // Without a composer there is nothing to fill: the next run is a first one again.
+      if (!handle) return void (seen.current = undefined)
+      const { items } = handle.snapshot()
+      const missing = entries.filter(
+        ({ path }) => !own.knows(path) && !isAttached(now.attached, path) && !items.some((item) => standsFor(item, path)),
+      )
+      if (!missing.length && now.folder === undefined) return
+      const keep = (path: string) => !isInside(path, now.folder) || paths.includes(path) || own.knows(path)
+      return handle.mergeItems({ added: missing.map(itemOf), gone: [], keep })
+    }
+    const added = entries.filter(({ path }) => !before.paths.includes(path) && !own.knows(path))
+    const gone = before.paths.filter((path) => !paths.includes(path)).flatMap((path) => [path, ...own.forget(path)])
+    if (added.length || gone.length) handle?.mergeItems({ added: added.map(itemOf), gone })
+  }, [id, inFolder, input])
+}
+
+const isAttached = (attached: readonly DraftPath[] | undefined, path: string) => attached?.some((each) => each.path === path) ?? false
+const isInside = (path: string, folder: string | undefined) =>
+  folder !== undefined && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length))
+
+/** Bytes without a path were written into the folder under their own name. */
+const standsFor = (item: AttachedItem, path: string) =>
+  pathOf(item) === path || (item.type === 'file' && 'content' in item && item.name === nameOfPath(path))
+
+export function itemOf({ kind, path }: DraftPath): AttachedItem {
+  if (kind === 'folder') return { type: 'folder', id: path, path }
+  return { type: 'file', id: path, name: nameOfPath(path), mimeType: 'application/octet-stream', size: 0, path }
+}

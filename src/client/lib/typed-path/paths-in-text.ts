@@ -1,0 +1,138 @@
+import { typedPathOf, type TypedPath } from './typed-path.ts'
+
+/** A path named in a line of text. `from` and `to` hold the path's own text: the quotes of a quoted one stand just outside. */
+export type FoundPath = { from: number; to: number; quoted: boolean; path: TypedPath }
+type Step = FoundPath & { end: number }
+
+/** What opens a quoted path, and what closes it. */
+const QUOTES: Readonly<Partial<Record<string, string>>> = { '"': '"', "'": "'", '`': '`', '“': '”' }
+const OPENS_PATH = /[\s([{<=,]/
+/** What belongs to the sentence and not to the path before it. */
+const TRAILING = /[.,;:!?'"”’»>\]}…]$/
+/** Longer ones cannot be opened; it also bounds the reading of a long line. */
+const MAX_PATH_LENGTH = 1024
+
+/** The paths on this computer that a line names, in order. */
+export function findPaths(line: string, platform: string): FoundPath[] {
+  const whole = wholeLinePath(line, platform)
+  if (whole) return [whole]
+  const found: FoundPath[] = []
+  for (let index = 0; index < line.length;) {
+    const step = pathAt(line, index, platform)
+    if (step) {
+      const { end, ...path } = step
+      found.push(path)
+      index = end
+    } else index++
+  }
+  return found
+}
+
+export type PathSegment = { type: 'text'; text: string } | { type: 'path'; text: string; path: TypedPath }
+
+/** A line as its paths and the words between them. The quotes of quoted paths are in neither. */
+export function splitPaths(line: string, platform: string): PathSegment[] {
+  const segments: PathSegment[] = []
+  let done = 0
+  const text = (to: number) => {
+    if (to > done) segments.push({ type: 'text', text: line.slice(done, to) })
+  }
+  for (const { from, path, quoted, to } of findPaths(line, platform)) {
+    text(from - Number(quoted))
+    segments.push({ type: 'path', text: line.slice(from, to), path })
+    done = to + Number(quoted)
+  }
+  text(line.length)
+  return segments
+}
+
+/** The path that a pasted text names when only quotes keep it whole once more is written behind it. */
+export function pathToQuote(text: string, platform: string): TypedPath | undefined {
+  if (!/\s/.test(text) || /[\r\n]/.test(text)) return undefined
+  const [quoted, ...others] = findPaths(`"${text}"`, platform)
+  if (!quoted?.quoted || others.length || quoted.to !== text.length + 1) return undefined
+  const bare = findPaths(`${text} x`, platform).at(0)
+  return bare?.from === 0 && bare.to === text.length ? undefined : quoted.path
+}
+
+/** Words that are a path and nothing else that a person may write. */
+export function strongPath(words: string, platform: string): TypedPath | undefined {
+  if (words === '' || words.length > MAX_PATH_LENGTH || words.trim() !== words) return undefined
+  // "/report write it to a/b.md" begins with a skill's name: nothing at the top of a disk is named in several words.
+  if (/^\/[^/]*\s/.test(words)) return undefined
+  const path = typedPathOf(words, platform)
+  if (!path || /^file:/i.test(words)) return path
+  if (words.startsWith('~')) return /^~[\\/]./.test(words) ? path : undefined
+  if (!path.alsoSearch) return path.shown === '/' ? undefined : path
+  return /^\/[^/]+\/./.test(path.shown) && typedFileName(path) !== undefined ? path : undefined
+}
+
+/** The file that a path ends in, by its text alone; nothing for a folder. */
+export function typedFileName({ written }: Pick<TypedPath, 'written'>): string | undefined {
+  const name = /[^\\/]*$/.exec(written)![0]
+  return /[^.\s]\.(?=\d*[a-z])[a-z\d]{1,12}$/i.test(name) ? name : undefined
+}
+
+const LABEL_LENGTH = 40
+
+/** A path at the length of a chip: its last names, which say what it is, and where it begins. */
+export function shortPathLabel(path: string): string {
+  if (path.length <= LABEL_LENGTH) return path
+  const separator = path.includes('/') ? '/' : '\\'
+  const names = path.split(/[\\/]/)
+  const head = names[0] === '' ? names.splice(0, 2).join(separator) : names.splice(0, 1)[0]
+  if (names.length <= 2) return path
+  const label = [head, '…', ...names.slice(-2)].join(separator)
+  return label.length <= LABEL_LENGTH ? label : [head, '…', names.at(-1)].join(separator)
+}
+
+export function wholeLinePath(line: string, platform: string): FoundPath | undefined {
+  const words = line.trim()
+  if (!/\s/.test(words) || words[0] in QUOTES) return undefined
+  const path = strongPath(words, platform)
+  const last = /\S+$/.exec(words)![0]
+  if (!path || (typedFileName(path) === undefined && !separators(platform).test(last))) return undefined
+  const from = line.indexOf(words)
+  return { from, to: from + words.length, quoted: false, path }
+}
+
+export function pathAt(line: string, index: number, platform: string): Step | undefined {
+  const isOpened = index === 0 || OPENS_PATH.test(line[index - 1])
+  if (!isOpened || !/\S/.test(line[index] ?? ' ')) return undefined
+  const closing = QUOTES[line[index]]
+  if (closing) {
+    const to = line.indexOf(closing, index + 1)
+    const path = to < 0 ? undefined : strongPath(line.slice(index + 1, to), platform)
+    return path && { from: index + 1, to, quoted: true, path, end: to + 1 }
+  }
+  let to = trimTrailing(line, index, wordEnd(line, index))
+  let path = strongPath(line.slice(index, to), platform)
+  while (path && line[to] === ' ' && /\S/.test(line[to + 1] ?? ' ')) {
+    const next = trimTrailing(line, to + 1, wordEnd(line, to + 1))
+    const word = line.slice(to + 1, next)
+    const joined = word === '' ? undefined : strongPath(line.slice(index, next), platform)
+    const completesFile = joined && typedFileName(path) === undefined && typedFileName(joined) !== undefined
+    if (!joined || !(separators(platform).test(word.slice(1)) || completesFile)) break
+    path = joined
+    to = next
+  }
+  return path && { from: index, to, quoted: false, path, end: to }
+}
+
+const separators = (platform: string) => (platform === 'win32' ? /[\\/]/ : /\//)
+
+function wordEnd(line: string, from: number): number {
+  const length = line.slice(from, from + MAX_PATH_LENGTH + 1).search(/\s/)
+  return length < 0 ? Math.min(line.length, from + MAX_PATH_LENGTH + 1) : from + length
+}
+
+function trimTrailing(line: string, from: number, to: number): number {
+  let end = to
+  for (; end > from; end--) {
+    const word = line.slice(from, end)
+    // A closing parenthesis that was opened in the name is the name's.
+    const isClosing = word.endsWith(')') && word.split(')').length > word.split('(').length
+    if (!isClosing && !TRAILING.test(word)) break
+  }
+  return end
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { findPaths, pathToQuote, shortPathLabel, splitPaths } from './paths-in-text.ts'
+import { typedPathOf } from './typed-path.ts'
+
+const found = (line: string, platform = 'linux') =>
+  findPaths(line, platform).map(({ from, quoted, to }) => (quoted ? `"${line.slice(from, to)}"` : line.slice(from, to)))
+
+test.each([
+  ['see /home/ann/notes.md, then go', ['/home/ann/notes.md']],
+  ['in (/usr/lib) and ~/Desktop.', ['/usr/lib', '~/Desktop']],
+  ['open /home/ann/My files/a b.txt now', ['/home/ann/My files/a b.txt']],
+  ['open "/home/ann/My files" now', ['"/home/ann/My files"']],
+  ['a " /home/ann" b', ['/home/ann']],
+  ['/home/ann/My files/x', ['/home/ann/My files/x']],
+  ['/ and ~ and ~/ and /report and 1/2 and https://x.test/a/b.md', []],
+  ['/report write it to notes/a.md', []],
+  ['/docs/plan.md and /docs/plan', ['/docs/plan.md and /docs/plan']],
+])('the paths of %j', (line, paths) => {
+  expect(found(line)).toEqual(paths)
+})
+
+test.each([
+  ['see C:\\Users\\Ann\\a.txt.', ['C:\\Users\\Ann\\a.txt']],
+  ['see /d/work/a.txt or /d or /d/work', ['/d/work/a.txt']],
+  ['\\\\nas\\film\\a.mkv', ['\\\\nas\\film\\a.mkv']],
+  ['see /home/ann/a.txt', []],
+])('the paths of %j on Windows', (line, paths) => {
+  expect(found(line, 'win32')).toEqual(paths)
+})
+
+test('a pasted path is quoted only when a word behind it would cut it short', () => {
+  expect(pathToQuote('/home/ann/My files', 'linux')?.shown).toBe('/home/ann/My files')
+  expect(['/home/ann/My files/a.txt', '/home/ann', 'My files', '/home/ann/a\n/b c'].map((text) => pathToQuote(text, 'linux'))).toEqual(
+    Array(4).fill(undefined),
+  )
+})
+
+test('words are read as the system reads them', () => {
+  expect(typedPathOf('"/home/ann/a b/"', 'linux')).toEqual({
+    typed: '"/home/ann/a b/"',
+    written: '/home/ann/a b/',
+    shown: '/home/ann/a b',
+    alsoSearch: false,
+  })
+  expect(typedPathOf('/home/a\\ b', 'linux')?.written).toBe('/home/a b')
+  expect(typedPathOf('file:///C:/a%20b', 'win32')?.written).toBe('C:\\a b')
+  expect(typedPathOf('file:///~/a', 'linux')?.written).toBe('~/a')
+  expect(typedPathOf('/notes/plan', 'darwin')?.alsoSearch).toBe(true)
+})
+
+test('a line falls into its paths and the words between, and a label keeps the last names', () => {
+  expect(splitPaths('a "/home/x y" b', 'linux').map(({ text }) => text)).toEqual(['a ', '/home/x y', ' b'])
+  expect(shortPathLabel('/Users/ann/Documents/2027/Spring tour/Budget.xlsx')).toBe('/Users/…/Spring tour/Budget.xlsx')
+})
+
+test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long line of %j is read in no time', (piece) => {
+  const line = piece.repeat(8000 / piece.length)
+  const began = performance.now()
+  findPaths(line, 'linux')
+  expect(performance.now() - began).toBeLessThan(100)
+})

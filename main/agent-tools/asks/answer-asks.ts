@@ -1,0 +1,83 @@
+import { ORPCError } from '@orpc/server'
+import type { PermissionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { answerableElsewhere, isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { PermissionDecision, QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { AskDriver } from './ask-driver.ts'
+import type { ChatAsks } from './chat-asks.ts'
+import { computerName, isOf } from './drawn-asks.ts'
+
+// What the person answers on a card, on the computer where they do. The ask's own computer carries it out
+// before the call settles; on any other the answer waits in the chat's records for that computer.
+
+const REQUEST_ANSWERED = 'That request was already answered.'
+const QUESTION_ANSWERED = 'That question was already answered.'
+
+/** Settles once the answer is carried out, where the ask is this computer's. Fails with what kept it from that. */
+export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string, decision: PermissionDecision): Promise<void> {
+  const { asks } = driver
+  const state = await livePermission(asks, chatId, askId)
+  const { ask, pending } = state
+  const given = { kind: 'permission', decision } as const
+  if (ask.device !== asks.device) {
+    if (!answerableElsewhere(state)) throw pending || ask.stage.is === 'taken' ? conflict() : await needsItsComputer(ask, asks)
+    await asks.appendAnswer(chatId, askId, given)
+    return
+  }
+  const isYes = decision !== 'declined'
+  if (isYes && ask.stage.is === 'waiting') throw badRequest('That request is waiting on the system.')
+  const answer = isYes && ask.stage.is === 'taken' ? undefined : await asks.appendAnswer(chatId, askId, given)
+  await driver.driveAsks(chatId)
+  const look = isYes ? driver.lookOf(askId) : undefined
+  if (look) {
+    await look
+    await driver.driveAsks(chatId)
+  }
+  const failed = answer && (await asks.chatAskStates(chatId)).find((one) => one.ask.id === askId)?.ask.failed
+  if (failed && isSameAnswer(failed, answer)) throw new Error(failed.message)
+}
+
+export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId: string, answer: QuestionAnswer): Promise<void> {
+  const { asks } = driver
+  const state = await liveAsk(asks, chatId, askId)
+  if (!state || !isOf(state, 'question') || !answerableElsewhere(state)) throw notFound(QUESTION_ANSWERED)
+  const { length } = state.ask.questions
+  if (answer.replies.length !== length)
+    throw badRequest(`The card asks ${length} questions, and the answer has ${answer.replies.length} replies.`)
+  await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
+  if (state.ask.device === asks.device) await driver.driveAsks(chatId)
+}
+
+/** "Not now" on a sign-in card. Signing in itself happens on the ask's own computer alone. */
+export async function declineSignInAsk(driver: AskDriver, chatId: ChatId, askId: string): Promise<void> {
+  const { asks } = driver
+  const state = await liveAsk(asks, chatId, askId)
+  if (state?.ask.kind !== 'sign-in' || !answerableElsewhere(state)) throw notFound(REQUEST_ANSWERED)
+  await asks.appendAnswer(chatId, askId, { kind: 'sign-in', decision: 'declined' })
+  if (state.ask.device === asks.device) await driver.driveAsks(chatId)
+}
+
+/** One of this computer's permissions that waits on the system, for what the person does about that here. */
+export async function ownWaitingAsk(asks: ChatAsks, chatId: ChatId, askId: string) {
+  const { ask } = await livePermission(asks, chatId, askId)
+  if (ask.device !== asks.device) throw await needsItsComputer(ask, asks)
+  const { stage } = ask
+  if (stage.is !== 'waiting') throw badRequest("That request isn't waiting on the system.")
+  return { ...ask, stage }
+}
+
+const liveAsk = async (asks: ChatAsks, chatId: ChatId, askId: string): Promise<AskState | undefined> =>
+  (await asks.chatAskStates(chatId)).find(({ ask, live }) => live && ask.id === askId)
+
+async function livePermission(asks: ChatAsks, chatId: ChatId, askId: string): Promise<AskState<PermissionAskRecord>> {
+  const state = await liveAsk(asks, chatId, askId)
+  if (!state || !isOf(state, 'permission')) throw notFound(REQUEST_ANSWERED)
+  return state
+}
+
+const notFound = (message: string) => new ORPCError('NOT_FOUND', { message })
+const badRequest = (message: string) => new ORPCError('BAD_REQUEST', { message })
+const conflict = () => new ORPCError('CONFLICT', { message: REQUEST_ANSWERED })
+const needsItsComputer = async ({ device }: PermissionAskRecord, asks: ChatAsks) =>
+  badRequest(`That request needs answering on ${await computerName(device, asks.device)}.`)

@@ -1,0 +1,262 @@
+import type { GivenAnswer, PermissionAskRecord, QuestionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { listChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { AppEvent } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { ChooseOutputSchema, type ChooseOutput } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { setDenied } from '../permissions/grants/chat-grants.ts'
+import { closeAsk, type Driving } from './carry-out/driving.ts'
+import { grant, takeBackAlways } from './carry-out/grant.ts'
+import { startLook, type Yes } from './carry-out/look.ts'
+import { isSignIn, refreshSignIn, signInProgress } from './carry-out/sign-ins.ts'
+import { wake } from './carry-out/wake-askers.ts'
+import { chatAsks, type ChatAsks } from './chat-asks.ts'
+import { askedApps, type AskWakes, type PageNow } from './neighbours.ts'
+import { withSpentAnswer } from './raise-asks.ts'
+
+/** A pass that is still writing after so many sweeps goes on with the chat's next change. */
+const MAX_SWEEPS = 16
+
+export type AskDriver = {
+  asks: ChatAsks
+  /** Takes, carries out and tells the answers of a chat's asks; settles without waiting for the looks that it starts. */
+  driveAsks(chatId: ChatId): Promise<void>
+  /** The person did something to an app: every card of this computer that has it on a row follows. */
+  settleSignIns(event: AppEvent): Promise<void>
+  /** Looks again whether the system lets the app into what the person allowed. */
+  startLook(chatId: ChatId, ask: PermissionAskRecord, decision: Yes): Promise<void>
+  /** The look under way for an ask. */
+  lookOf(askId: string): Promise<void> | undefined
+  /** Settles once what an earlier process left part-way is finished. */
+  launched: Promise<void>
+  /** Hears of no further change. */
+  stop(): void
+}
+
+export type AskDriverOptions = {
+  wakes: AskWakes
+  pageNow?: PageNow
+  asks?: ChatAsks
+  now?: () => Date
+  report?: (error: unknown) => void
+}
+
+/**
+ * Carries out what the person answers to this computer's asks, wherever they answered. Each step writes down
+ * where it stands, so that a process that ended part-way is followed by one that neither repeats nor forgets it.
+ */
+export function startAskDriver(
+  workspaceRef: WorkspaceActorRef,
+  { asks = chatAsks(), now = () => new Date(), pageNow = async () => undefined, report = captureFor('asks'), wakes }: AskDriverOptions,
+): AskDriver {
+  const driveAsks = createPasses((chatId) => pass(driving, chatId))
+  const driving: Driving = {
+    asks,
+    driveAsks,
+    launchedAt: now(),
+    looks: new Map(),
+    now,
+    pageNow,
+    report,
+    setWakes: new Map(),
+    wakes,
+    workspaceRef,
+  }
+  const stops = [
+    // A reply that is still arriving answers nothing.
+    publisher.subscribe('record.changed', ({ id, kind, live }) => {
+      if (kind === 'session' && !live) driveAsks(id).catch(report)
+    }),
+    publisher.subscribe('session.done', ({ id, sessionId }) => {
+      asks.releaseQuestions(id, sessionId).catch(report)
+    }),
+  ]
+  const driver: AskDriver = {
+    asks,
+    driveAsks,
+    launched: driveOwedAsks(driving),
+    lookOf: (askId) => driving.looks.get(askId),
+    settleSignIns: (event) => settleSignIns(driving, event),
+    startLook: (chatId, ask, decision) => startLook(driving, chatId, ask, decision),
+    stop() {
+      for (const stop of stops) stop()
+      if (running === driver) running = undefined
+    },
+  }
+  running = driver
+  return driver
+}
+
+let running: AskDriver | undefined
+
+/** The driver of the open workspace. */
+export function runningAskDriver(): AskDriver {
+  if (!running) throw new Error('No workspace is open')
+  return running
+}
+
+/** Runs the passes of one chat one at a time. Whoever asks while one waits to begin gets that one, which reads everything anew. */
+function createPasses(run: (chatId: ChatId) => Promise<void>) {
+  const waiting = new Map<ChatId, Promise<void>>()
+  const queue = `ask passes ${++queues}`
+  return (chatId: ChatId): Promise<void> => {
+    const next = waiting.get(chatId)
+    if (next) return next
+    const begun = inTurn(`${queue} ${chatId}`, () => {
+      waiting.delete(chatId)
+      return run(chatId)
+    })
+    waiting.set(chatId, begun)
+    return begun
+  }
+}
+let queues = 0
+
+async function pass(driving: Driving, chatId: ChatId): Promise<void> {
+  for (let sweep = 0; sweep < MAX_SWEEPS; sweep++) {
+    const all = await driving.asks.chatAskStates(chatId)
+    let hasWritten = false
+    for (const state of all.filter(({ ask }) => ask.device === driving.asks.device)) {
+      try {
+        if (await step(driving, chatId, state, all)) hasWritten = true
+      } catch (error) {
+        driving.report(error)
+      }
+    }
+    if (!hasWritten) return
+  }
+}
+
+/** Takes one ask one step further, and answers whether it wrote. */
+async function step(driving: Driving, chatId: ChatId, state: AskState, all: readonly AskState[]): Promise<boolean> {
+  const { ask, askers, live, pending, replied } = state
+  const { asks } = driving
+  if (ask.stage.is === 'closed') return ask.stage.woken ? false : tell(driving, chatId, state, all)
+  const leave = () => closeAsk(driving, chatId, ask.id, { kind: 'left' }, { woken: true })
+  if (!askers.length) return Boolean(await leave())
+  if (!live) {
+    if (replied && ask.kind === 'question') await writeOntoCall(driving, chatId, ask, { inReply: true })
+    return Boolean(await leave())
+  }
+  if (pending && !(ask.kind === 'question' && ask.held)) return take(driving, chatId, state, pending)
+  if (ask.stage.is !== 'taken') return false
+
+  const { answer } = ask.stage
+  if (ask.kind === 'question') {
+    if (answer.kind !== 'question') return false
+    await orGiveUp(driving, chatId, ask.id, () => writeOntoCall(driving, chatId, ask, { answer: answer.answer }))
+    return Boolean(await closeAsk(driving, chatId, ask.id, { kind: 'question', answer: answer.answer }, { answer }))
+  }
+  if (ask.kind === 'sign-in') {
+    for (const { slug, standing } of (await signInProgress(ask)) ?? []) {
+      if (standing !== 'connected' && standing !== 'declined') await askedApps()?.decline(slug)
+    }
+    return refreshSignIn(driving, chatId, ask.id)
+  }
+  if (answer.kind !== 'permission' || (answer.decision !== 'declined' && driving.looks.has(ask.id))) return false
+  await carryOut(driving, chatId, ask, answer)
+  // The ask is as it was until the look for it ends.
+  return answer.decision === 'declined' || ask.on === 'page'
+}
+
+async function tell(driving: Driving, chatId: ChatId, state: AskState, all: readonly AskState[]): Promise<boolean> {
+  const markWoken = () =>
+    driving.asks.changeAsk(chatId, state.ask.id, ({ ask }) =>
+      ask.stage.is === 'closed' && !ask.stage.woken ? { ...ask, stage: { ...ask.stage, woken: true } } : undefined,
+    )
+  const onItsWay = await wake(driving, chatId, state, all)
+  if (!onItsWay) return Boolean(await markWoken())
+  onItsWay.setWake.then(markWoken).catch(driving.report)
+  return false
+}
+
+async function take(driving: Driving, chatId: ChatId, { ask }: AskState, answer: GivenAnswer): Promise<boolean> {
+  if (ask.kind === 'permission') await takeBackAlways(ask)
+  const taken = await driving.asks.changeAsk(chatId, ask.id, ({ ask: current, pending }) => {
+    if (!pending || !isSameAnswer(pending, answer)) return undefined
+    const { failed: _, ...rest } = current
+    return { ...rest, stage: { is: 'taken', answer: pending } }
+  })
+  return taken !== undefined
+}
+
+type PermissionAnswer = Extract<GivenAnswer, { kind: 'permission' }>
+
+async function carryOut(driving: Driving, chatId: ChatId, ask: PermissionAskRecord, answer: PermissionAnswer): Promise<void> {
+  const { on, target } = ask
+  const { decision } = answer
+  if (on !== 'page' && decision !== 'declined') {
+    await orGiveUp(driving, chatId, ask.id, () => grant(chatId, ask, decision))
+    startLook(driving, chatId, ask, decision).catch(() => {
+      // The look reports its own failure; the chat's next change looks again.
+    })
+    return
+  }
+  if (on !== 'page') await setDenied(chatId, on, target, true).catch(driving.report)
+  const page = on === 'page' ? ((await driving.pageNow(chatId, ask)) ?? ask.page) : undefined
+  const data = { kind: on, target, answer: decision === 'declined' ? decision : 'allowed', ...(page && { page }) } as const
+  await closeAsk(driving, chatId, ask.id, { kind: 'permission', data }, { answer })
+}
+
+/** An answer that cannot be carried out opens the ask again, and the card says why. */
+async function orGiveUp(driving: Driving, chatId: ChatId, askId: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    await driving.asks.changeAsk(chatId, askId, ({ ask }) => withSpentAnswer(ask, message))
+    throw error
+  }
+}
+
+/** Puts the person's answer, or that they answered in a message, onto the call that asked. */
+function writeOntoCall({ asks }: Driving, chatId: ChatId, ask: QuestionAskRecord, given: Pick<ChooseOutput, 'answer' | 'inReply'>) {
+  return asks.updateCall(chatId, ask, (part): SessionMessagePart => {
+    if (!isToolPart(part) || part.type !== 'tool-choose' || part.state !== 'output-available') return part
+    const output = ChooseOutputSchema.safeParse(part.output).data
+    if (!output || (given.inReply && (output.answer || output.inReply))) return part
+    return { ...part, output: { ...output, ...given } }
+  })
+}
+
+async function settleSignIns(driving: Driving, event: AppEvent): Promise<void> {
+  for (const chatId of listChatIds()) {
+    const cards = ownLiveSignIns(driving, await driving.asks.chatAskStatesOf(chatId))
+    const withApp = cards.filter(({ ask }) => ask.apps.some(({ slug }) => slug === event.slug))
+    for (const { ask } of withApp) await refreshSignIn(driving, chatId, ask.id, { event })
+    // Not waited for: a pass that declines a card's apps comes here itself.
+    if (withApp.length) driving.driveAsks(chatId).catch(driving.report)
+  }
+}
+
+const ownLiveSignIns = ({ asks }: Driving, states: readonly AskState[]) =>
+  states.filter(isSignIn).filter(({ ask, live }) => live && ask.device === asks.device)
+
+/** Finishes, in every chat, what was answered or left part-way while the app did not run. */
+async function driveOwedAsks(driving: Driving): Promise<void> {
+  for (const chatId of listChatIds()) await driveOwed(driving, chatId).catch(driving.report)
+}
+
+async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
+  const { asks, wakes } = driving
+  const own = (await asks.chatAskStatesOf(chatId)).filter(({ ask }) => ask.device === asks.device)
+  const held = own.find(({ ask, live }) => live && ask.kind === 'question' && ask.held)
+  const sessionId = held?.ask.askers[0]?.sessionId
+  if (sessionId && !wakes.workingNow(chatId, sessionId)) await asks.releaseQuestions(chatId, sessionId)
+  let isOwed = own.some(
+    ({ ask: { stage }, live, pending }) =>
+      pending !== undefined || stage.is === 'taken' || (stage.is === 'closed' ? !stage.woken : !live),
+  )
+  for (const { ask, pending } of ownLiveSignIns(driving, own)) {
+    // The app may have quit just as the person finished signing in.
+    if (!pending && ask.stage.is === 'open' && (await refreshSignIn(driving, chatId, ask.id, { quiet: true }))) isOwed = true
+  }
+  if (isOwed) await driving.driveAsks(chatId)
+}

@@ -1,0 +1,79 @@
+import type { SignInAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { AppEvent, SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { askedApps } from '../neighbours.ts'
+import { closedStage } from '../raise-asks.ts'
+import { closeAsk, type Driving } from './driving.ts'
+
+export const isSignIn = (state: AskState): state is AskState<SignInAskRecord> => state.ask.kind === 'sign-in'
+
+/** A card's rows as the apps' connections stand now; nothing when none of the apps is left. */
+export async function signInProgress({ apps }: Pick<SignInAskRecord, 'apps'>): Promise<SignInProgress | undefined> {
+  const known = askedApps()
+  // Without a word on the apps, what the card last said stands.
+  if (!known) return apps
+  const rows = await Promise.all(apps.map(({ slug }) => known.progress(slug)))
+  const left = rows.flatMap((row) => row ?? [])
+  return left.length ? left : undefined
+}
+
+/** Brings one of this computer's sign-in cards up to date, and closes it once every app on it is answered. Answers whether it wrote. */
+export async function refreshSignIn(
+  driving: Driving,
+  chatId: ChatId,
+  askId: string,
+  { event, quiet = false }: { event?: AppEvent; quiet?: boolean } = {},
+): Promise<boolean> {
+  const { asks, wakes, workspaceRef } = driving
+  const state = (await asks.chatAskStates(chatId)).filter(isSignIn).find(({ ask }) => ask.id === askId)
+  if (!state?.live || state.ask.device !== asks.device) return false
+  const { notOnCard, stage } = state.ask
+  const answer = stage.is === 'taken' ? stage.answer : undefined
+  const rows = await signInProgress(state.ask)
+  if (!rows) {
+    const closed = event
+      ? await closeAsk(driving, chatId, askId, { kind: 'sign-in', events: [event] }, { answer, quiet })
+      : await closeAsk(driving, chatId, askId, { kind: 'left' }, { answer, woken: true })
+    return closed !== undefined
+  }
+
+  const ofSeveral = (rows.length > 1 || notOnCard !== undefined) && { ...(notOnCard && { notOnCard }), signIns: rows }
+  if (event?.event === 'failed' || rows.some(({ standing }) => standing === 'waiting')) {
+    const written = await asks.changeAsk(chatId, askId, ({ ask }) =>
+      ask.kind === 'sign-in' && ask.stage.is !== 'closed' && !deepEqual(ask.apps, rows) ? { ...ask, apps: rows } : undefined,
+    )
+    // The card stays up, so that the person can try again.
+    if (event?.event === 'failed') await wakes.wakeChatForApp([event], workspaceRef, chatId, ofSeveral ? { signIns: rows } : {})
+    return written !== undefined
+  }
+
+  const events = await eventsOf(rows, event)
+  const stageThen = closedStage({ kind: 'sign-in', events, ...ofSeveral }, { now: driving.now(), answer, quiet: quiet && true })
+  const closed = await asks.changeAsk(chatId, askId, ({ ask }) =>
+    ask.kind === 'sign-in' && ask.stage.is !== 'closed' ? { ...ask, apps: rows, stage: stageThen } : undefined,
+  )
+  return closed !== undefined
+}
+
+/** What the chat is told of a card whose apps are all answered. */
+async function eventsOf(rows: SignInProgress, event: AppEvent | undefined): Promise<AppEvent[]> {
+  const others = rows.filter(({ slug }) => slug !== event?.slug)
+  const told = await Promise.all(
+    others.map(async ({ account, name, slug, standing }): Promise<AppEvent> => {
+      const kind = standing === 'connected' ? 'connected' : 'declined'
+      const found = (await askedApps()?.eventOf(slug, kind)) ?? { event: kind, name, slug }
+      return kind === 'connected' && account && !found.account ? { ...found, account } : found
+    }),
+  )
+  return event ? [event, ...told] : told
+}
+
+/** The rows of the chat's sign-in cards that the person has not finished; nothing when none waits. */
+export async function openSignInsOf({ asks }: Driving, chatId: ChatId): Promise<SignInProgress | undefined> {
+  const live = (await asks.chatAskStates(chatId)).filter(isSignIn).filter((state) => state.live)
+  const cards = await Promise.all(live.map(({ ask }) => (ask.device === asks.device ? signInProgress(ask) : ask.apps)))
+  const rows = cards.flatMap((card) => (card?.some(({ standing }) => standing === 'waiting') ? card : []))
+  return rows.length ? rows : undefined
+}

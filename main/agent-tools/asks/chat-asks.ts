@@ -1,0 +1,227 @@
+import type {
+  AnswerReference,
+  AskAnswerGiven,
+  Asker,
+  AskRecord,
+  PermissionAskRecord,
+  QuestionAskRecord,
+  SignInAskRecord,
+} from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskRecords, AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { askStates, movedPastOf } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { cacheByChatGeneration } from '@tesselwick/workspace/lib/chats/by-generation.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { historyOf } from '@tesselwick/workspace/lib/records/fold/session-history.ts'
+import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import {
+  joinedAsk,
+  newPermissionAsk,
+  newQuestionAsk,
+  newSignInAsk,
+  withoutApps,
+  type PermissionWanted,
+  type QuestionWanted,
+  type SignInWanted,
+} from './raise-asks.ts'
+
+const NO_ASKS: AskRecords = { asks: [], answers: [] }
+
+/**
+ * The asks of the workspace's chats, as one computer reads and writes them. They lie in the log of each
+ * chat's own session. A computer writes the records of its own asks alone, one change of a chat at a time,
+ * each made from a reading of its own; answers may come from any computer.
+ */
+export class ChatAsks {
+  readonly device: DeviceId
+  readonly #records: ChatRecords
+  readonly #now: () => Date
+  readonly #digests = cacheByChatGeneration<AskRecords>()
+
+  constructor(records: ChatRecords, { now = () => new Date() }: { now?: () => Date } = {}) {
+    this.device = records.device
+    this.#records = records
+    this.#now = now
+  }
+
+  /** A chat's asks and answers; none for a chat that cannot be read. */
+  async askRecords(chatId: ChatId): Promise<AskRecords> {
+    const sessionId = sessionOfChat(chatId)
+    if (!sessionId) return NO_ASKS
+    try {
+      const { chat } = await this.#records.read(chatId)
+      const session = chat.sessions.find(({ id }) => id === sessionId)
+      if (!session?.asks?.length) return NO_ASKS
+      return { asks: Array.from(session.asks), answers: Array.from(session.answers ?? []), movedPast: movedPastOf(session) }
+    } catch {
+      // The chat is being deleted, or its files are not to be read now.
+      return NO_ASKS
+    }
+  }
+
+  /** Where a chat's asks stand now, oldest first. */
+  async chatAskStates(chatId: ChatId): Promise<AskState[]> {
+    return askStates({ ...(await this.askRecords(chatId)), now: this.#now() })
+  }
+
+  /** The same for passes over every chat: a chat is read again only once its records have changed. */
+  async chatAskStatesOf(chatId: ChatId): Promise<AskState[]> {
+    const sessionId = sessionOfChat(chatId)
+    if (!sessionId) return []
+    return askStates({ ...(await this.#digests(chatId, sessionId, () => this.askRecords(chatId))), now: this.#now() })
+  }
+
+  /** Asks for a folder, an app or a tab, and answers the ask's id. Sessions that ask for the same share one ask. */
+  recordAsk(wanted: PermissionWanted): Promise<string> {
+    const { asker, kind, target } = wanted
+    const id = nextUlid()
+    if (!sessionOfChat(asker.chatId)) return Promise.resolve(id)
+    return this.#inTurn(asker.chatId, async () => {
+      const now = this.#now()
+      const found = (await this.#own(asker.chatId)).find(
+        (state): state is AskState<PermissionAskRecord> =>
+          state.live && state.ask.kind === 'permission' && state.ask.on === kind && state.ask.target === target,
+      )
+      const written = found ? joinedAsk(found, wanted, now) : newPermissionAsk(wanted, { id, device: this.device, now })
+      if (written) await this.#write(asker.chatId, written)
+      return found?.ask.id ?? id
+    })
+  }
+
+  /** Puts a card of questions to the person. Those of one turn are one set, which is answered together. */
+  async recordQuestion(wanted: QuestionWanted): Promise<void> {
+    const { asker, card, held } = wanted
+    if (!card.length) return
+    await this.#inTurn(asker.chatId, async () => {
+      const sameTurn = held ? (await this.#own(asker.chatId)).find(isHeldQuestion)?.ask : undefined
+      const set = sameTurn && (sameTurn.set ?? sameTurn.id)
+      await this.#write(asker.chatId, newQuestionAsk(wanted, { device: this.device, now: this.#now(), ...(set && { set }) }), asker.sessionId)
+    })
+  }
+
+  /** The turn that asked has ended: the person can answer now. */
+  async releaseQuestions(chatId: ChatId, sessionId: SessionId): Promise<void> {
+    if (sessionOfChat(chatId) !== sessionId) return
+    await this.#inTurn(chatId, async () => {
+      for (const { ask } of (await this.#own(chatId)).filter(isHeldQuestion)) {
+        const { held: _, ...released } = ask
+        await this.#write(chatId, released)
+      }
+    })
+  }
+
+  /** Puts up a card for apps. An earlier card of this computer loses the apps that this one asks for. */
+  async recordSignIn(wanted: SignInWanted): Promise<void> {
+    const { apps, asker } = wanted
+    if (!apps.length) return
+    const slugs = new Set(apps.map(({ slug }) => slug))
+    await this.#inTurn(asker.chatId, async () => {
+      const now = this.#now()
+      for (const { ask, live } of await this.#own(asker.chatId)) {
+        if (live && ask.kind === 'sign-in' && ask.apps.some(({ slug }) => slugs.has(slug)))
+          await this.#write(asker.chatId, withoutApps(ask, slugs, now))
+      }
+      await this.#write(asker.chatId, newSignInAsk(wanted, { device: this.device, now }), asker.sessionId)
+    })
+  }
+
+  /**
+   * The person did something for an app outside any card, such as saving a key. When the chat had asked for the
+   * app, it asks once more, so that the app's new connection settles that card and wakes the chat.
+   */
+  async waitInChat(slug: string, chatId: ChatId): Promise<void> {
+    const cards = (await this.#own(chatId)).flatMap(({ ask, live }) => (ask.kind === 'sign-in' ? [{ ask, live }] : []))
+    const withApp = cards.filter(({ ask }) => ask.apps.some((app) => app.slug === slug))
+    const newest = withApp.at(-1)?.ask
+    const app = newest?.apps.find((one) => one.slug === slug)
+    const asker = newest?.askers[0]
+    if (!newest || !app || !asker || withApp.some(({ live }) => live)) return
+    await this.recordSignIn({
+      apps: [{ name: app.name, slug }],
+      asker: { chatId, sessionId: asker.sessionId, messageId: newest.messageId, partId: newest.partId },
+      id: nextUlid(),
+      since: StoreId.newMessageId(),
+    })
+  }
+
+  /** Changes one of this computer's asks. `change` is handed the ask as it stands, and answers it whole, or nothing to leave it. */
+  changeAsk(chatId: ChatId, askId: string, change: (state: AskState) => AskRecord | undefined): Promise<AskRecord | undefined> {
+    return this.#inTurn(chatId, async () => {
+      const state = (await this.#own(chatId)).find(({ ask }) => ask.id === askId)
+      const changed = state && change(state)
+      if (changed) await this.#write(chatId, changed)
+      return changed
+    })
+  }
+
+  /** Takes sessions off the asks that they wait on, as a stop does: no answer wakes them any more. */
+  async stopAskers(chatId: ChatId, picks: (ask: AskRecord, asker: Asker) => boolean): Promise<void> {
+    const stopped = (await this.chatAskStates(chatId)).flatMap(({ ask, askers, live }) => {
+      const picked = live ? askers.filter((asker) => picks(ask, asker)) : []
+      return picked.length ? [{ ask: ask.id, askers: picked.map(({ at, sessionId }) => ({ at, sessionId })) }] : []
+    })
+    await Promise.all(stopped.map(({ ask, askers }) => this.appendAnswer(chatId, ask, { kind: 'stopped', askers })))
+  }
+
+  /** Closes what the chat, or one session of it, waits on. */
+  closeAsksOf(chatId: ChatId, sessionId?: SessionId): Promise<void> {
+    return this.stopAskers(chatId, (_, asker) => !sessionId || asker.sessionId === sessionId)
+  }
+
+  /** Writes this computer's answer to an ask of any computer. */
+  appendAnswer(chatId: ChatId, askId: string, given: AskAnswerGiven): Promise<AnswerReference> {
+    return this.#records.answer(chatId, ownSession(chatId), { ask: askId, given })
+  }
+
+  /** Changes the call that put a card up; `change` hands it back to leave it. */
+  async updateCall(chatId: ChatId, ask: QuestionAskRecord | SignInAskRecord, change: (part: SessionMessagePart) => SessionMessagePart) {
+    const sessionId = ask.askers[0]?.sessionId
+    if (sessionId) await this.#records.updatePart(chatId, { sessionId, messageId: ask.messageId, partId: ask.partId }, change)
+  }
+
+  /** A session's messages as the model reads them; none where they cannot be read. */
+  async history(chatId: ChatId, sessionId: SessionId): Promise<readonly SessionMessage[]> {
+    try {
+      return historyOf((await this.#records.read(chatId)).chat, sessionId)
+    } catch {
+      return []
+    }
+  }
+
+  async #own(chatId: ChatId) {
+    return (await this.chatAskStates(chatId)).filter(({ ask }) => ask.device === this.device)
+  }
+
+  #write(chatId: ChatId, ask: AskRecord, sessionId = ownSession(chatId)): Promise<void> {
+    return this.#records.ask(chatId, sessionId, ask)
+  }
+
+  #inTurn<Answer>(chatId: ChatId, task: () => Promise<Answer>): Promise<Answer> {
+    return inTurn(`asks ${this.device} ${chatId}`, task)
+  }
+}
+
+const isHeldQuestion = (state: AskState): state is AskState<QuestionAskRecord> =>
+  state.live && state.ask.kind === 'question' && state.ask.held === true
+
+function ownSession(chatId: ChatId): SessionId {
+  const sessionId = sessionOfChat(chatId)
+  if (!sessionId) throw new Error(`Chat ${chatId} has no session`)
+  return sessionId
+}
+
+let current: { asks: ChatAsks; records: ChatRecords } | undefined
+
+/** The asks as this process reads and writes them. */
+export function chatAsks(): ChatAsks {
+  const records = chatRecords()
+  if (current?.records !== records) current = { asks: new ChatAsks(records), records }
+  return current.asks
+}

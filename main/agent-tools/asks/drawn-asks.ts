@@ -1,0 +1,160 @@
+import path from 'node:path'
+import type {
+  AskRecord,
+  PermissionAskRecord,
+  QuestionAskRecord,
+  SignInAskRecord,
+} from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { answerableElsewhere } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import type { DrawnAsk, PermissionAsk, QuestionAsk, SignInAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { readDeviceName } from '@tesselwick/workspace/lib/files/device-file.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+
+const names = new Map<DeviceId, string>()
+
+/** The name a computer goes by. One whose own file has not arrived yet is looked for again the next time. */
+export async function computerName(device: DeviceId, here: DeviceId): Promise<string> {
+  const known = names.get(device)
+  if (known !== undefined) return known
+  const name = await readDeviceName({ device, devicesDir: workspaceLayout(getWorkspaceConfig().rootDir).devicesDir })
+  if (name === undefined) return device === here ? 'this computer' : 'another computer'
+  names.set(device, name)
+  return name
+}
+
+/** The computer that draws, and the names of all that the asks name. */
+export type Drawer = { here: DeviceId; nameOf: (device: DeviceId) => string }
+
+/** The asks that still wait on the person, as the windows of this computer draw them. */
+export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
+  const live = states.filter((state) => state.live)
+  const drawer = await drawerFor(live, here)
+  return live.map((state) => drawnAsk(state, drawer))
+}
+
+export async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<Drawer> {
+  const devices = new Set(
+    states.flatMap(({ ask, away, pending }) => {
+      const given = ask.stage.is === 'open' ? undefined : ask.stage.answer
+      return [ask, away, pending, given].flatMap((one) => one?.device ?? [])
+    }),
+  )
+  const found = new Map(await Promise.all(Array.from(devices, async (device) => [device, await computerName(device, here)] as const)))
+  return { here, nameOf: (device) => found.get(device) ?? 'another computer' }
+}
+
+function drawnAsk(state: AskState, drawer: Drawer): DrawnAsk {
+  if (isOf(state, 'permission')) return permissionAskOf(state, drawer)
+  if (isOf(state, 'question')) return questionAskOf(state, drawer)
+  return signInAskOf(state as AskState<SignInAskRecord>, drawer)
+}
+
+export const isOf = <Kind extends AskRecord['kind']>(state: AskState, kind: Kind): state is AskState<Extract<AskRecord, { kind: Kind }>> =>
+  state.ask.kind === kind
+
+const baseOf = (state: AskState, { here, nameOf }: Drawer) => ({
+  id: state.ask.id,
+  answerable: answerableElsewhere(state),
+  askedAt: state.ask.askedAt,
+  askers: state.askers,
+  computer: nameOf(state.ask.device),
+  device: state.ask.device,
+  here: state.ask.device === here,
+})
+
+export function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Drawer): PermissionAsk {
+  const { ask, away } = state
+  const { failed, on, page, programs, stage, target } = ask
+  const base = baseOf(state, drawer)
+  return {
+    ...base,
+    answerable: base.here || base.answerable,
+    kind: on,
+    target,
+    status: stage.is === 'waiting' ? stage.on : 'open',
+    ...(page && { page }),
+    ...(programs && { programs }),
+    ...decided(state, drawer),
+    ...(away?.kind === 'permission' && { away: { by: drawer.nameOf(away.device), decision: away.decision } }),
+    ...(failed?.kind === 'permission' && { failed: { decision: failed.decision, message: failed.message } }),
+  }
+}
+
+/** The answer that the card shows: the one being carried out, else the next to be taken. */
+function decided({ ask: { stage }, pending }: AskState, { nameOf }: Drawer): Pick<PermissionAsk, 'allowed' | 'answered'> {
+  if (stage.is === 'waiting') {
+    const { allowed, answer } = stage
+    return answer ? { answered: { by: nameOf(answer.device), decision: allowed, taken: true } } : { allowed }
+  }
+  const taken = stage.is === 'taken' && stage.answer.kind === 'permission' ? stage.answer : undefined
+  const answer = taken ?? pending
+  return answer?.kind === 'permission'
+    ? { answered: { by: nameOf(answer.device), decision: answer.decision, taken: taken !== undefined } }
+    : {}
+}
+
+export function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer): QuestionAsk {
+  const { ask, away, pending } = state
+  const { card, held, messageId, questions, stage } = ask
+  const answer = stage.is === 'taken' ? stage.answer : pending
+  return {
+    ...baseOf(state, drawer),
+    kind: 'question',
+    question: questions.map((question) => question.trim()).join(' '),
+    questions,
+    messageId,
+    ...(card && { card }),
+    ...(held && { held }),
+    ...(answer?.kind === 'question' && {
+      answered: { answer: answer.answer, by: drawer.nameOf(answer.device), taken: stage.is === 'taken' },
+    }),
+    ...(away && { away: { by: drawer.nameOf(away.device) } }),
+  }
+}
+
+export function signInAskOf(state: AskState<SignInAskRecord>, drawer: Drawer): SignInAsk {
+  const { ask, pending } = state
+  const { apps, messageId, partId, stage } = ask
+  const answer = stage.is === 'taken' ? stage.answer : pending
+  return {
+    ...baseOf(state, drawer),
+    kind: 'sign-in',
+    apps,
+    messageId,
+    partId,
+    ...(answer && { answered: { by: drawer.nameOf(answer.device), taken: stage.is === 'taken' } }),
+  }
+}
+
+/** The card that a `connect_app` call put up, the live one where it was raised again; nothing for a call that raised none. */
+export async function signInOfCall(
+  states: readonly AskState[],
+  partId: string,
+  here: DeviceId,
+): Promise<(SignInAsk & { live: boolean }) | null> {
+  const ofCall = states.flatMap((state) => (isOf(state, 'sign-in') && state.ask.partId === partId ? [state] : []))
+  const state = ofCall.find(({ live }) => live) ?? ofCall.at(-1)
+  return state ? { ...signInAskOf(state, await drawerFor([state], here)), live: state.live } : null
+}
+
+/** One line that says what an ask waits on. */
+export function cardLine(card: AskRecord | DrawnAsk): string {
+  if (card.kind === 'question')
+    return ('question' in card ? card.question : (card.questions[0] ?? '')).trim() || 'Waiting for you to answer'
+  if (card.kind === 'sign-in') {
+    const waiting = card.apps.filter(({ standing }) => standing === 'waiting')
+    return `Waiting for you to connect ${(waiting.length ? waiting : card.apps).map(({ name }) => name).join(', ')}`
+  }
+  const on = card.kind === 'permission' ? card.on : card.kind
+  if (on === 'page') return card.askers[0]?.title ?? `Waiting for you on ${siteOf(card.page?.url)}`
+  const status = 'status' in card ? card.status : card.stage.is === 'waiting' ? card.stage.on : 'open'
+  const name = on === 'folder' ? path.basename(card.target) || card.target : card.target
+  if (status === 'macos-asking') return `Your Mac is asking about ${name}`
+  if (status === 'windows-blocked') return `Windows is blocking changes to ${name}`
+  return `Waiting for your OK to use ${name}`
+}
+
+const siteOf = (url: string | undefined) => (url && URL.parse(url)?.hostname.replace(/^www\./, '')) || 'a page'

@@ -1,0 +1,191 @@
+import type {
+  Asker,
+  AskRecord,
+  AskStage,
+  PermissionAskRecord,
+  QuestionAskRecord,
+  SignInAskRecord,
+  SystemWait,
+} from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { NotOnCard, PermissionOn } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+
+// What is written when a session asks. Every function answers whole records and writes none.
+
+/** Who asks for a permission. `waits`: the command itself waits for the answer, and needs no note of a yes. */
+export type PermissionAsker = {
+  chatId: ChatId
+  sessionId: SessionId
+  partId?: PartId
+  reason?: string
+  title?: string
+  waits?: boolean
+}
+
+/** The system's own word on a thing that the person's rules allow already. */
+export type SystemAnswer = { allowed: 'allowed' | 'always'; status: SystemWait; programs?: string[] }
+
+export type PermissionWanted = {
+  asker: PermissionAsker
+  kind: PermissionOn
+  /** An absolute folder path, an app's name or a tab's id. */
+  target: string
+  extra?: SystemAnswer | { page: NonNullable<PermissionAskRecord['page']> }
+}
+
+/** The call that puts up a card of questions or sign-ins. */
+export type CardAsker = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; partId: PartId }
+
+export type QuestionWanted = {
+  asker: CardAsker
+  card: ChooseQuestion[]
+  /** The turn still runs: nobody answers before it has ended. */
+  held?: boolean
+}
+
+export type SignInWanted = {
+  asker: CardAsker
+  apps: { name: string; slug: string }[]
+  notOnCard?: NotOnCard | undefined
+  /** The call's part id when absent. */
+  id?: string
+  /** Only what the person writes after this message counts as moving on. */
+  since?: MessageId
+}
+
+type Own = { id: string; device: DeviceId; now: Date }
+
+export function newPermissionAsk({ asker, extra, kind, target }: PermissionWanted, { device, id, now }: Own): PermissionAskRecord {
+  const system = systemAnswerOf(extra)
+  return {
+    id,
+    kind: 'permission',
+    on: kind,
+    target,
+    askedAt: now,
+    askers: [askerEntry(asker, now)],
+    device,
+    stage: system ? waitingStage(system) : { is: 'open' },
+    ...(extra && 'page' in extra && { page: extra.page }),
+    ...(system?.programs && { programs: system.programs }),
+  }
+}
+
+/** An ask that is up already, joined by a session that asks for the same; nothing where that changes nothing. */
+export function joinedAsk(
+  { ask, askers }: AskState<PermissionAskRecord>,
+  { asker, extra }: PermissionWanted,
+  now: Date,
+): PermissionAskRecord | undefined {
+  const system = systemAnswerOf(extra)
+  const standing = askers.find(({ sessionId }) => sessionId === asker.sessionId)
+  const stopsWaiting = standing?.waits === true && !asker.waits
+  if (standing && !stopsWaiting && !system) return undefined
+  const entry = askerEntry(asker, now)
+  return {
+    ...ask,
+    askers: standing ? askers.map((one) => (one === standing && stopsWaiting ? entry : one)) : [...askers, entry],
+    ...(system?.programs && { programs: system.programs }),
+    ...(system && { stage: waitingStage(system, ask.stage) }),
+  }
+}
+
+const systemAnswerOf = (extra: PermissionWanted['extra']) => (extra && 'status' in extra ? extra : undefined)
+
+function waitingStage({ allowed, status }: SystemAnswer, before?: AskStage): AskStage {
+  const taken = before?.is === 'taken' ? { answer: { at: before.answer.at, device: before.answer.device } } : {}
+  return { is: 'waiting', allowed, on: status, ...taken }
+}
+
+function askerEntry({ partId, reason, sessionId, title, waits }: Omit<PermissionAsker, 'chatId'>, at: Date): Asker {
+  return {
+    sessionId,
+    at,
+    ...(partId && { partId }),
+    ...(reason !== undefined && { reason }),
+    ...(title !== undefined && { title }),
+    ...(waits && { waits }),
+  }
+}
+
+/** `set` is the first question of the same turn, where one came before. */
+export function newQuestionAsk({ asker, card, held = false }: QuestionWanted, { device, now, set }: Omit<Own, 'id'> & { set?: string }) {
+  const { messageId, partId, sessionId } = asker
+  return {
+    id: partId,
+    kind: 'question',
+    askedAt: now,
+    askers: [{ at: now, partId, sessionId }],
+    card,
+    device,
+    messageId,
+    partId,
+    questions: card.map(({ question }) => question),
+    set: set ?? partId,
+    stage: { is: 'open' },
+    ...(held && { held }),
+  } satisfies QuestionAskRecord
+}
+
+export function newSignInAsk({ apps, asker, id, notOnCard, since }: SignInWanted, { device, now }: Omit<Own, 'id'>): SignInAskRecord {
+  const { messageId, partId, sessionId } = asker
+  return {
+    id: id ?? partId,
+    kind: 'sign-in',
+    apps: apps.map(({ name, slug }) => ({ name, slug, standing: 'waiting' })),
+    askedAt: now,
+    askers: [{ at: now, partId, sessionId }],
+    device,
+    messageId,
+    partId,
+    stage: { is: 'open' },
+    ...(notOnCard && { notOnCard }),
+    ...(since && { since }),
+  }
+}
+
+/** A card whose apps a newer card asks for: it keeps the others, and closes when there are none. */
+export function withoutApps(ask: SignInAskRecord, slugs: ReadonlySet<string>, now: Date): SignInAskRecord {
+  const { notOnCard, ...rest } = ask
+  const apps = ask.apps.filter(({ slug }) => !slugs.has(slug))
+  const missing = notOnCard?.filter(({ slug }) => !slugs.has(slug))
+  return {
+    ...rest,
+    ...(missing?.length && { notOnCard: missing }),
+    ...(apps.length ? { apps } : { stage: closedStage({ kind: 'left' }, { now, woken: true }) }),
+  }
+}
+
+type ClosedStage = Extract<AskStage, { is: 'closed' }>
+
+export function closedStage(
+  outcome: ClosedStage['outcome'],
+  { answer, now, quiet, woken }: { now: Date } & { [Key in 'answer' | 'quiet' | 'woken']?: ClosedStage[Key] | false | undefined },
+): ClosedStage {
+  return {
+    is: 'closed',
+    closedAt: now,
+    outcome,
+    ...(answer && { answer: { at: answer.at, device: answer.device } }),
+    ...(quiet && { quiet }),
+    ...(woken && { woken }),
+  }
+}
+
+/** The ask with an answer given up: it is open again, and this answer is never taken again. */
+export function withSpentAnswer(ask: AskRecord, message: string): AskRecord | undefined {
+  if (ask.stage.is !== 'taken') return undefined
+  const { answer } = ask.stage
+  const spent = (ask.spent ?? []).filter((one) => !isSameAnswer(one, answer))
+  return {
+    ...ask,
+    failed: { ...answer, message },
+    spent: [...spent, { at: answer.at, device: answer.device }],
+    stage: { is: 'open' },
+  }
+}

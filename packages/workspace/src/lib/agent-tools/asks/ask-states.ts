@@ -1,0 +1,110 @@
+import type { Stop } from '../../records/fold/folded-chat.ts'
+import type { SessionMessage } from '../../session-message/message.ts'
+import { isTypedByUser } from '../../session-message/predicates.ts'
+import type { AnswerReference, AskAnswer, AskRecord, AskStage, GivenAnswer, QuestionAskRecord } from './ask-record.ts'
+import type { AskRecords, AskState, MovedPast } from './ask-state.ts'
+
+/** An answer given while the ask's computer was off counts for this long. Later the card asks once more. */
+export const ANSWER_FRESH_MS = 24 * 60 * 60_000
+/** How far the clock of an answering computer may run ahead of this one's. */
+export const CLOCK_SKEW_MS = 10 * 60_000
+
+/** Folds a session's asks and answers into where each ask stands, oldest first. `now` is this computer's clock. */
+export function askStates({ answers, asks, movedPast, now }: AskRecords & { now: Date }): AskState[] {
+  const answersOf = Map.groupBy(answers, ({ ask }) => ask)
+  const newestQuestion = asks.filter((ask) => ask.kind === 'question').reduce<QuestionAskRecord | undefined>(newer, undefined)
+  return asks
+    .map((ask) => stateOf(ask, { answers: answersOf.get(ask.id) ?? [], movedPast, newestQuestion, now }))
+    .toSorted((one, other) => one.ask.askedAt.getTime() - other.ask.askedAt.getTime())
+}
+
+type Given = { answers: readonly AskAnswer[]; movedPast?: MovedPast | undefined; newestQuestion?: QuestionAskRecord | undefined; now: Date }
+
+function stateOf(ask: AskRecord, { answers, movedPast, newestQuestion, now }: Given): AskState {
+  const stopped = answers.flatMap(({ given }) => (given.kind === 'stopped' ? given.askers : []))
+  const askers = ask.askers.filter(
+    ({ at, sessionId }) => !stopped.some((gone) => gone.sessionId === sessionId && gone.at.getTime() === at.getTime()),
+  )
+  const isWaitedFor = askers.length > 0 && !isAskedAgain(ask, newestQuestion)
+  if (ask.stage.is === 'closed' || !isWaitedFor || isMovedPast(ask, movedPast))
+    return { ask, askers, live: false, ...(isWaitedFor && isRepliedPast(ask, movedPast) && { replied: true }) }
+
+  const unused = unusedAnswers(ask, answers)
+  const pending = unused.find((answer) => isFreshAsk(answer.at, now))
+  const away = pending || ask.stage.is !== 'open' ? undefined : unused.at(-1)
+  return { ask, askers, live: true, ...(pending && { pending }), ...(away && { away }) }
+}
+
+export const isFreshAsk = (at: Date, now: Date): boolean =>
+  at.getTime() > now.getTime() - ANSWER_FRESH_MS && at.getTime() <= now.getTime() + CLOCK_SKEW_MS
+
+/** Questions of one turn are answered together; once a later turn asks, those before it are left behind. */
+function isAskedAgain(ask: AskRecord, newestQuestion: QuestionAskRecord | undefined): boolean {
+  if (ask.kind !== 'question' || ask.stage.is !== 'open' || !newestQuestion) return false
+  return setOf(ask) !== setOf(newestQuestion)
+}
+
+const setOf = ({ id, set }: QuestionAskRecord) => set ?? id
+
+/** Which of two asks was put later; ids decide within one millisecond. */
+export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
+  const apart = one.askedAt.getTime() - other.askedAt.getTime()
+  return apart > 0 || (apart === 0 && one.id > other.id)
+}
+
+const newer = (one: QuestionAskRecord | undefined, other: QuestionAskRecord) => (one && isAskedAfter(one, other) ? one : other)
+
+/** Whether the person wrote on, or stopped the chat, after a question or a sign-in card was put to them. */
+export function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
+  if (ask.kind === 'permission' || ask.stage.is !== 'open' || !movedPast) return false
+  const { stoppedAt, typed } = movedPast
+  const since = (ask.kind === 'sign-in' ? ask.since : undefined) ?? ask.messageId
+  return (typed !== undefined && typed > since) || (stoppedAt !== undefined && stoppedAt >= ask.askedAt)
+}
+
+/** Whether the person's next message stands as the answer to a question: not when they had stopped the chat first. */
+export function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
+  if (ask.kind !== 'question' || ask.held || ask.stage.is !== 'open' || !movedPast) return false
+  const { stoppedAt, typed, typedAt } = movedPast
+  if (typed === undefined || typed <= ask.messageId) return false
+  return !stoppedAt || stoppedAt < ask.askedAt || (typedAt !== undefined && stoppedAt > typedAt)
+}
+
+/** The answers that the ask's computer could still take, in the order of the logs. */
+export function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnswer[] {
+  const { stage } = ask
+  const isAllowed = isYesUnderWay(stage)
+  if (stage.is !== 'open' && !isAllowed) return []
+  const used = [...(ask.spent ?? []), ...(referenceOf(stage) ?? [])]
+  return answers.flatMap(({ at, device, given }) => {
+    if (given.kind === 'stopped' || given.kind !== ask.kind || used.some((one) => isSameAnswer(one, { at, device }))) return []
+    // Only the person at that computer can call off what it is doing there.
+    if (isAllowed && (given.kind !== 'permission' || given.decision !== 'declined' || device !== ask.device)) return []
+    return [{ at, device, ...given }]
+  })
+}
+
+/** Whether the ask's computer is carrying out a yes, or waits on its system with one. */
+export const isYesUnderWay = (stage: AskStage): boolean =>
+  stage.is === 'waiting' || (stage.is === 'taken' && stage.answer.kind === 'permission' && stage.answer.decision !== 'declined')
+
+/** The answer that a stage was reached by, in a list that is empty for an ask raised without one. */
+function referenceOf(stage: AskStage): AnswerReference[] | undefined {
+  return (stage.is === 'taken' || stage.is === 'waiting') && stage.answer ? [stage.answer] : undefined
+}
+
+export const isSameAnswer = (one: AnswerReference, other: AnswerReference): boolean =>
+  one.device === other.device && one.at.getTime() === other.at.getTime()
+
+/** Whether a computer other than the ask's own can answer it. */
+export const answerableElsewhere = ({ ask, pending }: Pick<AskState, 'ask' | 'pending'>): boolean =>
+  ask.stage.is === 'open' && !pending && !(ask.kind === 'permission' && ask.on === 'page')
+
+/** How far the person went past what a session asked. */
+export function movedPastOf({ messages, stopped }: { messages: readonly SessionMessage[]; stopped?: Stop | undefined }): MovedPast {
+  const typed = messages.findLast((message) => message.role === 'user' && isTypedByUser(message))
+  return {
+    ...(typed && { typed: typed.id, typedAt: typed.metadata.createdAt }),
+    ...(stopped?.by === 'person' && { stoppedAt: stopped.at }),
+  }
+}

@@ -9,4 +9,4 @@ import { createApi } from './create-api.ts'
 const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
 const isReload = navigation?.type === 'reload'
 
-Object.assign(globalThis, { api: createApi({ boot, isReload, openPort, askSync, pathOfFile }) })
+Object.assign(globalThis, { api: createApi({ boot, isReload, openPort, askSync, pathOfFile, keys: globalThis }) })

@@ -11,6 +11,7 @@ import {
 } from '../src/shared/drafts.ts'
 import { isKeptFile, type KeptFile, type KeptState, type KeptValues } from '../src/shared/kept-files.ts'
 import { createMainLink, type LinkPort, type MainLink } from './main-link.ts'
+import { takeWindowChords, type KeyTarget } from './window-chords.ts'
 
 export type PageGround = {
   /** What the main process gave the window as it opened. */
@@ -21,10 +22,12 @@ export type PageGround = {
   /** Stands still until the main process answers, and throws what it throws. */
   askSync: (name: string, value: unknown) => unknown
   pathOfFile: (file: File) => Promise<string | undefined>
+  /** Where the window's keys are heard. */
+  keys?: KeyTarget
 }
 
 /** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
-export function createApi({ boot, isReload, openPort, askSync, pathOfFile }: PageGround): Api {
+export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys }: PageGround): Api {
   const ask = (name: string, value?: unknown) => {
     try {
       return askSync('bridge', { name, value })
@@ -49,6 +52,7 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile }: Pag
     if (isBookmarks(next.bookmarks)) bookmarks.take(next.bookmarks)
     if (isDrafts(next.drafts)) drafts.take(next.drafts)
     keptState.takeAll(keptFilesOf(next.keptState), heard)
+    chords?.setSetupUp(next.isSetupUp ?? false)
   })
 
   /** The window answers once, after all of it has settled. */
@@ -57,6 +61,15 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile }: Pag
     const work = Array.from(finishing, async (finish) => finish())
     void Promise.allSettled(work).then(() => link.send('finished', token))
   })
+
+  const chords =
+    keys &&
+    takeWindowChords(keys, {
+      platform: text('platform') ?? '',
+      isSetupUp: state.isSetupUp ?? false,
+      press: (pressed) => void link.send('chord', pressed),
+    })
+  link.onMessage('setup-up', (isUp) => chords?.setSetupUp(isUp === true))
 
   const systemRegion = text('systemRegion')
   const windowType = text('windowType')
@@ -74,7 +87,7 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile }: Pag
       const { fingerprint, id } = captured
       return typeof fingerprint === 'string' && typeof id === 'string' ? { fingerprint, id } : null
     },
-    codeEditorFocus: (focused) => void link.send('code-editor-focus', focused),
+    codeEditorFocus: (focused) => chords?.setInCodeEditor(focused === true),
     getFilePath: async (file) => (await pathOfFile(file)) ?? '',
     homeDir: text('homeDir') ?? '',
     ...(state.setup && { initialSetupState: state.setup }),

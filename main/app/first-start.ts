@@ -1,4 +1,3 @@
-import { homedir } from 'node:os'
 import path from 'node:path'
 import { DesktopError, startDesktop, type Desktop, type DesktopOptions } from '@tesselwick/desktop/index.ts'
 import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
@@ -7,10 +6,10 @@ import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches
 import { logger } from '../base/logger.ts'
 import { runProgram } from '../base/run-program.ts'
 import { setDesktop } from './desktop.ts'
-import { FIRST_WINDOW_ID, flushKeptState } from './kept-state/kept-state.ts'
+import { flushKeptState } from './kept-state/kept-state.ts'
 import { APP_NAME_SLUG } from './launch/build.ts'
 import { APP_NAME, configureUserDataDirectory, userDataFolder } from './launch/user-data-folder.ts'
-import { serveWindows } from './window-bridge/serve-windows.ts'
+import { startWindows } from './windows/start-windows.ts'
 import { openWorkspace } from './workspaces/opening/open-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
@@ -36,6 +35,7 @@ export async function startApp(given: string[]): Promise<void> {
   const leave = async (code: number) => {
     if (isLeaving) return
     isLeaving = true
+    await windows.leave()
     // From here on the next start is a first one again.
     await launches.release()
     await desktop?.stop()
@@ -43,11 +43,14 @@ export async function startApp(given: string[]): Promise<void> {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave(0))
 
-  for (const name of ['activate', 'arguments'] as const) launches.on(name, () => void desktop?.windows.list()[0]?.focus())
+  const fail = (error: unknown) => {
+    console.error(error instanceof DesktopError ? error.message : error)
+    return leave(1)
+  }
 
   configureUserDataDirectory()
   openWorkspace()
-  const bridge = serveWindows({ appWindowIdOf: () => FIRST_WINDOW_ID })
+  const { attach, launch, windows } = startWindows({ launches, quit: () => void leave(0), onFailure: (error) => void fail(error) })
   process.once('exit', flushKeptState)
 
   let restartedAt = -Infinity
@@ -57,7 +60,7 @@ export async function startApp(given: string[]): Promise<void> {
     desktop = started
     setDesktop(started)
     started.bridge.onPort(connect)
-    bridge.attach(started)
+    attach(started)
     started.on('gone', ({ reason }) => {
       if (isLeaving) return
       void started.stop()
@@ -69,19 +72,10 @@ export async function startApp(given: string[]): Promise<void> {
       console.error(`${reason} It had only just been started again, so Tesselwick ends too.`)
       void leave(1)
     })
-    const window = await started.windows.open({
-      bounds: { width: 1280, height: 800 },
-      bootValues: { windowType: 'app', homeDir: homedir(), platform: process.platform, windowState: bridge.stateFor(FIRST_WINDOW_ID) },
-    })
-    window.on('closed', () => {
-      if (!started.windows.list().length) void leave(0)
-    })
+    if (launch.windowsMayOpen()) await windows.restoreAppWindows()
+    else launch.openWindows()
   }
-  const start = () =>
-    open().catch((error: unknown) => {
-      console.error(error instanceof DesktopError ? error.message : error)
-      return leave(1)
-    })
+  const start = () => open().catch(fail)
   await start()
 }
 

@@ -12,6 +12,8 @@ export type WindowState = {
   drafts?: DraftsSnapshot
   keptState?: KeptState
   setup?: SetupState
+  /** While it is, the window's chords are left to its page. */
+  isSetupUp?: boolean
   /** Counts what windows were told. A page whose state is older gets it anew once it listens. */
   told: number
 }

@@ -40,6 +40,7 @@ export const WINDOW_SHORTCUTS = {
 
   back: { label: 'Back', group: 'View', accelerator: { mac: 'CmdOrCtrl+[', other: 'Alt+Left' } },
   forward: { label: 'Forward', group: 'View', accelerator: { mac: 'CmdOrCtrl+]', other: 'Alt+Right' } },
+  toggleInbox: { label: 'Show or Hide the Inbox', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
   search: { label: 'Go to Address', group: 'View', accelerator: 'CmdOrCtrl+L' },
   reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R' },
   printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P' },

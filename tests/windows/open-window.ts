@@ -7,9 +7,9 @@
  *     bridge.attach(windows.desktop)
  *     const one = await windows.open(bridge, 'app')
  */
-import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { createMemoryDesktop, type MemoryWindow } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { createStore } from 'jotai'
-import { createApi } from '../../bridge/create-api.ts'
+import { createApi, type PageGround } from '../../bridge/create-api.ts'
 import type { LinkPort } from '../../bridge/main-link.ts'
 import type { WindowBridge } from '../../main/app/window-bridge/window-bridge.ts'
 import { createKeptState } from '../../src/client/lib/kept-state.ts'
@@ -31,16 +31,7 @@ export function createTestWindows() {
       const bootValues = { windowType: 'app', homeDir: '/home/me', windowState: state }
       const window = await desktop.windows.open({ bootValues })
       ids.set(window.id, id)
-      const load = async (isReload: boolean) =>
-        startPage(
-          createApi({
-            boot: await window.page.boot(),
-            isReload,
-            openPort: (name) => (window.isOpen() ? window.page.openPort(name) : CLOSED),
-            askSync: (name, value) => window.page.askSync(name, value),
-            pathOfFile: async () => undefined,
-          }),
-        )
+      const load = async (isReload: boolean) => startPage(await startApi(window, { isReload }))
       return {
         ...(await load(false)),
         window,
@@ -51,6 +42,18 @@ export function createTestWindows() {
       }
     },
   }
+}
+
+/** The page's `api` in a window that is open already. */
+export async function startApi(window: MemoryWindow, { isReload = false, keys }: Partial<PageGround> = {}): Promise<Api> {
+  return createApi({
+    boot: await window.page.boot(),
+    isReload,
+    openPort: (name) => (window.isOpen() ? window.page.openPort(name) : CLOSED),
+    askSync: (name, value) => window.page.askSync(name, value),
+    pathOfFile: async () => undefined,
+    keys,
+  })
 }
 
 let lastClient = 0

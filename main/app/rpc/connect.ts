@@ -3,15 +3,38 @@ import type { Port } from '@tesselwick/desktop/types/bridge.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { logger } from '../../base/logger.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
+import { breadcrumbRPC } from '../../diagnostics/logging/breadcrumbs.ts'
 import { notStarted } from '../not-started.ts'
+import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { meterRPCPayloads } from './payload-meter.ts'
+import { recordProcedure } from './recorded-actions.ts'
 import { router } from './router.ts'
+import { runningProcedures } from './running-procedures.ts'
 
 const log = logger.scope('rpc')
-const handler = new RPCHandler<ProcedureContext>(router)
+const handler = new RPCHandler<ProcedureContext>(router, {
+  clientInterceptors: [
+    (call) => runningProcedures.track({ path: call.path, next: async () => call.next() }),
+    (call) => breadcrumbRPC({ path: call.path, next: async () => call.next() }),
+    async (call) => {
+      const output: unknown = await call.next()
+      recordProcedure(call.path.join('.'), call.input, output)
+      return output
+    },
+  ],
+})
 
-/** Opens the router on a window's port. What its procedures know of the window is fixed from here on. */
+/**
+ * Opens the router on a window's port. What its procedures know of the workspace is fixed from here on: a window that connected
+ * before the workspace started is refused by those that need it, until its page connects again.
+ */
 export function connect(window: AppWindow, port: Port): void {
+  const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+  const { workspaceConfig, workspaceRef } =
+    run?.kind === 'started'
+      ? run
+      : { workspaceConfig: notStarted<ProcedureContext['workspaceConfig']>(), workspaceRef: notStarted<ProcedureContext['workspaceRef']>() }
+  meterRPCPayloads(port, window.id)
   port.addEventListener('close', () => log.info(`Window ${window.id}'s RPC port closed`))
-  const context: ProcedureContext = { webContentsId: window.id, workspaceConfig: notStarted(), workspaceRef: notStarted() }
-  handler.upgrade(port as MinimalWebsocket, { context })
+  handler.upgrade(port as MinimalWebsocket, { context: { webContentsId: window.id, workspaceConfig, workspaceRef } })
 }

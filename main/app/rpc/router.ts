@@ -1,5 +1,23 @@
+import { gateway, providerConfig } from '../../providers/procedures.ts'
+import { backgroundProcesses } from '../../shell/procedures.ts'
+import { createMessageProcedures } from '../../transcript/procedures.ts'
+import { appCommands } from './app-commands.ts'
+import { lateService } from './late-services.ts'
+import { preferences } from './preferences.ts'
 import { utils } from './utils.ts'
+import { window } from './window.ts'
 
-/** Everything a window can ask of the main process, by namespace. */
-export const router = { utils }
+/** Everything a window can ask of the main process, by namespace. Rooms add theirs from their own `procedures.ts`. */
+export const router = {
+  appCommands,
+  gateway,
+  preferences,
+  providerConfig,
+  utils,
+  window,
+  workspace: {
+    chats: { backgroundProcesses },
+    message: createMessageProcedures(lateService('transcriptReads')),
+  },
+}
 export type Router = typeof router

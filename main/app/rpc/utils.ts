@@ -1,16 +1,47 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { eventIterator } from '@orpc/server'
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
 import { getDesktop } from '../desktop.ts'
+import { getMenus } from '../menus/menus.ts'
+import { getAppWindows } from '../windows/current-windows.ts'
+import { openExternal } from '../windows/page/open-external.ts'
 
 const WindowStateSchema = z.object({ fullScreen: z.boolean(), maximized: z.boolean() })
+const MenuItemSchema = z.union([z.object({ id: z.string(), label: z.string() }), z.object({ separator: z.literal(true) })])
+
+/** What only the system can do, in its own words when it can't. */
+const withSystem = async <Value>(work: (system: System) => Promise<Result<Value>>): Promise<Value> => {
+  const { system } = getDesktop().capabilities
+  if (!system) throw new Error('This is not to be had on this computer.')
+  return unwrap(await work(system))
+}
 
 export const utils = {
+  /** The default browser; its icon is a path of this computer that no page can load, so none is named. */
+  browserOpenTarget: procedure.handler(async () => {
+    const app = await getDesktop().capabilities.system?.appFor({ scheme: 'https' })
+    return { appName: app?.name ?? null, iconUrl: null }
+  }),
   /** The session's display protocol on Linux, such as "x11"; null where there is none. */
   displayProtocol: procedure.output(z.string().nullable()).handler(() => {
     if (process.platform !== 'linux') return null
     return process.env.WAYLAND_DISPLAY ? 'wayland' : process.env.DISPLAY ? 'x11' : null
+  }),
+  events: {
+    windowFocusChanged: procedure.handler(async function* ({ signal = new AbortController().signal }) {
+      let changes = 0
+      for await (const _ of publisher.subscribe('window.focus-changed', signal)) yield { changes: ++changes }
+    }),
+  },
+  fileManagerApp: procedure.handler(async () => {
+    const app = await getDesktop().capabilities.system?.appFor('folder')
+    return { appName: app?.name ?? null, iconUrl: null }
   }),
   live: {
     /** The asking window's state. */
@@ -31,4 +62,43 @@ export const utils = {
       )
     }),
   },
+  /** Rejects when nothing was opened, be it refused or failed. */
+  openExternalLink: procedure.input(z.object({ url: z.string() })).handler(async ({ errors, input }) => {
+    if (!(await openExternal(input.url)))
+      throw errors.INVALID_INPUT({ message: 'This address can’t be opened outside the app.', cause: undefined })
+  }),
+  openFileWith: procedure
+    .input(z.object({ appPath: z.string(), filePath: z.string() }))
+    .handler(({ input }) => withSystem((system) => system.openPath(input.filePath, { app: input.appPath }))),
+  openFolder: procedure
+    .input(z.object({ folderPath: z.string() }))
+    .handler(({ input }) => withSystem((system) => system.openPath(input.folderPath))),
+  openPath: procedure
+    .input(z.object({ filepath: z.string() }))
+    .handler(({ input }) => withSystem((system) => system.openPath(input.filepath))),
+  saveTextFile: procedure.input(z.object({ fileName: z.string(), text: z.string() })).handler(async ({ input }) => {
+    // The name is a suggestion of the page: only its last part counts.
+    const file = await withSystem((system) => system.chooseSavePath({ fileName: path.basename(input.fileName) }))
+    if (!file) return { status: 'cancelled' as const }
+    await writeFile(file, input.text)
+    return { status: 'saved' as const, path: file }
+  }),
+  /** The asking window draws the rows, since the system has no menus for pages. No id: the menu was dismissed. */
+  showContextMenu: procedure.input(z.object({ items: z.array(MenuItemSchema) })).handler(async ({ context, input }) => {
+    const window = getAppWindows().windowOf(context.webContentsId)
+    const rows = input.items.map((item) => ('separator' in item ? ({ type: 'separator' } as const) : ({ type: 'row', ...item } as const)))
+    const picked = window && (await getAppWindows().pages.ask(window, { type: 'showMenu', rows }))
+    return typeof picked === 'string' ? { id: picked } : {}
+  }),
+  showFileInFolder: procedure
+    .input(z.object({ filepath: z.string() }))
+    .handler(({ input }) => withSystem((system) => system.reveal(input.filepath))),
+  /** Null when the person cancels. */
+  showFolderPicker: procedure
+    .input(z.object({ buttonLabel: z.string().optional(), message: z.string().optional(), startingAt: z.string().optional() }))
+    .handler(async ({ input: { message, ...options } }) => {
+      const chosen = await withSystem((system) => system.chooseFolder({ ...options, title: message }))
+      return chosen === undefined ? null : { path: chosen }
+    }),
+  syncZoom: procedure.input(z.object({ zoom: z.number() })).handler(({ input }) => getMenus().setZoom(input.zoom)),
 }

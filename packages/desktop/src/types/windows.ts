@@ -53,6 +53,8 @@ export type AppWindow = {
   /** The values for the page's next load. */
   setBootValues(values: BootValues): Promise<void>
   reload(): Promise<void>
+  /** Shows the browser's tools for the window's page, in a window of their own. */
+  openDeveloperTools(): Promise<void>
   /** Closes the window without asking anybody; answers when it is gone. */
   close(): Promise<void>
   /** While `work` runs, the page goes on drawing even if the window is minimised. */

@@ -1,0 +1,38 @@
+import type { KeyPress } from '../src/shared/accelerators.ts'
+import { osOf } from '../src/shared/os-conventions.ts'
+import { chordAfterPage, chordBeforePage, type ChordId, type KeyGround } from '../src/shared/window-chords.ts'
+
+/** As much of the page's window as keys need. */
+export type KeyTarget = {
+  addEventListener(name: 'keydown', listener: (event: KeyboardEvent) => void, isFirst: boolean): void
+}
+
+/**
+ * Takes the app's chords from the window's key events. This runs before any script of the page, so it hears each key first; what the
+ * page leaves unused reaches the second listener, which stands for the menu's accelerators.
+ */
+export function takeWindowChords(
+  keys: KeyTarget,
+  { platform, isSetupUp, press }: { platform: string; isSetupUp: boolean; press: (pressed: { chord: ChordId; isRepeat: boolean }) => void },
+) {
+  const ground: KeyGround = { os: osOf(platform), isSetupUp, isInCodeEditor: false }
+  const answer = (chordOf: (press: KeyPress, ground: KeyGround) => ChordId | undefined) => (event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.isComposing) return
+    const { key, code, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
+    const chord = chordOf({ key, code, alt, control, meta, shift }, ground)
+    if (!chord) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    press({ chord, isRepeat: event.repeat })
+  }
+  keys.addEventListener('keydown', answer(chordBeforePage), true)
+  keys.addEventListener('keydown', answer(chordAfterPage), false)
+  return {
+    setSetupUp(next: boolean) {
+      ground.isSetupUp = next
+    },
+    setInCodeEditor(next: boolean) {
+      ground.isInCodeEditor = next
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { osOf } from '../../../src/shared/os-conventions.ts'
+import { clampZoom } from '../../../src/shared/zoom.ts'
+import { publisher } from '../../base/publisher.ts'
+import { websiteBaseUrl } from '../launch/platform-api.ts'
+import type { AppWindows } from '../windows/app-windows.ts'
+import { openExternal } from '../windows/page/open-external.ts'
+import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
+import { createApplicationMenu } from './application-menu.ts'
+import { popUpMenu } from './open-menu.ts'
+import { createChordRunner, type RunChord } from './run-chords.ts'
+
+/** Where the menu stands that a key opened, below the window's bar; in pixels at the interface's own size. */
+const MENU_AT = { x: 8, y: 40 }
+
+export type Menus = {
+  run: RunChord
+  /** Opens the app's menu in a window; without a place, where the menu key puts it. */
+  openApplicationMenu: (window: AppWindow, at?: { x: number; y: number }) => Promise<void>
+  /** The windows' interface zoom, which places the menu. */
+  setZoom: (zoom: number) => void
+}
+
+let current: Menus | undefined
+/** The menus of this process, for procedures that a window calls. */
+export function getMenus(): Menus {
+  if (!current) throw new Error('There are no menus yet')
+  return current
+}
+
+/** Made once, before there is any window. A menu is built as it opens, from what holds at that moment. */
+export function createMenus({
+  windows,
+  quit,
+  isSetupUp = () => false,
+  platform = process.platform,
+}: {
+  windows: () => AppWindows
+  /** Asks what a quit asks, and then ends the app. */
+  quit: () => void
+  isSetupUp?: () => boolean
+  platform?: NodeJS.Platform
+}): Menus {
+  const os = osOf(platform)
+  const isDeveloperMode = () => getWorkspacePreferences().get('developerMode')
+  let isUpdateReady = false
+  let zoom = 1
+  publisher.subscribe('updates.status', ({ status }) => {
+    isUpdateReady = status.type === 'downloaded'
+  })
+
+  const openMenu: Menus['openApplicationMenu'] = async (window, at) => {
+    const { canMerge, canReopen, mergeAllWindows, reopenClosedAppWindow, pages } = windows()
+    const website = websiteBaseUrl()
+    const menu = createApplicationMenu(
+      {
+        os,
+        isAppWindow: !isSetupUp(),
+        isDeveloperMode: isDeveloperMode(),
+        isUpdateReady,
+        canMerge: canMerge(),
+        canReopen: canReopen(),
+        supportAddress: website && `${website}/support`,
+      },
+      {
+        run,
+        command: (to, command) => void pages.send(to, command),
+        mergeAll: mergeAllWindows,
+        reopenWindow: () => reopenClosedAppWindow(),
+        triggerUpdate: (what) => publisher.publish(`updates.trigger-${what}`, null),
+        openExternal,
+        leaveDeveloperMode: () => getWorkspacePreferences().set('developerMode', false),
+      },
+    )
+    const byKey = { x: Math.round(MENU_AT.x * zoom), y: Math.round(MENU_AT.y * zoom) }
+    await popUpMenu(pages, window, menu, { at: at ?? byKey, fromKeyboard: !at })
+  }
+  const run = createChordRunner({
+    windows,
+    isSetupUp,
+    isDeveloperMode,
+    setTheme: (theme) => getMachinePreferences().set('theme', theme),
+    quit,
+    openMenu,
+  })
+  current = {
+    run,
+    openApplicationMenu: openMenu,
+    setZoom(next) {
+      zoom = clampZoom(next)
+    },
+  }
+  return current
+}

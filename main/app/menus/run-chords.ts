@@ -1,0 +1,68 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { ChordId } from '../../../src/shared/window-chords.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import type { AppWindows } from '../windows/app-windows.ts'
+import { appCommands } from './app-commands.ts'
+
+export type ChordGround = {
+  windows: () => AppWindows
+  isSetupUp: () => boolean
+  isDeveloperMode: () => boolean
+  setTheme: (theme: 'light' | 'dark' | 'system') => void
+  quit: () => void
+  /** The app's menu, as a key opens it. */
+  openMenu: (window: AppWindow) => Promise<void>
+}
+
+/** Runs what a chord means; without a window, only chords that open one do anything. */
+export type RunChord = (chord: ChordId, window: AppWindow | undefined) => void
+
+/**
+ * What the app does for each chord. Menus, raw keys and pages of the web with the keyboard all end here; most chords are for the
+ * window's page to answer.
+ */
+export function createChordRunner(ground: ChordGround): RunChord {
+  const { windows, isSetupUp, isDeveloperMode, setTheme, quit, openMenu } = ground
+
+  async function openWithNewChat() {
+    const { openNewAppWindow, ask } = windows()
+    if (await openNewAppWindow()) ask({ type: 'openNewChat' })
+  }
+  async function withoutWindow(chord: ChordId) {
+    if (chord === 'newWindow' || chord === 'newTab') await windows().openNewAppWindow()
+    if (chord === 'newChat') await openWithNewChat()
+  }
+
+  async function run(chord: ChordId, window: AppWindow): Promise<unknown> {
+    switch (chord) {
+      case 'newWindow':
+        return windows().openNewAppWindow()
+      case 'closeWindow':
+        return windows().close(window)
+      case 'quit':
+        return quit()
+      case 'showMenu':
+        return openMenu(window)
+      case 'toggleFullScreen':
+        return window.setState((await window.state()) === 'fullscreen' ? 'normal' : 'fullscreen')
+      case 'reloadApp':
+        return isDeveloperMode() ? window.reload() : undefined
+      case 'themeLight':
+      case 'themeDark':
+      case 'themeSystem':
+        return isDeveloperMode() ? setTheme(({ themeLight: 'light', themeDark: 'dark', themeSystem: 'system' } as const)[chord]) : undefined
+      case 'captureWindow':
+        return isDeveloperMode() && windows().pages.send(window, { type: 'chord', chord })
+      case 'actualSize':
+      case 'zoomIn':
+      case 'zoomOut': {
+        // In an app window it may be meant for the page that has the keyboard.
+        const isForWindow = !isSetupUp() && windows().pages.send(window, { type: 'chord', chord })
+        return isForWindow || appCommands.publish('command', { type: chord === 'actualSize' ? 'zoomReset' : chord })
+      }
+      default:
+        return !isSetupUp() && windows().pages.send(window, { type: 'chord', chord })
+    }
+  }
+  return (chord, window) => void (window ? run(chord, window) : withoutWindow(chord)).catch(captureFor('menus'))
+}

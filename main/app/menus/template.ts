@@ -1,0 +1,42 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { EditAction, MenuRow } from '../../../src/shared/menus.ts'
+
+/** A row as the main process builds it: what it shows and what it does. */
+export type MenuTemplate = {
+  label?: string
+  type?: 'separator'
+  accelerator?: string
+  symbol?: string
+  isDisabled?: boolean
+  submenu?: MenuTemplate[]
+  edit?: EditAction
+  /** Given the window in which the menu was open. */
+  click?: (window: AppWindow) => unknown
+}
+
+export const SEPARATOR: MenuTemplate = { type: 'separator' }
+
+/** The rows as a window draws them, with what each does by the id that the window answers. An "&" in a menu's label marks its access key. */
+export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[]; clicks: Map<string, NonNullable<MenuTemplate['click']>> } {
+  const clicks = new Map<string, NonNullable<MenuTemplate['click']>>()
+  const draw = (row: MenuTemplate): MenuRow => {
+    if (row.type === 'separator') return { type: 'separator' }
+    const { label = '', accelerator, symbol, isDisabled, edit, click } = row
+    if (row.submenu) {
+      const accessKey = /&(.)/.exec(label)?.[1]?.toLowerCase()
+      return { type: 'menu', label: label.replace('&', ''), ...(accessKey && { accessKey }), rows: row.submenu.map(draw) }
+    }
+    const id = `row-${clicks.size + 1}`
+    clicks.set(id, click ?? (() => {}))
+    return {
+      type: 'row',
+      id,
+      label,
+      ...(accelerator && { accelerator }),
+      ...(symbol && { symbol }),
+      ...(isDisabled && { isDisabled }),
+      ...(edit && { edit }),
+    }
+  }
+  return { rows: template.map(draw), clicks }
+}

@@ -1,0 +1,19 @@
+import { z } from 'zod'
+import { procedure } from '../../base/procedures.ts'
+import { appCommands as commands } from '../menus/app-commands.ts'
+import { getMenus } from '../menus/menus.ts'
+import { getAppWindows } from '../windows/current-windows.ts'
+
+export const appCommands = {
+  events: {
+    /** What the app tells all windows at once. */
+    command: procedure.handler(({ signal }) => commands.subscribe('command', signal ?? new AbortController().signal)),
+  },
+  openDeveloperTools: procedure.handler(({ context }) => getAppWindows().windowOf(context.webContentsId)?.openDeveloperTools()),
+  /** Opens the app's menu in the asking window, with its corner at this place of the page. */
+  showMenu: procedure.input(z.object({ x: z.number(), y: z.number() })).handler(({ context, input }) => {
+    const window = getAppWindows().windowOf(context.webContentsId)
+    // Answered at once: the menu stays open for as long as the person likes.
+    if (window) void getMenus().openApplicationMenu(window, input)
+  }),
+}

@@ -1,0 +1,61 @@
+import { z } from 'zod'
+import { liveRead } from '../../base/live-read.ts'
+import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
+import { defaultModelPreferences } from '../../providers/procedures.ts'
+import {
+  getMachinePreferences,
+  getWorkspacePreferences,
+  MachinePreferencesSchema,
+  type WorkspacePreferences,
+} from '../workspaces/preferences.ts'
+
+/** What windows read: the workspace's choices on this computer, and those for the whole computer that they show. */
+function preferencesForWindows() {
+  const { theme, sidebarPlaces, sendErrorReportsAutomatically, runProgramsWithoutSandbox, releaseChannel } = getMachinePreferences().all()
+  return {
+    ...getWorkspacePreferences().all(),
+    theme,
+    sidebarPlaces,
+    sendErrorReportsAutomatically,
+    runProgramsWithoutSandbox,
+    releaseChannel,
+  }
+}
+
+type SwitchName = {
+  [Name in keyof WorkspacePreferences]-?: WorkspacePreferences[Name] extends boolean | undefined ? Name : never
+}[keyof WorkspacePreferences]
+const workspaceSwitch = (name: SwitchName) =>
+  procedure.input(z.object({ enabled: z.boolean() })).handler(({ input }) => getWorkspacePreferences().set(name, input.enabled))
+
+export const preferences = {
+  get: procedure.handler(preferencesForWindows),
+  live: {
+    ...defaultModelPreferences.live,
+    get: procedure.handler(({ signal }) =>
+      liveRead({
+        changes: [(onChange) => publisher.subscribe('preferences.updated', onChange)],
+        read: preferencesForWindows,
+        signal,
+      }),
+    ),
+  },
+  setAgentCompletionNotifications: procedure
+    .input(z.object({ mode: z.string() }))
+    .handler(({ input }) => getWorkspacePreferences().set('agentCompletionNotifications', input.mode)),
+  setBlockAds: workspaceSwitch('blockAds'),
+  setDefaultModelURI: defaultModelPreferences.setDefaultModelURI,
+  setDeveloperMode: workspaceSwitch('developerMode'),
+  setReleaseChannel: procedure
+    .input(z.object({ channel: z.string().optional() }))
+    .handler(({ input }) => getMachinePreferences().set('releaseChannel', input.channel)),
+  setRunProgramsWithoutSandbox: procedure
+    .input(z.object({ enabled: z.boolean() }))
+    .handler(({ input }) => getMachinePreferences().set('runProgramsWithoutSandbox', input.enabled)),
+  setShareActionsWithChats: workspaceSwitch('shareActionsWithChats'),
+  setSuggestNextMessage: workspaceSwitch('suggestNextMessage'),
+  setTheme: procedure
+    .input(z.object({ theme: MachinePreferencesSchema.shape.theme.unwrap() }))
+    .handler(({ input }) => getMachinePreferences().set('theme', input.theme)),
+}

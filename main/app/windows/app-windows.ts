@@ -1,0 +1,279 @@
+import { randomUUID } from 'node:crypto'
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { APP_TABS_KEY, COMPOSE_KEY } from '../../../src/shared/kept-files.ts'
+import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
+import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
+import type { WindowCommand } from '../../../src/shared/window-commands.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger as appLogger } from '../../base/logger.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { createKeptState } from '../kept-state/kept-state.ts'
+import type { WindowBridge } from '../window-bridge/window-bridge.ts'
+import { createAppWindowAsks } from './asks-queue.ts'
+import { mergeStrips } from './merge-strips.ts'
+import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
+import type { Placement } from './placement/placement.ts'
+import { settledWithin } from './settled-within.ts'
+import { createWindowPages } from './window-pages.ts'
+
+/** The app window of a workspace that never had one. */
+const FIRST_WINDOW_ID = 'app'
+/** How long another window may take to say whether it still has a tab. */
+export const SHOW_TAB_WAIT_MS = 1000
+const FINISH_BEFORE_MERGING_MS = 1000
+
+const logger = appLogger.scope('windows')
+const capture = captureFor('windows')
+
+export type AppWindowsGround = {
+  desktop: () => Pick<Desktop, 'windows'>
+  bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
+  placement: Placement
+  keptState: Pick<
+    ReturnType<typeof createKeptState>,
+    'keptTabsOf' | 'getWindowKeptState' | 'setWindowKeptState' | 'tellWindowKeptState' | 'forgetWindowKeptState' | 'flushKeptState'
+  >
+  homeDir: string
+  /** What every page knows from the start. */
+  bootValues: () => BootValues
+  /** The launch gate's word. */
+  windowsMayOpen: () => boolean
+  /** First-run setup is drawn over the app window. Its end is heard on "setup.updated". */
+  isSetupUp?: () => boolean
+  /** Pages of the web in a window that is merged into another are drawn and driven there from then on. */
+  handOffGuests?: (from: AppWindow, to: AppWindow) => void
+  /** The person closed the last one. */
+  onLastClosed?: () => void
+}
+
+export type AppWindows = ReturnType<typeof createAppWindows>
+
+/** The app windows of the running workspace, and the way to them for whatever is asked from outside. Made once for the process. */
+export function createAppWindows(ground: AppWindowsGround) {
+  const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = ground
+  const windows = createOpenAppWindows({ ...ground, isSetupUp, onClosed, onFocus: releaseToFront })
+  const pages = createWindowPages({ onGone: releaseToFront })
+  /** While several windows come back: the id of the one that will stand in front, whether or not it is open yet. */
+  let comingToFront: string | undefined
+  let waitingForSetup: string[] = []
+  let isSwept = false
+
+  const front = () => windows.list()[0]
+  const isListening = (held: OpenAppWindow | undefined): held is OpenAppWindow => held !== undefined && pages.isListening(held.window)
+  const forAsks = () => (comingToFront === undefined ? front() : windows.byId(comingToFront))
+  const asks = createAppWindowAsks({
+    deliver(ask) {
+      const held = forAsks()
+      if (held) pages.send(held.window, { type: 'asks', asks: [ask] })
+    },
+    isHeld: () => isSetupUp() || !isListening(forAsks()),
+  })
+
+  /** Another window is in front, or a page went: what waits may have found its window, or has lost it. */
+  function releaseToFront() {
+    if (isListening(forAsks())) asks.takeOver()
+    else asks.stopTaking()
+  }
+  function onClosed({ id }: OpenAppWindow, gone: string[]) {
+    if (comingToFront === id) comingToFront = undefined
+    gone.forEach(keptState.forgetWindowKeptState)
+    releaseToFront()
+    if (!windows.list().length) ground.onLastClosed?.()
+  }
+
+  /** The strips of the windows that can be asked, in front order. */
+  const strips = () =>
+    windows
+      .list()
+      .filter(isListening)
+      .map((held) => ({ model: keptState.keptTabsOf(held.id), window: held }))
+
+  /** A window that a restart keeps out of sight stays there until the person asks for the app. */
+  async function bringForward(held: OpenAppWindow | undefined) {
+    if (held && !held.isHeld && held.window.isOpen()) await held.window.focus()
+  }
+  const inBackground = (work: Promise<unknown>) => void work.catch(capture)
+
+  async function restoreAppWindows(): Promise<void> {
+    const { open, closed } = placement.rememberedWindowIds()
+    const ids = open.length ? open : [closed[0] ?? FIRST_WINDOW_ID]
+    const last = ids.at(-1)!
+    if (isSetupUp()) {
+      waitingForSetup = ids.slice(0, -1)
+      await windows.open(last)
+      return
+    }
+    const takesFocus = !placement.leavesFocus()
+    placement.expectWindows(ids.length)
+    const opened: OpenAppWindow[] = []
+    if (ids.length > 1) comingToFront = last
+    for (const id of ids) {
+      try {
+        // Those behind open first and without the focus, which would else pass through all of them.
+        const held = await windows.open(id, { isUnfocused: id !== last })
+        void held.ready.then(() => logger.info(`window ${id} ready-to-show`))
+        opened.push(held)
+      } catch (error) {
+        if (id === last) comingToFront = undefined
+        if (id === last && !opened.length) throw error
+        capture(new Error('A window did not come back', { cause: error }))
+      }
+    }
+    if (ids.length > 1) inBackground(settleFront(opened, takesFocus))
+  }
+
+  async function settleFront(opened: OpenAppWindow[], takesFocus: boolean) {
+    await Promise.all(opened.map(({ ready }) => ready))
+    comingToFront = undefined
+    if (takesFocus) await bringForward(opened.at(-1))
+    releaseToFront()
+  }
+
+  async function openNewAppWindow(tabs: readonly AppTab[] = [], { bounds }: { bounds?: Bounds } = {}): Promise<AppWindow | undefined> {
+    if (isSetupUp() || !windowsMayOpen()) return undefined
+    const id = randomUUID()
+    const model: TabsModel = { recentlyClosed: [], selectedId: tabs[0]?.id ?? null, tabs: tabs.slice() }
+    if (tabs.length) keptState.setWindowKeptState(id, APP_TABS_KEY, model)
+    return (await windows.open(id, { bounds: bounds ?? (await placement.cascadedBounds(front()?.window)) })).window
+  }
+
+  /** With `after`, only a window that was closed later than that: the asking window has something of its own to reopen. */
+  async function reopenClosedAppWindow(after?: number): Promise<boolean> {
+    const [id] = placement.rememberedWindowIds().closed
+    if (id === undefined || isSetupUp() || !windowsMayOpen()) return false
+    if (after !== undefined && (placement.closedAt(id) ?? 0) < after) return false
+    await windows.open(id)
+    return true
+  }
+
+  async function mergeAllWindows(): Promise<void> {
+    const into = front()
+    if (!isListening(into)) return
+    const others = windows.list().filter((one) => one !== into)
+    // What their pages put off may still change what they keep.
+    await Promise.all(others.map(({ window }) => settledWithin(FINISH_BEFORE_MERGING_MS, ground.bridge.finish(window, 'merging'))))
+    if (!isListening(into)) return
+    const merging = others.filter(({ window }) => window.isOpen())
+    if (!merging.length) return
+    const keptOf = ({ id }: OpenAppWindow) => ({
+      model: keptState.keptTabsOf(id),
+      floats: keptState.getWindowKeptState(id, COMPOSE_KEY),
+    })
+    const before = keptOf(into)
+    const { model, floats } = mergeStrips(before, merging.map(keptOf))
+    keptState.setWindowKeptState(into.id, APP_TABS_KEY, model)
+    keptState.setWindowKeptState(into.id, COMPOSE_KEY, floats)
+    // The others' files go next: the tabs must be on the disk elsewhere by then.
+    if (!keptState.flushKeptState()) {
+      keptState.setWindowKeptState(into.id, APP_TABS_KEY, before.model)
+      keptState.setWindowKeptState(into.id, COMPOSE_KEY, before.floats)
+      logger.warn('The windows were not merged: what they keep could not be written')
+      return
+    }
+    keptState.tellWindowKeptState(into.id, into.window, APP_TABS_KEY, model)
+    keptState.tellWindowKeptState(into.id, into.window, COMPOSE_KEY, floats)
+    for (const held of merging) {
+      ground.handOffGuests?.(held.window, into.window)
+      held.isEmptied = true
+    }
+    await Promise.all(merging.map(({ window }) => window.close()))
+    await bringForward(into)
+  }
+
+  async function showFromOutside(asked: readonly WindowAsk[], comeForward: () => void): Promise<void> {
+    if (!asked.length) return
+    const open = strips()
+    const holding = asked.map((ask) => {
+      const href = isSetupUp() ? undefined : tabHrefOfAsk(ask)
+      return href === undefined ? undefined : stripShowing(href, open, homeDir)
+    })
+    const first = holding[0]
+    if (first) await bringForward(first)
+    else comeForward()
+    for (const [index, ask] of asked.entries()) {
+      const held = holding[index] ?? first
+      if (!held || !pages.send(held.window, { type: 'asks', asks: [ask] })) asks.ask(ask)
+    }
+    if (!windows.list().length && windowsMayOpen()) await restoreAppWindows()
+  }
+
+  async function showInOtherWindow(href: string, asking: string | undefined): Promise<boolean> {
+    if (isSetupUp()) return false
+    const others = strips().filter(({ window }) => window.window.id !== asking)
+    const held = stripShowing(href, others, homeDir)
+    if (!held || (await pages.ask(held.window, { type: 'showTab', href }, SHOW_TAB_WAIT_MS)) !== true) return false
+    await bringForward(held)
+    return true
+  }
+
+  /** A window's page is up: what it is to put up. Asks that are meant for a window that still loads wait for that one. */
+  function takePendingAppWindowAsks(windowId: string): WindowAsk[] {
+    const meantFor = forAsks()
+    return meantFor?.window.id === windowId || isListening(meantFor) ? asks.take() : []
+  }
+
+  async function afterSetup() {
+    if (isSetupUp()) return
+    for (const id of waitingForSetup.splice(0)) await windows.open(id, { isBehind: true })
+    releaseToFront()
+  }
+  publisher.subscribe('setup.updated', () => inBackground(afterSetup()))
+
+  return {
+    restoreAppWindows,
+    openNewAppWindow,
+    reopenClosedAppWindow,
+    mergeAllWindows,
+    showFromOutside,
+    showInOtherWindow,
+    takePendingAppWindowAsks,
+    /** The asks that wait for a window, in order. */
+    waitingAsks: asks.waiting,
+    /** For the window in front, or the next one that opens. */
+    ask: (ask: WindowAsk): void => asks.ask(ask),
+    /** The person asked for the app: its front window comes forward, and one opens when there is none. */
+    async comeForward(): Promise<void> {
+      for (const held of windows.list()) held.isHeld = false
+      if (front()) await bringForward(front())
+      else if (windowsMayOpen()) await restoreAppWindows()
+    },
+    canMerge: () => windows.list().length > 1,
+    canReopen: () => placement.rememberedWindowIds().closed.length > 0,
+    /** For the bridge: under which id the window's own state lies. */
+    idOf: ({ id }: Pick<AppWindow, 'id'>): string | undefined => windows.byWindow(id)?.id,
+    /** The app window with the focus. */
+    focused: (): AppWindow | undefined => {
+      const focused = ground.desktop().windows.inFront()
+      return focused && windows.byWindow(focused.id)?.window
+    },
+    windowOf: (windowId: string | undefined): AppWindow | undefined => windows.byWindow(windowId)?.window,
+    list: (): AppWindow[] => windows.list().map(({ window }) => window),
+    /** Asks the page first to finish what it put off, as when the person closes the window. */
+    close: async (window: AppWindow): Promise<void> => {
+      const held = windows.byWindow(window.id)
+      await (held ? windows.closeFinished(held) : window.close())
+    },
+    pages,
+    /** What a window's page reads: first what waited for it, then every command. */
+    commandsFor: (windowId: string, signal: AbortSignal): AsyncGenerator<WindowCommand, void, void> =>
+      pages.commandsFor(
+        windowId,
+        () => {
+          const taken = takePendingAppWindowAsks(windowId)
+          return taken.length ? [{ type: 'asks', asks: taken }] : []
+        },
+        signal,
+      ),
+    /** True for the first window of the launch that asks: it clears out drafts that nothing keeps. */
+    takeLaunchSweep(): boolean {
+      const isFirst = !isSwept
+      isSwept = true
+      return isFirst
+    },
+    /** The browser ended by itself. Once a new one runs, `restoreAppWindows` brings the windows back. */
+    reset: (): void => windows.reset(),
+    /** Before the app ends: the windows that are open now are those that come back. */
+    leave: (): Promise<void> => windows.leave(),
+  }
+}

@@ -1,0 +1,13 @@
+import type { AppWindows } from './app-windows.ts'
+
+let current: AppWindows | undefined
+
+/** The app windows of this process, for procedures that a window calls. */
+export function getAppWindows(): AppWindows {
+  if (!current) throw new Error('There are no windows yet')
+  return current
+}
+export const hasAppWindows = (): boolean => current !== undefined
+export const setAppWindows = (windows: AppWindows): void => {
+  current = windows
+}

@@ -1,0 +1,168 @@
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger as appLogger } from '../../base/logger.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { WindowBridge } from '../window-bridge/window-bridge.ts'
+import { createBaseURL } from './page/base-url.ts'
+import { watchWindowPage } from './page/watch-window-page.ts'
+import type { Placement, TrackedBounds } from './placement/placement.ts'
+import { settledWithin } from './settled-within.ts'
+
+const logger = appLogger.scope('windows')
+
+/** The size of a window that opens for the first time. */
+export const FIRST_SIZE = { width: 1280, height: 800 }
+/** How long a closing window's page may take over what it put off. */
+const FINISH_BEFORE_CLOSING_MS = 3000
+const PLACES_BEFORE_LEAVING_MS = 500
+
+export type OpenAppWindow = {
+  /** Names what is kept of it, also while it is closed. */
+  readonly id: string
+  readonly window: AppWindow
+  readonly tracked: TrackedBounds
+  /** Kept out of sight after a restart, until the person asks for it. */
+  isHeld: boolean
+  /** Its tabs went to another window: nothing of it is to come back. */
+  isEmptied: boolean
+  /** Settles when its page has loaded, or is gone. */
+  readonly ready: Promise<void>
+}
+
+export type OpenWindowsGround = {
+  desktop: () => Pick<Desktop, 'windows'>
+  bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
+  placement: Placement
+  /** What every page knows from the start. */
+  bootValues: () => BootValues
+  isSetupUp: () => boolean
+  /** The window has left the list. Those that can no longer come back are named. */
+  onClosed: (closed: OpenAppWindow, gone: string[]) => void
+  onFocus: (window: OpenAppWindow) => void
+}
+
+export type OpenAppWindows = ReturnType<typeof createOpenAppWindows>
+
+/** The app windows that are open, the one in front first, and how one of them opens and closes. */
+export function createOpenAppWindows(ground: OpenWindowsGround) {
+  const { placement, bridge } = ground
+  const opening = new Map<string, Promise<OpenAppWindow>>()
+  let inFrontOrder: OpenAppWindow[] = []
+  let isLeaving = false
+  let tokens = 0
+
+  const changed = () => {
+    publisher.publish('windows.changed', null)
+    publisher.publish('browser.targets-changed', null)
+  }
+  function toFront(held: OpenAppWindow) {
+    inFrontOrder = [held, ...inFrontOrder.filter((one) => one !== held)]
+    placement.rememberWindowInFront(held.id)
+  }
+
+  async function openNow(id: string, { bounds, isBehind = false, isUnfocused = isBehind }: OpenOptions): Promise<OpenAppWindow> {
+    const place = bounds ? { bounds, isMaximized: false, isCertain: true } : await placement.getWindowState(id, FIRST_SIZE)
+    const { state, focus, isHeld } = placement.putOnScreen(place.isMaximized)
+    const window = await ground.desktop().windows.open({
+      path: createBaseURL(),
+      bounds: place.bounds,
+      ...(state && { state }),
+      focus: focus && !isUnfocused,
+      bootValues: { ...ground.bootValues(), windowState: bridge.stateFor(id) },
+    })
+    const gone = Promise.withResolvers<void>()
+    window.on('ready', gone.resolve)
+    const at = { bounds: { left: 0, top: 0, ...place.bounds }, state: state ?? 'normal' }
+    const tracked = placement.trackWindowBounds(window, id, { at, isHeld: ground.isSetupUp })
+    const held: OpenAppWindow = { id, window, tracked, isHeld, isEmptied: false, ready: gone.promise }
+    window.on('closed', () => {
+      gone.resolve()
+      close(held)
+    })
+    window.on('closing', (event) => {
+      event.hold()
+      void closeFinished(held)
+    })
+    window.on('focus', () => {
+      held.isHeld = false
+      toFront(held)
+      ground.onFocus(held)
+      publisher.publish('window.focus-changed', null)
+    })
+    window.on('blur', () => publisher.publish('window.focus-changed', null))
+    watchWindowPage(window, { logger, capture: captureFor('windows') })
+
+    const before = inFrontOrder[0]
+    toFront(held)
+    if (isBehind && before) toFront(before)
+    changed()
+    // The first window opens before anybody can say which screens there are.
+    if (!place.isCertain) void settle(held, at.bounds)
+    return held
+  }
+
+  async function settle({ id, window, tracked, ready }: OpenAppWindow, opened: Bounds) {
+    try {
+      let place = await placement.getWindowState(id, FIRST_SIZE)
+      if (!place.isCertain) {
+        await ready
+        place = await placement.getWindowState(id, FIRST_SIZE)
+      }
+      const { bounds, isMaximized, isCertain } = place
+      const isMoved = (['left', 'top', 'width', 'height'] as const).some((side) => (bounds[side] ?? opened[side]) !== opened[side])
+      if (!isCertain || !isMoved || (await window.state()) === 'minimized') return
+      await window.setBounds(bounds)
+      if (isMaximized) await window.setState('maximized')
+      await tracked.refresh()
+    } catch (error) {
+      if (window.isOpen()) logger.warn(`The place of window ${id} could not be settled`, error)
+    }
+  }
+
+  /** The person closes it: what its page put off is done first. */
+  async function closeFinished({ window, tracked }: OpenAppWindow) {
+    await settledWithin(FINISH_BEFORE_CLOSING_MS, Promise.all([bridge.finish(window, `closing-${++tokens}`), tracked.refresh()]))
+    await window.close()
+  }
+
+  function close(held: OpenAppWindow) {
+    if (!inFrontOrder.includes(held)) return
+    inFrontOrder = inFrontOrder.filter((one) => one !== held)
+    if (isLeaving) return
+    if (held.isEmptied) placement.forgetWindow(held.id)
+    ground.onClosed(held, held.isEmptied ? [held.id] : placement.rememberWindowClosed(held.id))
+    changed()
+  }
+
+  return {
+    list: (): readonly OpenAppWindow[] => inFrontOrder,
+    byId: (id: string) => inFrontOrder.find((one) => one.id === id),
+    byWindow: (windowId: string | undefined) => inFrontOrder.find(({ window }) => window.id === windowId),
+    /** A second ask for a window that is open, or on its way, gets the same one. */
+    async open(id: string, options: OpenOptions = {}): Promise<OpenAppWindow> {
+      const known = inFrontOrder.find((one) => one.id === id) ?? opening.get(id)
+      if (known) return known
+      const opened = openNow(id, options).finally(() => opening.delete(id))
+      opening.set(id, opened)
+      return opened
+    },
+    closeFinished,
+    /** A new browser has none of the windows of the one before. What was open is still remembered. */
+    reset() {
+      inFrontOrder = []
+    },
+    /** The app ends: windows that close from now on were open to the last. */
+    async leave() {
+      await settledWithin(PLACES_BEFORE_LEAVING_MS, Promise.all(inFrontOrder.map(({ tracked }) => tracked.refresh())))
+      isLeaving = true
+    },
+  }
+}
+type OpenOptions = {
+  bounds?: Bounds
+  /** Leaves the window in front where it is. */
+  isBehind?: boolean
+  /** Another window that comes next takes the focus. */
+  isUnfocused?: boolean
+}

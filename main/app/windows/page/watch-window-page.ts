@@ -1,0 +1,21 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { CaptureException, Logger } from '@tesselwick/shared/logger.ts'
+
+/** A page that ends again so soon would be loaded for ever. */
+const RELOAD_SPACING_MS = 60_000
+
+/** Puts on record what becomes of a window's page, and loads one anew whose process ended. */
+export function watchWindowPage(
+  window: AppWindow,
+  { logger, capture, now = Date.now }: { logger: Pick<Logger, 'info' | 'warn'>; capture: CaptureException; now?: () => number },
+): void {
+  let reloadedAt = -Infinity
+  window.on('crashed', () => {
+    capture(new Error('The process of a window’s page ended'))
+    if (now() - reloadedAt < RELOAD_SPACING_MS) return
+    reloadedAt = now()
+    window.reload().catch((error: unknown) => capture(new Error('A window’s page could not be loaded anew', { cause: error })))
+  })
+  window.on('hung', ({ stack }) => logger.warn(`The page of ${window.id} does not answer`, stack))
+  window.on('answering', () => logger.info(`The page of ${window.id} answers again`))
+}

@@ -1,0 +1,89 @@
+import type { Screen } from '@tesselwick/desktop/types/system.ts'
+import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
+
+// Where windows fit on the screens that exist. Without any known screen, places stay as they are.
+
+/** Less than this of a window is too little to get hold of it. */
+export const MIN_VISIBLE_PX = 64
+/** A desktop may maximise a window on sight that takes more of the work area than this. */
+export const MAX_UNMAXIMIZED_WORK_AREA_FRACTION = 0.79
+const CASCADE_PX = 28
+
+export type Size = Pick<Bounds, 'width' | 'height'>
+type Point = { x: number; y: number }
+
+/** Whether enough of the window shows on that display. */
+export function isWindowWithinBounds(window: Bounds, display: Bounds): boolean {
+  const { across, down } = overlapOf(window, display)
+  return across >= MIN_VISIBLE_PX && down >= MIN_VISIBLE_PX
+}
+
+/** The screen that shows most of the bounds, or the nearest one when none shows any of it. */
+export function bestScreenFor(bounds: Bounds, screens: readonly Screen[]): Screen | undefined {
+  const shown = (screen: Screen) => {
+    const { across, down } = overlapOf(bounds, screen.bounds)
+    return Math.max(0, across) * Math.max(0, down)
+  }
+  const best = screens.toSorted((one, other) => shown(other) - shown(one))[0]
+  if (best && shown(best) > 0) return best
+  return screenNearest({ x: bounds.left + bounds.width / 2, y: bounds.top + bounds.height / 2 }, screens)
+}
+
+/** Where a window opens that nothing was remembered for: in the middle of the pointer's screen. */
+export function getDefaultState(size: Size, screens: readonly Screen[], pointer?: Point): Size & Partial<Bounds> {
+  const screen = pointer ? screenNearest(pointer, screens) : (screens.find(({ isPrimary }) => isPrimary) ?? screens[0])
+  if (!screen) return size
+  const { workArea } = screen
+  const width = Math.min(size.width, workArea.width)
+  const height = Math.min(size.height, workArea.height)
+  return {
+    left: workArea.left + Math.round((workArea.width - width) / 2),
+    top: workArea.top + Math.round((workArea.height - height) / 2),
+    width,
+    height,
+  }
+}
+
+/** The same bounds inside the work area of the display that they best match. */
+export function keepBoundsOnScreen(bounds: Bounds, screens: readonly Screen[]): Bounds {
+  const workArea = bestScreenFor(bounds, screens)?.workArea
+  if (!workArea) return bounds
+  const width = Math.min(bounds.width, workArea.width)
+  const height = Math.min(bounds.height, workArea.height)
+  return {
+    left: Math.min(Math.max(bounds.left, workArea.left), workArea.left + workArea.width - width),
+    top: Math.min(Math.max(bounds.top, workArea.top), workArea.top + workArea.height - height),
+    width,
+    height,
+  }
+}
+
+/** The same shape at a size that the desktop does not maximise on sight. */
+export function shrinkBelowAutoMaximize(bounds: Bounds, workArea: Size): Bounds {
+  const limit = workArea.width * workArea.height * MAX_UNMAXIMIZED_WORK_AREA_FRACTION
+  const area = bounds.width * bounds.height
+  if (area <= limit) return bounds
+  const scale = Math.sqrt(limit / area)
+  return { ...bounds, width: Math.floor(bounds.width * scale), height: Math.floor(bounds.height * scale) }
+}
+
+/** Stands off the window that it opens over; at the screen's edge, it begins again at the top left. */
+export function cascadedFrom(front: Bounds, screens: readonly Screen[]): Bounds {
+  const next = { ...front, left: front.left + CASCADE_PX, top: front.top + CASCADE_PX }
+  const workArea = bestScreenFor(front, screens)?.workArea
+  if (!workArea) return next
+  const fitsAcross = next.left + next.width <= workArea.left + workArea.width
+  const fitsDown = next.top + next.height <= workArea.top + workArea.height
+  return keepBoundsOnScreen({ ...next, left: fitsAcross ? next.left : workArea.left, top: fitsDown ? next.top : workArea.top }, screens)
+}
+
+const overlapOf = (one: Bounds, other: Bounds) => ({
+  across: Math.min(one.left + one.width, other.left + other.width) - Math.max(one.left, other.left),
+  down: Math.min(one.top + one.height, other.top + other.height) - Math.max(one.top, other.top),
+})
+
+function screenNearest({ x, y }: Point, screens: readonly Screen[]): Screen | undefined {
+  const distance = ({ bounds: { left, top, width, height } }: Screen) =>
+    Math.hypot(Math.max(left - x, 0, x - left - width), Math.max(top - y, 0, y - top - height))
+  return screens.toSorted((one, other) => distance(one) - distance(other))[0]
+}

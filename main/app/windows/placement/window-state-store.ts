@@ -1,0 +1,73 @@
+import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { z } from 'zod'
+import { createSettingsStore } from '../../../base/settings-store.ts'
+
+/** How many closed app windows can come back. */
+export const MAX_CLOSED_WINDOWS = 10
+
+const StoredBoundsSchema = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
+const EntrySchema = z.object({ bounds: StoredBoundsSchema.optional(), isMaximized: z.boolean().optional() })
+const ids = z.array(z.string()).default([])
+
+/** What this computer remembers of a workspace's windows besides what is in them. */
+export const WindowStateSchema = z.object({
+  /** By an app window's id, or the name of any other window. */
+  windows: z.record(z.string(), EntrySchema).default({}),
+  /** In front order, the window in front last. */
+  openIds: ids,
+  /** Those that the person closed and that can come back, the latest first. */
+  closedIds: ids,
+  /** Milliseconds since 1970. */
+  closedAt: z.record(z.string(), z.number()).default({}),
+})
+
+export type RememberedPlace = { bounds?: Bounds; isMaximized: boolean }
+export type WindowStateStore = ReturnType<typeof createWindowStateStore>
+
+export function createWindowStateStore({ folder, now = Date.now }: { folder: string; now?: () => number }) {
+  const store = createSettingsStore({ folder, name: 'window-state', schema: WindowStateSchema, title: 'window state' })
+  const without = <Value>(record: Record<string, Value>, gone: readonly string[]): Record<string, Value> =>
+    Object.fromEntries(Object.entries(record).filter(([id]) => !gone.includes(id)))
+  const others = (list: readonly string[], id: string) => list.filter((one) => one !== id)
+
+  return {
+    placeOf: (name: string): RememberedPlace | undefined => {
+      const { windows } = store.all()
+      if (!Object.hasOwn(windows, name)) return undefined
+      const { bounds, isMaximized = false } = windows[name]
+      return { isMaximized, ...(bounds && { bounds: { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height } }) }
+    },
+    setWindowState(name: string, { bounds: { left, top, width, height }, isMaximized }: Required<RememberedPlace>): void {
+      store.set('windows', { ...store.get('windows'), [name]: { bounds: { x: left, y: top, width, height }, isMaximized } })
+    },
+    rememberedWindowIds: () => ({ open: store.get('openIds').slice(), closed: store.get('closedIds').slice() }),
+    closedAt: (id: string): number | undefined => store.get('closedAt')[id],
+    /** Puts an open window last, as the one in front. It no longer counts as closed. */
+    rememberWindowInFront(id: string): void {
+      const { openIds, closedIds, closedAt } = store.all()
+      store.change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
+    },
+    /** Answers the windows that can no longer come back: what they kept goes too. */
+    rememberWindowClosed(id: string): string[] {
+      const { openIds, closedIds, closedAt, windows } = store.all()
+      const closed = [id, ...others(closedIds, id)]
+      const gone = closed.slice(MAX_CLOSED_WINDOWS)
+      store.change({
+        closedAt: { ...without(closedAt, gone), [id]: now() },
+        closedIds: closed.slice(0, MAX_CLOSED_WINDOWS),
+        openIds: others(openIds, id),
+        windows: without(windows, gone),
+      })
+      return gone
+    },
+    forgetWindow(id: string): void {
+      const { openIds, closedIds, closedAt, windows } = store.all()
+      store.change({
+        closedAt: without(closedAt, [id]),
+        closedIds: others(closedIds, id),
+        openIds: others(openIds, id),
+        windows: without(windows, [id]),
+      })
+    },
+  }
+}

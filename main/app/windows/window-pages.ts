@@ -1,0 +1,67 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { WindowCommand } from '../../../src/shared/window-commands.ts'
+import { captureServerException } from '../../base/capture-exception.ts'
+
+type Asking = Extract<WindowCommand, { requestId: string }>
+type AskingWithoutId = Asking extends infer One ? (One extends Asking ? Omit<One, 'requestId'> : never) : never
+
+export type WindowPages = ReturnType<typeof createWindowPages>
+
+/** The pages of windows that are up and hear the main process's commands. */
+export function createWindowPages({ onGone }: { onGone: (windowId: string) => void }) {
+  const commands = createPublisher<Record<string, WindowCommand>>((error) => captureServerException(error, { area: 'windows' }))
+  /** By window, how often its page reads: a new page may begin before the old one's end is noticed. */
+  const reading = new Map<string, number>()
+  const awaited = new Map<string, { windowId: string; resolve: (answer: unknown) => void }>()
+  const asked = { showTab: 0, showMenu: 0 }
+
+  const isListening = (window: Pick<AppWindow, 'id'>) => reading.has(window.id)
+  function send(window: Pick<AppWindow, 'id'>, command: WindowCommand): boolean {
+    if (isListening(window)) commands.publish(window.id, command)
+    return isListening(window)
+  }
+
+  return {
+    isListening,
+    /** Whether anybody heard it. */
+    send,
+    /** What a page reads for as long as it lives. `first` is called once it listens. */
+    async *commandsFor(windowId: string, first: () => WindowCommand[], signal: AbortSignal): AsyncGenerator<WindowCommand, void, void> {
+      const following = commands.subscribe(windowId, signal)
+      reading.set(windowId, (reading.get(windowId) ?? 0) + 1)
+      try {
+        yield* first()
+        yield* following
+      } finally {
+        await following.return()
+        const left = (reading.get(windowId) ?? 1) - 1
+        if (left) reading.set(windowId, left)
+        else {
+          reading.delete(windowId)
+          for (const one of awaited.values()) if (one.windowId === windowId) one.resolve(undefined)
+          onGone(windowId)
+        }
+      }
+    },
+    /** What the page answers; nothing when it goes, does not listen, or takes longer than `waitMs`. */
+    async ask(window: Pick<AppWindow, 'id'>, command: AskingWithoutId, waitMs?: number): Promise<unknown> {
+      const requestId = `${command.type === 'showTab' ? 'show-tab' : 'show-menu'}-${++asked[command.type]}`
+      const { promise, resolve } = Promise.withResolvers<unknown>()
+      awaited.set(requestId, { windowId: window.id, resolve })
+      const timer = waitMs === undefined ? undefined : setTimeout(() => resolve(undefined), waitMs)
+      try {
+        if (!send(window, { ...command, requestId } as Asking)) return undefined
+        return await promise
+      } finally {
+        clearTimeout(timer)
+        awaited.delete(requestId)
+      }
+    },
+    /** A late answer finds nobody, and one for another window counts for nothing. */
+    answer(windowId: string, requestId: string, answer: unknown): void {
+      const ask = awaited.get(requestId)
+      if (ask?.windowId === windowId) ask.resolve(answer)
+    },
+  }
+}

@@ -1,0 +1,51 @@
+import { SCHEMES } from '@tesselwick/shared/app-links.ts'
+import { EDIT_ACTIONS, type EditAction, type MenuRow } from './menus.ts'
+
+/** What was under the pointer at a right click. Texts are empty where there is none. */
+export type ContextMenuParameters = {
+  linkURL: string
+  /** "image", "video" or another kind. */
+  mediaType: string
+  srcURL: string
+  isEditable: boolean
+  selectionText: string
+}
+
+/** What a row of the menu asks of the window, by its id. Editing rows the page does itself. */
+export type ContextMenuAction = 'openLink' | 'openLinkInNewTab' | 'copyLink' | 'saveMedia' | 'inspect'
+
+const COPYABLE: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:', 'file:', ...SCHEMES])
+const EDIT_LABELS: Record<EditAction, string> = {
+  undo: 'Undo',
+  redo: 'Redo',
+  cut: 'Cut',
+  copy: 'Copy',
+  paste: 'Paste',
+  selectAll: 'Select All',
+}
+
+const row = (id: ContextMenuAction, label: string): MenuRow => ({ type: 'row', id, label })
+
+/** The menu of a window's page, decided afresh at each opening. `opensLinks`: the window has somewhere to open them. */
+export function contextMenuRows(
+  parameters: ContextMenuParameters,
+  { opensLinks, isDeveloperMode }: { opensLinks: boolean; isDeveloperMode: boolean },
+): MenuRow[] {
+  const { linkURL, isEditable, selectionText } = parameters
+  const isOffered = (edit: EditAction) => isEditable || (selectionText !== '' && (edit === 'copy' || edit === 'selectAll'))
+  const groups: MenuRow[][] = [
+    [
+      ...(linkURL && opensLinks ? [row('openLink', 'Open Link'), row('openLinkInNewTab', 'Open Link in New Tab')] : []),
+      ...(COPYABLE.has(URL.parse(linkURL)?.protocol ?? '') ? [row('copyLink', 'Copy Link')] : []),
+      ...getSaveMediaAsItems(parameters),
+    ],
+    EDIT_ACTIONS.filter(isOffered).map((edit) => ({ type: 'row', id: edit, label: EDIT_LABELS[edit], edit })),
+    isDeveloperMode ? [row('inspect', 'Inspect Element')] : [],
+  ]
+  return groups.filter((group) => group.length).flatMap((group, index) => (index ? [{ type: 'separator' } as const, ...group] : group))
+}
+
+export function getSaveMediaAsItems({ mediaType, srcURL }: Pick<ContextMenuParameters, 'mediaType' | 'srcURL'>): MenuRow[] {
+  if (!srcURL || (mediaType !== 'image' && mediaType !== 'video')) return []
+  return [row('saveMedia', mediaType === 'image' ? 'Save Image As…' : 'Save Video As…')]
+}

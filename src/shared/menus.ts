@@ -1,0 +1,29 @@
+/**
+ * Menus that a window draws, since the app has neither a menu bar nor context menus of the system's own. The main process sends
+ * them with the command "showMenu" and waits for the id of the row that was picked.
+ */
+export type MenuRow =
+  | { type: 'separator' }
+  | { type: 'menu'; label: string; accessKey?: string; rows: MenuRow[] }
+  | {
+      type: 'row'
+      id: string
+      label: string
+      accessKey?: string
+      accelerator?: string
+      /** The name of a picture for the row. */
+      symbol?: string
+      isDisabled?: boolean
+      /** Done by the page itself, to whatever had the keyboard before the menu opened; nothing is answered for it. */
+      edit?: EditAction
+    }
+export const EDIT_ACTIONS = ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'] as const
+export type EditAction = (typeof EDIT_ACTIONS)[number]
+
+export type ShownMenu = {
+  rows: MenuRow[]
+  /** In the page's own pixels; where the pointer is when missing. */
+  at?: { x: number; y: number }
+  /** Opened by a key: the first row has the keyboard. */
+  fromKeyboard?: boolean
+}

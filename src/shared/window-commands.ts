@@ -1,0 +1,18 @@
+import type { ChordId } from './window-chords.ts'
+import type { ShownMenu } from './menus.ts'
+import type { WindowAsk } from './window-asks.ts'
+
+/**
+ * What the main process tells one app window. Its page reads them from the stream `window.events.command`, and is up and listening
+ * for as long as it reads. A command with a `requestId` is answered once with `window.answerCommand`.
+ */
+export type WindowCommand =
+  /** To be put up one after another. */
+  | { type: 'asks'; asks: WindowAsk[] }
+  /** Bring up the tab that stands at this address, and answer whether there is one. */
+  | { type: 'showTab'; href: string; requestId: string }
+  /** Draw this menu, and answer the id of the row that was picked, or null. */
+  | ({ type: 'showMenu'; requestId: string } & ShownMenu)
+  /** The person pressed the chord or picked its row. One that can mean a page that is open in the window means that first. */
+  | { type: 'chord'; chord: ChordId }
+  | { type: 'openDebugPages' | 'toggleDeveloperStrip' | 'reportProblem' | 'shortcutGuide' | 'about' }

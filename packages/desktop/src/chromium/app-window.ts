@@ -231,6 +231,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     async reload() {
       await session.send('Page.reload')
     },
+    async openDeveloperTools() {
+      await browser.send('Target.openDevTools', { targetId })
+    },
     async close() {
       if (!isOpen) return
       browser.tell('Target.closeTarget', { targetId })

@@ -19,3 +19,13 @@ export function unreadableFile(): string {
   }
   return file
 }
+
+/** The same for a folder. */
+export function unreadableFolder(): string {
+  const folder = path.join(path.dirname(unreadableFile()), 'closed-folder')
+  const found = lstatSync(folder, { throwIfNoEntry: false })
+  if (found?.isDirectory() && (found.mode & 0o777) === 0) return folder
+  if (found) rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true, mode: 0 })
+  return folder
+}

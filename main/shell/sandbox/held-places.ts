@@ -12,6 +12,8 @@ export type HeldPlace = {
   access: Access
   /** Nothing may come to lie here either: it would run when the person logs in. */
   staysMissing?: true
+  /** Another program's, which may be gone at any moment. */
+  mayVanish?: true
 }
 
 /**
@@ -19,8 +21,18 @@ export type HeldPlace = {
  * judges where a path leads, not how it was written.
  */
 export function heldPlaces({ readOnly, readWrite, rules }: NativeReach): HeldPlace[] {
-  const own = [...realPaths(readWrite).map(given('write')), ...realPaths(readOnly).map(given('read'))]
-  const places = new Map<string, HeldPlace>(own.map((place) => [place.path, place]))
+  const own = [...realPaths(readOnly).map(given('read')), ...realPaths(readWrite).map(given('write'))]
+  const places = new Map([...placesOfRules(rules), ...own].map((place) => [place.path, place]))
+  return [...places.values()].toSorted((one, other) => depthOf(one.path) - depthOf(other.path) || (one.path < other.path ? -1 : 1))
+}
+
+/** Looked up once for each rule set, like the links of its rules, and forgotten with it: a call may start many programs. */
+const knownPlaces = new WeakMap<NativeReach['rules'], HeldPlace[]>()
+
+function placesOfRules(rules: NativeReach['rules']): HeldPlace[] {
+  const known = knownPlaces.get(rules)
+  if (known) return known
+  const places = new Map<string, HeldPlace>()
   for (const rule of rules.rules)
     for (const place of realPaths(placesOf(rule))) {
       if (places.has(place)) continue
@@ -28,7 +40,8 @@ export function heldPlaces({ readOnly, readWrite, rules }: NativeReach): HeldPla
       const staysMissing = rule.source === 'system' && rule.level === 'never' && !rule.appData && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { staysMissing }) })
     }
-  return [...places.values()].toSorted((one, other) => depthOf(one.path) - depthOf(other.path) || (one.path < other.path ? -1 : 1))
+  knownPlaces.set(rules, [...places.values()])
+  return [...places.values()]
 }
 
 const given = (access: Access) => (place: string) => ({ path: place, access })

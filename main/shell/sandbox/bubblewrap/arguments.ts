@@ -3,7 +3,7 @@ import { closeSync, existsSync, openSync, readlinkSync, rmSync, writeSync } from
 import path from 'node:path'
 import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../contracts.ts'
-import { unreadableFile } from '../closed-file.ts'
+import { unreadableFile, unreadableFolder } from '../closed-file.ts'
 import { accessAt, heldPlaces } from '../held-places.ts'
 import { keyCallFilter } from './key-calls.ts'
 import { planMounts, type Mount } from './mounts.ts'
@@ -49,7 +49,9 @@ export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures)
         ...kernelSettings(),
         ...binds,
         // Only now: the places inside had to be made first.
-        ...mounts.flatMap(({ access, isFolder, path: place }) => (access === 'closed' && isFolder ? ['--remount-ro', place] : [])),
+        ...mounts.flatMap(({ access, isFolder, mayVanish, path: place }) =>
+          access === 'closed' && isFolder && !mayVanish ? ['--remount-ro', place] : [],
+        ),
         ...(filter ? ['--seccomp', passed(filterFile(filter))] : []),
       ],
       descriptors,
@@ -76,13 +78,20 @@ function byDepth<Place extends { path: string }>(places: Place[]): Place[] {
 }
 
 function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passed: (descriptor: number) => string): string[] {
-  const { access, couldBeSwapped, isFolder, isPassage, path: place } = mount
+  const { access, couldBeSwapped, isFolder, isPassage, mayVanish, path: place } = mount
+  if (mayVanish)
+    return isFolder
+      ? ['--ro-bind-try', throughFolder(place, unreadableFolder()), place]
+      : ['--ro-bind-try', throughFolder(path.dirname(place), unreadableFile()), place]
   if (access === 'closed')
     return isFolder ? ['--perms', isPassage ? '0111' : '0000', '--tmpfs', place] : ['--ro-bind', unreadableFile(), place]
   const bind = access === 'write' ? '--bind' : '--ro-bind'
   if (!couldBeSwapped || !bindsDescriptors) return [`${bind}-try`, place, place]
   return [`${bind}-fd`, passed(openItself(place)), place]
 }
+
+/** A path that leads to a file only as long as the folder is there; without it the mount is left out. */
+const throughFolder = (folder: string, file: string) => `${folder}/${path.relative(folder, file)}`
 
 /** Opens a place only to name it. Node has no name for the flag. */
 const O_PATH = 0o10000000

@@ -12,6 +12,7 @@ export type Mount = {
   isPassage?: true
   /** Its source lies where programs of the agent may put a link in its place. */
   couldBeSwapped?: true
+  mayVanish?: true
 }
 
 /** The fewest mounts that give each place its access, outermost first: every mount costs each program time. */
@@ -31,6 +32,7 @@ export function planMounts(held: readonly HeldPlace[], wholeDisk: Access = 'read
       access: place.access,
       isFolder: stats.isDirectory(),
       ...(around === 'write' && { couldBeSwapped: true }),
+      ...(place.mayVanish && { mayVanish: true }),
     })
   }
   return mounts

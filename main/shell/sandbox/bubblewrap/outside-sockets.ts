@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
 import type { NativeReach } from '../../contracts.ts'
@@ -23,26 +23,48 @@ export function listeningSockets(table: string): string[] {
 }
 
 /** What a program must find closed so that it reaches no other program of the person. */
-export function sessionPlaces({ readWrite, rules: { home } }: NativeReach, environment: NodeJS.ProcessEnv = process.env): HeldPlace[] {
+export function sessionPlaces(
+  { readWrite, rules: { home, rules } }: NativeReach,
+  environment: NodeJS.ProcessEnv = process.env,
+): HeldPlace[] {
   // What the agent's own servers listen on in its own folders stays open to it.
   const isOwn = (socket: string) => readWrite.some((folder) => isAtOrIn(folder, socket))
-  const closed = [
+  const sockets = listeningSockets(readFileSync('/proc/net/unix', 'utf8')).filter((socket) => !isOwn(socket) && existsSync(socket))
+  const ruled = new Set(rules.map((rule) => rule.path))
+  const session = [
     '/run',
     '/var/run',
     environment['XDG_RUNTIME_DIR'],
     environment['XAUTHORITY'],
     path.join(home, '.Xauthority'),
     path.join(home, '.ICEauthority'),
-    ...listeningSockets(readFileSync('/proc/net/unix', 'utf8')).filter((socket) => !isOwn(socket) && existsSync(socket)),
   ]
-  const open = ['/etc/resolv.conf', ...SYSTEM_LINKS].flatMap((place) => canonicalizeThroughMissing(place) ?? [])
+  const system = ['/etc/resolv.conf', ...SYSTEM_LINKS]
   return [
-    ...closed.flatMap((place): HeldPlace[] => {
-      const real = place ? canonicalizeThroughMissing(place) : null
-      return real === null ? [] : [{ path: real, access: 'closed' }]
-    }),
-    ...open.filter((place) => place.startsWith('/run/')).map((place): HeldPlace => ({ path: place, access: 'read' })),
+    ...session.flatMap(placesAt('closed')),
+    ...[...new Set(sockets.map((socket) => socketOrFolder(socket, ruled)))].flatMap(placesAt('closed', { mayVanish: true })),
+    ...system.flatMap(placesAt('read')).filter(({ path: place }) => place.startsWith('/run/')),
   ]
+}
+
+const placesAt =
+  (access: HeldPlace['access'], more?: Pick<HeldPlace, 'mayVanish'>) =>
+  (place: string | undefined): HeldPlace[] => {
+    const real = place ? canonicalizeThroughMissing(place) : null
+    return real === null ? [] : [{ path: real, access, ...more }]
+  }
+
+/** A folder that holds nothing but sockets is closed as a whole: nobody then moves it to where it is not looked for. */
+function socketOrFolder(socket: string, ruled: ReadonlySet<string>): string {
+  const folder = path.dirname(socket)
+  if (ruled.has(folder)) return socket
+  try {
+    const holdsOnlySockets = readdirSync(folder, { withFileTypes: true }).every((entry) => entry.isSocket() || entry.isSymbolicLink())
+    return holdsOnlySockets ? folder : socket
+  } catch {
+    // It has gone since.
+    return socket
+  }
 }
 
 /** Parts of the system that some distributions keep among what belongs to the session. */

@@ -77,6 +77,19 @@ test('a line is folded once the rest of it has come', async () => {
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 2']])
 })
 
+test('after a file was replaced by an older version the chat is what the files say, with all that was written meanwhile', async () => {
+  await say(ben, 'Ben 1')
+  const there = path.join(ben.dir, logOf(ann))
+  truncateSync(there, readFileSync(there).indexOf('\n') + 1)
+  const written = ['Ben 2', 'Ben 3'].map((text) => say(ben, text))
+  await Promise.all([ben.records.catchUp(chat), ...written])
+  await say(ben, 'Ben 4')
+  const own = [['Ben 1'], ['Ben 2'], ['Ben 3'], ['Ben 4']]
+  expect(await textsOf(ben.records, session)).toEqual(own)
+  await bring(ann, ben)
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ...own])
+})
+
 test("a file's records stay while it is missing, also when another was replaced by an older version", async () => {
   const cat = createComputer({ fsync: false })
   await bring(ann, cat)

@@ -67,6 +67,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let drawers = 0
   let typedAt = 0
   let loadingSince = 0
+  let isWatched = false
   let toldPlace = ''
 
   const link = (): PageLink => ({ window: id, base: ground.base, bootValues: values })
@@ -97,7 +98,15 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     begun.resolve()
     for (const [name, value] of untold.splice(0)) self.tell(name, value)
   })
-  session.on('Page.loadEventFired', () => news.publish('ready', undefined))
+  session.on('Page.loadEventFired', () => {
+    // What watches the page would hold up its first picture.
+    if (!isWatched) {
+      reportFrom(session, { keepsLinks: true, chords: [] })
+      watchStack(session)
+    }
+    isWatched = true
+    news.publish('ready', undefined)
+  })
   // A page that is about to load anew asks the same question as one that closes.
   const setsOut = ({ frameId }: { frameId: string }) => {
     if (frameId === targetId) loadingSince = Date.now()
@@ -124,9 +133,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   })
   session.tell('Page.enable')
   renewBootScript()
-  reportFrom(session, { keepsLinks: true, chords: [] })
   session.tell('Runtime.runIfWaitingForDebugger')
-  watchStack(session)
   if (boot instanceof Promise)
     boot.then(takeBootValues, (error: unknown) => {
       logger.error('The boot values of a window failed', error)

@@ -50,15 +50,14 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const { browser } = running.pipe
   base = surface.base
 
-  const version = (await browser.send('Browser.getVersion')).product
+  windows = createWindows({ browser, origin: surface.origin, base, isIsolated, make, logger })
+  const guests = createGuests(running.pipe, windows, logger)
+  const [{ product: version }] = await Promise.all([browser.send('Browser.getVersion'), watchTargets(running.pipe, windows, guests)])
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
     await endBrowser(running)
     server.stop()
     throw new DesktopError('browser-too-old', `The browser ${path} is too old: update it to version ${OLDEST_BROWSER} or newer.`)
   }
-  windows = createWindows({ browser, origin: surface.origin, base, isIsolated, make, logger })
-  const guests = createGuests(running.pipe, windows, logger)
-  await watchTargets(running.pipe, windows, guests)
 
   let isStopping = false
   const news = createPublisher<{ gone: { reason: string } }>((error) => logger.error('A listener of "gone" failed', error))

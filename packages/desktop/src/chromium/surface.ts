@@ -66,7 +66,8 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
     )
     if (refusal === undefined) {
       const { browser } = running.pipe
-      await browser.send('Browser.grantPermissions', { origin, permissions: [...GRANTED] })
+      // The browser takes commands in their order: it is done before the first window.
+      browser.tell('Browser.grantPermissions', { origin, permissions: [...GRANTED] })
       const base = `https://${PRIVATE_HOST}:${FIXED_PORT}/${secret}`
       return { running, server, isIsolated: true, origin, base, make: makeIsolatedWindow(browser) }
     }

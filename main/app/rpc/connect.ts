@@ -1,6 +1,8 @@
+import { ORPCError } from '@orpc/server'
 import { RPCHandler, type MinimalWebsocket } from '@orpc/server/websocket'
 import type { Port } from '@tesselwick/desktop/types/bridge.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { captureServerException } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { breadcrumbRPC } from '../../diagnostics/logging/breadcrumbs.ts'
@@ -17,7 +19,12 @@ const handler = new RPCHandler<ProcedureContext>(router, {
     (call) => runningProcedures.track({ path: call.path, next: async () => call.next() }),
     (call) => breadcrumbRPC({ path: call.path, next: async () => call.next() }),
     async (call) => {
-      const output: unknown = await call.next()
+      const output: unknown = await call.next().catch((error: unknown) => {
+        // A window is told nothing of a fault of ours but that there was one.
+        if (!(error instanceof ORPCError) && !call.signal?.aborted)
+          captureServerException(error, { area: 'rpc', rpcPath: call.path.join('.') })
+        throw error
+      })
       recordProcedure(call.path.join('.'), call.input, output)
       return output
     },

@@ -41,7 +41,7 @@ type MeterOptions = { warn?: (line: string) => void; now?: () => number; gate?: 
 export function createPayloadMeter(windowId: string, options: MeterOptions = {}) {
   const { warn = (line) => logger.scope('rpc').warn(line), now = Date.now, gate = alarms } = options
   /** Answers name their request alone. */
-  const calls = new Map<string, { path: string; isStream: boolean }>()
+  const calls = new Map<string, string>()
   let minute = { began: now(), bytes: new Map<string, number>() }
 
   function count(path: string, bytes: number) {
@@ -57,16 +57,15 @@ export function createPayloadMeter(windowId: string, options: MeterOptions = {})
     received(data: unknown) {
       const head = readFrameHead(data)
       if (!head) return
-      if (head.path !== undefined) calls.set(head.id, { path: head.path, isStream: false })
-      count(calls.get(head.id)?.path ?? 'unknown', sizeOf(data))
+      if (head.path !== undefined) calls.set(head.id, head.path)
+      count(calls.get(head.id) ?? 'unknown', sizeOf(data))
     },
     posted(data: unknown) {
       const head = readFrameHead(data)
       if (!head) return
-      const call = calls.get(head.id)
-      count(call?.path ?? 'unknown', sizeOf(data))
-      if (call && head.opensStream) call.isStream = true
-      else if (!call?.isStream || head.event === 'done' || head.event === 'error') calls.delete(head.id)
+      count(calls.get(head.id) ?? 'unknown', sizeOf(data))
+      const isLast = !head.opensStream && head.event !== 'message'
+      if (isLast) calls.delete(head.id)
     },
     closed: () => calls.clear(),
   }

@@ -1,0 +1,127 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createORPCClient } from '@orpc/client'
+import { RPCLink } from '@orpc/client/websocket'
+import type { RouterClient } from '@orpc/server'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { createAlarmGate } from '@tesselwick/shared/alarm-gate.ts'
+import { expect, test } from 'vitest'
+import { setDesktop } from '../desktop.ts'
+import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
+import { beginRun } from '../workspaces/run.ts'
+import { connect } from './connect.ts'
+import { createPayloadMeter, readFrameHead, type FrameHead } from './payload-meter.ts'
+import { installActionRecorder, ROUTES } from './recorded-actions.ts'
+import type { Router } from './router.ts'
+import { createRunningProcedures } from './running-procedures.ts'
+import { TTLCache } from './ttl-cache.ts'
+
+async function openClient() {
+  const home = mkdtempSync(path.join(tmpdir(), 'rpc-'))
+  configureUserDataDirectory({ platform: 'linux', environment: { USER_DATA_DIR: home }, home })
+  beginRun({ kind: 'unplaced', id: 'default', machineDir: path.join(home, 'machine') })
+  const desktop = createMemoryDesktop()
+  setDesktop(desktop)
+  const heads: FrameHead[] = []
+  desktop.bridge.onPort((window, port) => {
+    const send = port.send.bind(port)
+    const note = (data: unknown) => void heads.push(readFrameHead(data)!)
+    port.send = (data) => {
+      note(data)
+      send(data)
+    }
+    port.addEventListener('message', ({ data }) => note(data))
+    connect(window, port)
+  })
+  const window = await desktop.windows.open({ bootValues: {} })
+  const websocket = window.page.openPort() as unknown as WebSocket
+  return { client: createORPCClient<RouterClient<Router>>(new RPCLink({ websocket })), heads, system: desktop.capabilities.system }
+}
+
+test('a window’s calls are answered, recorded and counted, and refused where they need a workspace', async () => {
+  const { client, heads, system } = await openClient()
+  const recorded: unknown[] = []
+  installActionRecorder((action) => void recorded.push(action))
+  await client.preferences.setTheme({ theme: 'dark' })
+  for await (const { theme, developerMode } of await client.preferences.live.get()) {
+    expect([theme, developerMode]).toEqual(['dark', false])
+    break
+  }
+  await expect(client.preferences.setTheme({ theme: 'pink' as never })).rejects.toThrow('validation')
+  expect(recorded).toEqual([{ kind: 'setting', name: 'Theme', value: 'Dark' }])
+  expect(heads.slice(0, 5)).toMatchObject([
+    { path: 'preferences.setTheme', opensStream: false },
+    { id: heads[0].id, opensStream: false },
+    { path: 'preferences.live.get', opensStream: false },
+    { id: heads[2].id, opensStream: true },
+    { id: heads[2].id, type: 3, event: 'message' },
+  ])
+  const ids = { id: '2026-10-14-plans-x1', sessionId: 'ses_01K7M0000000000000000000AA' } as never
+  await expect(client.workspace.message.list(ids)).rejects.toThrow('Internal server error')
+
+  await expect(client.utils.openExternalLink({ url: 'file:///etc' })).rejects.toThrow('can’t be opened')
+  expect(await client.utils.showFolderPicker({})).toBeNull()
+  system.answers.chosen = ['/picked']
+  expect(await client.utils.showFolderPicker({ message: 'Where?' })).toEqual({ path: '/picked' })
+  expect(system.done).toEqual([])
+})
+
+test.each<[string, unknown, unknown, unknown[]]>([
+  ['files.rename', { path: '/a/b' }, { path: '/a/b' }, []],
+  ['files.rename', { path: '/a/b' }, { path: '/a/c' }, [{ kind: 'rename', from: '/a/b', to: '/a/c' }]],
+  ['files.write', { path: '/a' }, { ok: false }, []],
+  ['files.write', { path: '/a' }, { ok: true }, [{ kind: 'edit', path: '/a' }]],
+  ['files.duplicate', { path: '/a/b' }, { path: '/a/b 2' }, [{ kind: 'copy', from: '/a', names: ['b'], to: '/a' }]],
+  [
+    'files.copyInto',
+    { folder: '/to' },
+    { placed: [{ from: '/a/1' }, { from: '/b/2' }, { from: '/a/3' }] },
+    [
+      { kind: 'copy', from: '/a', names: ['1', '3'], to: '/to' },
+      { kind: 'copy', from: '/b', names: ['2'], to: '/to' },
+    ],
+  ],
+  ['preferences.setDefaultModelURI', { modelURI: 'm/x?params=1' }, null, [{ kind: 'setting', name: 'Default model', value: 'm/x' }]],
+  ['preferences.setReleaseChannel', {}, null, [{ kind: 'setting', name: 'Release channel', value: 'Default' }]],
+  ['preferences.setBlockAds', { enabled: 'yes' }, null, []],
+])('%s of %o is recorded as what the person did', (procedure, input, output, actions) => {
+  expect(ROUTES.get(procedure)?.(input, output)).toEqual(actions)
+})
+
+test.each([[undefined], [5], ['{"other":1}'], [new Uint8Array([123, 34])]])('%o is no message of a procedure', (data) => {
+  expect(readFrameHead(data)).toBeUndefined()
+})
+
+test('a procedure that sends too much is named once', () => {
+  const lines: string[] = []
+  const meter = createPayloadMeter('w', { warn: (line) => void lines.push(line), gate: createAlarmGate() })
+  meter.received(Buffer.from('{"i":"1","p":{"u":"/files/read","b":{}}}'))
+  for (let time = 0; time < 2; time++) meter.posted(`{"i":"1","t":3,"p":{"e":"message","d":"${'x'.repeat(6e6)}"}}`)
+  expect(lines).toEqual(['RPC payload: files.read sent one message of 6.0 MB (window w)'])
+})
+
+test('a kept answer holds to the end of its time', () => {
+  let now = 0
+  const cache = new TTLCache<string, number>({ now: () => now })
+  cache.set('a', 1, 10)
+  now = 10
+  expect(cache.get('a')).toBe(1)
+  now = 11
+  expect(cache.get('a')).toBeUndefined()
+})
+
+test('a stall is told by what ran since the last look', async () => {
+  const procedures = createRunningProcedures()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const slow = procedures.track({ path: ['files', 'read'], next: () => promise })
+  await procedures.track({ path: ['utils', 'openPath'], next: async () => {} })
+  expect([procedures.running(), procedures.takeRan(), procedures.takeRan()]).toEqual([
+    ['files.read'],
+    ['files.read', 'utils.openPath'],
+    ['files.read'],
+  ])
+  resolve()
+  await slow
+  expect([procedures.running(), procedures.takeRan(), procedures.takeRan()]).toEqual([[], ['files.read'], []])
+})

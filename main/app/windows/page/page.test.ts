@@ -1,0 +1,61 @@
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { expect, test } from 'vitest'
+import { createOpenExternal } from './open-external.ts'
+import { systemRegion } from './system-region.ts'
+import { windowActionOf } from './window-action.ts'
+
+const SECRET = 'secret-words'
+
+test.each<[address: string, opened?: string, warning?: string]>([
+  ['https://a.test/?q=secret-words', 'https://a.test/?q=secret-words'],
+  ['HTTPS://A.test/', 'https://a.test/'],
+  ['mailto:me@a.test', 'mailto:me@a.test'],
+  [`file:///etc/${SECRET}`, undefined, 'Blocked unsafe protocol file:'],
+  [`javascript:${SECRET}`, undefined, 'Blocked unsafe protocol javascript:'],
+  [`ms-msdt:/id ${SECRET}`, undefined, 'Blocked unsafe protocol ms-msdt:'],
+  [`ftp://me:${SECRET}@files.test/${SECRET}`, undefined, 'Blocked unsafe protocol ftp://files.test'],
+  [`C:\\${SECRET}.exe`, undefined, 'Blocked unsafe protocol c:'],
+  [SECRET, undefined, 'Invalid URL format'],
+])('%s leaves the app as %s', async (address, opened, warning) => {
+  const { system } = createMemoryDesktop().capabilities
+  const records: unknown[] = []
+  const openExternal = createOpenExternal({
+    system: () => system,
+    logger: { warn: (...data) => void records.push(...data) },
+    capture: (error) => void records.push(error),
+  })
+  expect(await openExternal(address)).toBe(opened !== undefined)
+  expect(system.done).toEqual(opened === undefined ? [] : [{ what: 'openAddress', with: opened }])
+  expect([records[0], records.length]).toEqual([warning, warning === undefined ? 0 : 2])
+  expect(records.map(String).join()).not.toContain(SECRET)
+})
+
+test('an address that the system cannot open is a failure', async () => {
+  const { system } = createMemoryDesktop().capabilities
+  system.answers.failure = 'No program on this computer opens this.'
+  const openExternal = createOpenExternal({ system: () => system, logger: { warn() {} }, capture: () => {} })
+  await expect(openExternal('https://a.test')).rejects.toThrow('No program')
+})
+
+test.each([
+  [
+    { kind: 'error', message: 'Not saved.', at: 'now' },
+    { kind: 'error', message: 'Not saved.' },
+  ],
+  [
+    { kind: 'folder', path: '/a' },
+    { kind: 'folder', path: '/a' },
+  ],
+  [{ kind: 'trash', paths: ['/a'] }, undefined],
+  [{ kind: 'chat' }, undefined],
+  [null, undefined],
+])('a window’s report %o is taken as %o', (sent, taken) => {
+  expect(windowActionOf(sent)).toEqual(taken)
+})
+
+test.each([
+  [{ LANG: 'en_US.UTF-8', LC_TIME: 'de_DE.UTF-8' }, 'DE'],
+  [{ LC_ALL: 'pt_BR', LC_TIME: 'de_DE' }, 'BR'],
+])('the region of %o is %s', (environment, region) => {
+  expect(systemRegion(environment)).toBe(region)
+})

@@ -137,7 +137,6 @@ async function pass(driving: Driving, chatId: ChatId): Promise<void> {
 /** Takes one ask one step further, and answers whether it wrote. */
 async function step(driving: Driving, chatId: ChatId, state: AskState, all: readonly AskState[]): Promise<boolean> {
   const { ask, askers, live, pending, replied } = state
-  const { asks } = driving
   if (ask.stage.is === 'closed') return ask.stage.woken ? false : tell(driving, chatId, state, all)
   const leave = () => closeAsk(driving, chatId, ask.id, { kind: 'left' }, { woken: true })
   if (!askers.length) return Boolean(await leave())
@@ -251,8 +250,7 @@ async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
   const sessionId = held?.ask.askers[0]?.sessionId
   if (sessionId && !wakes.workingNow(chatId, sessionId)) await asks.releaseQuestions(chatId, sessionId)
   let isOwed = own.some(
-    ({ ask: { stage }, live, pending }) =>
-      pending !== undefined || stage.is === 'taken' || (stage.is === 'closed' ? !stage.woken : !live),
+    ({ ask: { stage }, live, pending }) => pending !== undefined || stage.is === 'taken' || (stage.is === 'closed' ? !stage.woken : !live),
   )
   for (const { ask, pending } of ownLiveSignIns(driving, own)) {
     // The app may have quit just as the person finished signing in.

@@ -102,7 +102,11 @@ export class ChatAsks {
     await this.#inTurn(asker.chatId, async () => {
       const sameTurn = held ? (await this.#own(asker.chatId)).find(isHeldQuestion)?.ask : undefined
       const set = sameTurn && (sameTurn.set ?? sameTurn.id)
-      await this.#write(asker.chatId, newQuestionAsk(wanted, { device: this.device, now: this.#now(), ...(set && { set }) }), asker.sessionId)
+      await this.#write(
+        asker.chatId,
+        newQuestionAsk(wanted, { device: this.device, now: this.#now(), ...(set && { set }) }),
+        asker.sessionId,
+      )
     })
   }
 

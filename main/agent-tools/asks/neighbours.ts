@@ -95,10 +95,7 @@ export type MacAccess = {
   lookAsTheApp(folder: string, onAsking: () => void): Promise<'open' | 'system' | 'other'>
   macosRefusalStatus(folder: string): Extract<SystemWait, 'macos-private' | 'macos-refused'>
   /** With `request` the system asks the person, and their answer is waited for. */
-  macAppStatus(
-    app: MacApp,
-    options?: { request?: boolean; onAsking?: () => void },
-  ): Promise<'allowed' | 'denied' | 'not-asked' | 'unknown'>
+  macAppStatus(app: MacApp, options?: { request?: boolean; onAsking?: () => void }): Promise<'allowed' | 'denied' | 'not-asked' | 'unknown'>
 }
 export type MacApp = { bundleId: string; name: string }
 

@@ -1,11 +1,19 @@
 import type { Tool } from 'ai'
+import { AskPermission } from './ask-permission.ts'
+import { Choose } from './choose.ts'
+import { ConnectApp } from './connect-app.ts'
 import { EditFile } from './edit-file/edit-file.ts'
 import type { ModelTool } from './model-tool.ts'
+import { OfferFeedback } from './offer-feedback.ts'
 import { ReadFile } from './read-file/read-file.ts'
+import { Unavailable } from './unavailable.ts'
 import { WriteFile } from './write-file.ts'
 
 /** Every tool of the model. Each room adds its own here. */
-export const TOOLS = { EditFile, ReadFile, WriteFile } satisfies Record<string, ModelTool>
+export const TOOLS = { AskPermission, Choose, ConnectApp, EditFile, OfferFeedback, ReadFile, Unavailable, WriteFile } satisfies Record<
+  string,
+  ModelTool
+>
 
 const tools: ModelTool[] = Object.values(TOOLS)
 

@@ -29,7 +29,8 @@ async function lookOnce(driving: Driving, chatId: ChatId, ask: PermissionAskReco
   const isStill = (current: AskRecord) => isYesUnderWay(current.stage)
   const waitOn = (on: SystemWait) =>
     driving.asks.changeAsk(chatId, ask.id, ({ ask: current }) => {
-      if (current.kind !== 'permission' || !isStill(current) || (current.stage.is === 'waiting' && current.stage.on === on)) return undefined
+      if (current.kind !== 'permission' || !isStill(current) || (current.stage.is === 'waiting' && current.stage.on === on))
+        return undefined
       return { ...current, stage: { is: 'waiting', on, allowed: decision, ...(answer && { answer }) } }
     })
 

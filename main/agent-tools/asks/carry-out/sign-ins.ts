@@ -73,7 +73,7 @@ async function eventsOf(rows: SignInProgress, event: AppEvent | undefined): Prom
 /** The rows of the chat's sign-in cards that the person has not finished; nothing when none waits. */
 export async function openSignInsOf({ asks }: Driving, chatId: ChatId): Promise<SignInProgress | undefined> {
   const live = (await asks.chatAskStates(chatId)).filter(isSignIn).filter((state) => state.live)
-  const cards = await Promise.all(live.map(({ ask }) => (ask.device === asks.device ? signInProgress(ask) : ask.apps)))
+  const cards = await Promise.all(live.map(async ({ ask }) => (ask.device === asks.device ? signInProgress(ask) : ask.apps)))
   const rows = cards.flatMap((card) => (card?.some(({ standing }) => standing === 'waiting') ? card : []))
   return rows.length ? rows : undefined
 }

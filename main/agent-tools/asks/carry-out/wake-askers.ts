@@ -98,6 +98,7 @@ async function holdsNote({ asks }: Driving, chatId: ChatId, sessionId: SessionId
   const messages = await asks.history(chatId, sessionId)
   return messages.some(
     ({ parts, role }) =>
-      role === 'user' && parts.some((part) => ANSWER_NOTES.has(part.type) && 'data' in part && 'ask' in part.data && part.data.ask === askId),
+      role === 'user' &&
+      parts.some((part) => ANSWER_NOTES.has(part.type) && 'data' in part && 'ask' in part.data && part.data.ask === askId),
   )
 }

@@ -1,0 +1,301 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
+import { newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { CHAT, createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import { AskPermission } from '../model-tools/ask-permission.ts'
+import { callTool } from '../model-tools/call-tool.fixture.ts'
+import { Choose } from '../model-tools/choose.ts'
+import { ConnectApp } from '../model-tools/connect-app.ts'
+import { chatGrants } from '../permissions/grants/chat-grants.ts'
+import { readPermissionSettings } from '../permissions/settings.ts'
+import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './answer-asks.ts'
+import { startAskDriver } from './ask-driver.ts'
+import { messageWith, noActor, notesOf, recordedWakes } from './asks.fixture.ts'
+import { ChatAsks } from './chat-asks.ts'
+import { asksOf, cardLine } from './drawn-asks.ts'
+import { installAskedApps, installMacAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
+
+beforeAll(() => installWorkspaceHost({ publisher }))
+
+/** A workspace with one chat, which several computers have open. */
+async function createWorkspace(settings: Record<string, unknown> = {}) {
+  const disk = createChatDisk(settings)
+  const { chatsDir, rootDir } = getWorkspaceConfig()
+  const sessionId = StoreId.newSessionId()
+
+  function computer({ device = newDeviceId(), name, now }: { device?: DeviceId; name?: string; now?: () => Date } = {}) {
+    const records = new ChatRecords({ app: '2.0.0', device, dirOf: (id) => path.join(chatsDir, id), ...(now && { now }) })
+    const asks = new ChatAsks(records)
+    const turns: NotePart[] = []
+    const errors: unknown[] = []
+    const start = () => {
+      const driver = startAskDriver(noActor, {
+        asks,
+        report: (error) => errors.push(error),
+        wakes: recordedWakes(records, (note) => turns.push(note)),
+      })
+      onTestFinished(() => driver.stop())
+      return driver
+    }
+    if (name) {
+      const folder = path.join(workspaceLayout(rootDir).devicesDir, device)
+      mkdirSync(folder, { recursive: true })
+      writeFileSync(path.join(folder, 'device.json'), JSON.stringify({ name }))
+    }
+    onTestFinished(() => records.dispose())
+    return { asks, device, errors, notes: () => notesOf(records, CHAT), records, start, turns }
+  }
+
+  const own = computer({ name: 'Study' })
+  await own.records.startSession(CHAT, { id: sessionId, createdAt: new Date() })
+  await loadChatIndex()
+  addChat(CHAT, sessionId)
+  installChatRecords(own.records)
+  onTestFinished(() => installChatRecords(undefined))
+  return {
+    ...own,
+    computer,
+    disk,
+    sessionId,
+    ask: (target: string) => own.asks.recordAsk({ asker: { chatId: CHAT, sessionId }, kind: 'folder', target }),
+    stage: async (id: string) => (await own.asks.chatAskStates(CHAT)).find(({ ask }) => ask.id === id)?.ask.stage,
+    drawn: async ({ asks, device }: { asks: ChatAsks; device: DeviceId } = own) => asksOf(await asks.chatAskStates(CHAT), device),
+  }
+}
+
+const settle = (driver: { driveAsks: (chatId: typeof CHAT) => Promise<void> }, holds: () => unknown) =>
+  vi.waitFor(async () => {
+    await driver.driveAsks(CHAT)
+    expect(await holds()).toBeTruthy()
+  })
+
+test('a closed folder raises one card, however many ask, and the yes opens it and wakes each of them once', async () => {
+  const { disk, drawn, notes, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  const folder = disk.at('Documents/Reports')
+  mkdirSync(folder, { recursive: true })
+  const task = StoreId.newSessionId()
+  await driver.asks.recordAsk({ asker: { chatId: CHAT, sessionId: task }, kind: 'folder', target: folder })
+  const input = { kind: 'folder', target: '~/Documents/Reports', reason: 'To read them' }
+  const asked = await Promise.all([callTool(AskPermission, input, { sessionId }), callTool(AskPermission, input, { sessionId })])
+  expect(asked.map(({ output }) => output)).toEqual([
+    { state: 'asked', target: folder },
+    { state: 'asked', target: folder },
+  ])
+  const [card, ...others] = await drawn()
+  expect(others).toEqual([])
+  expect(card).toMatchObject({ answerable: true, computer: 'Study', here: true, kind: 'folder', status: 'open', target: folder })
+  expect(card?.askers.map((asker) => asker.sessionId)).toEqual([task, sessionId])
+  expect(card && cardLine(card)).toBe('Waiting for your OK to use Reports')
+
+  await driver.asks.closeAsksOf(CHAT, task)
+  await answerAsk(driver, CHAT, card?.id ?? '', 'allowed')
+  await settle(driver, () => turns.length === 1)
+  expect(chatGrants(CHAT)).toMatchObject([{ path: folder, source: 'card' }])
+  expect(await notes()).toMatchObject([{ data: { answer: 'allowed', ask: card?.id, kind: 'folder', target: folder } }])
+  expect(await callTool(AskPermission, input, { sessionId })).toMatchObject({ output: { state: 'allowed', target: folder } })
+  await expect(answerAsk(driver, CHAT, card?.id ?? '', 'declined')).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('an answer given on another computer is carried out by the one that asked, once, also when that one was off', async () => {
+  const { ask, computer, device, disk, drawn, records, turns } = await createWorkspace()
+  const id = await ask(disk.at('Music'))
+  // Its clock runs a little ahead.
+  const laptop = computer({ name: 'Laptop', now: () => new Date(Date.now() + 60_000) })
+  const away = laptop.start()
+  await away.launched
+  expect(await drawn(laptop)).toMatchObject([{ answerable: true, computer: 'Study', here: false }])
+  await answerAsk(away, CHAT, id, 'allowed')
+  await expect(answerAsk(away, CHAT, id, 'declined')).rejects.toMatchObject({ code: 'CONFLICT' })
+  expect(await drawn(laptop)).toMatchObject([{ answerable: false, answered: { by: 'Laptop', decision: 'allowed', taken: false } }])
+  expect([laptop.turns, chatGrants(CHAT)]).toEqual([[], []])
+
+  await records.dispose()
+  const study = computer({ device })
+  const driver = study.start()
+  await driver.launched
+  await settle(driver, () => study.turns.length === 1)
+  await laptop.records.catchUp(CHAT)
+  await Promise.all([away.driveAsks(CHAT), driver.driveAsks(CHAT)])
+  expect([chatGrants(CHAT).length, study.turns.length, laptop.turns.length, turns.length]).toEqual([1, 1, 0, 0])
+  expect((await laptop.notes()).length).toBe(1)
+  expect([study.errors, laptop.errors]).toEqual([[], []])
+})
+
+test('a "Not now" given while the system is still asking wins, also over an "Always"', async () => {
+  const { ask, asks, disk, drawn, notes, stage, start } = await createWorkspace()
+  const asking = Promise.withResolvers<'open'>()
+  const mac: Partial<MacAccess> = {
+    lookAsTheApp: (_, onAsking) => {
+      onAsking()
+      return asking.promise
+    },
+  }
+  installMacAccess(mac as MacAccess)
+  onTestFinished(() => installMacAccess(undefined))
+  const driver = start()
+  const folder = disk.at('Films')
+  const id = await ask(folder)
+  const yes = answerAsk(driver, CHAT, id, 'always')
+  await settle(driver, async () => (await stage(id))?.is === 'waiting')
+  expect(await drawn()).toMatchObject([{ answered: { by: 'Study', decision: 'always', taken: true }, status: 'macos-asking' }])
+  expect(await ownWaitingAsk(asks, CHAT, id)).toMatchObject({ id, stage: { allowed: 'always' } })
+  await expect(answerAsk(driver, CHAT, id, 'allowed')).rejects.toThrow('That request is waiting on the system.')
+  expect(readPermissionSettings().folders).toMatchObject([{ level: 'allow', path: folder }])
+
+  await answerAsk(driver, CHAT, id, 'declined')
+  asking.resolve('open')
+  await yes
+  await driver.driveAsks(CHAT)
+  expect(await stage(id)).toMatchObject({ is: 'closed', outcome: { data: { answer: 'declined' } }, woken: true })
+  expect((await notes()).length).toBe(1)
+  expect(readPermissionSettings().folders).toMatchObject([{ level: 'ask', path: folder }])
+  expect(await callTool(AskPermission, { kind: 'folder', target: folder, reason: '' })).toMatchObject({
+    output: { state: 'refused', message: expect.stringContaining('not now') },
+  })
+})
+
+test('an answer that cannot be carried out opens the card again, and the next one counts', async () => {
+  const { ask, disk, drawn, errors, start, turns } = await createWorkspace()
+  const driver = start()
+  const id = await ask(disk.at('Music'))
+  disk.write(path.join(disk.machineDir, 'permissions.json'), '{"folders": [')
+  await expect(answerAsk(driver, CHAT, id, 'allowed')).rejects.toThrow('could not be read')
+  expect(await drawn()).toMatchObject([{ answerable: true, failed: { decision: 'allowed' }, status: 'open' }])
+  expect(errors.length).toBe(1)
+  disk.set({})
+  await answerAsk(driver, CHAT, id, 'allowed')
+  await settle(driver, () => turns.length === 1)
+  expect(await drawn()).toEqual([])
+})
+
+test('the questions of one turn are answered after it, and wake the session once', async () => {
+  const { drawn, notes, records, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  await driver.launched
+  const questions = ['Which?', 'When?'].map((question) => ({ question, header: '', choices: [{ label: 'A' }, { label: 'B' }] }))
+  const message = messageWith(
+    sessionId,
+    'assistant',
+    [1, 2].map((call) => ({
+      type: 'tool-choose',
+      toolCallId: `${call}`,
+      state: 'output-available',
+      input: { questions },
+      output: { asked: true },
+    })),
+  )
+  await records.appendMessageWithParts(CHAT, message)
+  for (const { metadata } of message.parts)
+    expect(await callTool(Choose, { questions }, { messageId: message.id, partId: metadata.id, sessionId })).toMatchObject({
+      output: { asked: true },
+    })
+  expect(await drawn()).toMatchObject([{ held: true }, { held: true }])
+  publisher.publish('session.done', { id: CHAT, sessionId })
+  await vi.waitFor(async () => expect((await drawn()).some((ask) => 'held' in ask)).toBe(false))
+
+  const answer = { replies: [{ picked: ['A'] }, { skipped: true as const }] }
+  const cards = await drawn()
+  await expect(answerQuestionAsk(driver, CHAT, cards[0]?.id ?? '', { replies: [] })).rejects.toThrow(
+    'The card asks 2 questions, and the answer has 0 replies.',
+  )
+  await Promise.all(cards.map(({ id }) => answerQuestionAsk(driver, CHAT, id, answer)))
+  await settle(driver, async () => (await driver.asks.chatAskStates(CHAT)).every(({ ask }) => ask.stage.is === 'closed' && ask.stage.woken))
+  expect([turns.length, (await notes()).length]).toEqual([1, 2])
+  const { chat } = await records.read(CHAT)
+  const stored = chat.sessions[0]?.messages.find(({ id }) => id === message.id)
+  expect(stored?.parts).toMatchObject([{ output: { answer, asked: true } }, { output: { answer, asked: true } }])
+})
+
+test('a question that the person answers in a message closes, and its call says so', async () => {
+  const { drawn, notes, records, sessionId, start } = await createWorkspace()
+  const driver = start()
+  const questions = [{ question: 'Which?', header: '', choices: [] }]
+  const message = messageWith(sessionId, 'assistant', [
+    { type: 'tool-choose', toolCallId: '1', state: 'output-available', output: { asked: true } },
+  ])
+  await records.appendMessageWithParts(CHAT, message)
+  const partId = message.parts[0]?.metadata.id ?? StoreId.newPartId()
+  await driver.asks.recordQuestion({ asker: { chatId: CHAT, messageId: message.id, partId, sessionId }, card: questions })
+  await records.appendMessageWithParts(CHAT, messageWith(sessionId, 'user', [{ type: 'text', text: 'The second' }]))
+  await settle(driver, async () => (await drawn()).length === 0)
+  const { chat } = await records.read(CHAT)
+  expect(chat.sessions[0]?.messages[0]?.parts[0]).toMatchObject({ output: { asked: true, inReply: true } })
+  expect(await notes()).toEqual([])
+})
+
+test('one card asks for several apps, and a "Not now" settles what is left of it with one note', async () => {
+  const { drawn, notes, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  const standings: Record<string, SignInProgress[number]['standing']> = { linear: 'waiting', figma: 'waiting', mail: 'waiting' }
+  const names: Record<string, string> = { linear: 'Linear', figma: 'Figma', mail: 'Mail', notes: 'Notes' }
+  const eventOf = (slug: string, event: 'connected' | 'declined') => ({ event, name: names[slug] ?? slug, slug })
+  const apps: AskedApps = {
+    command: 'tesselwick app',
+    maySignIn: () => true,
+    load: async (slug) =>
+      names[slug]
+        ? {
+            ok: true,
+            value: { slug, name: names[slug], type: 'mcp', auth: slug === 'mail' ? 'oauth' : 'key', isConnected: slug === 'notes' },
+          }
+        : { ok: false, error: new Error(`There is no app ${slug}.`) },
+    guide: async () => undefined,
+    recordConnection: async () => {},
+    async decline(slug) {
+      standings[slug] = 'declined'
+      await driver.settleSignIns(eventOf(slug, 'declined'))
+    },
+    progress: async (slug) => ({ name: names[slug] ?? slug, slug, standing: standings[slug] ?? 'waiting' }),
+    eventOf: async (slug, event) => eventOf(slug, event),
+  }
+  installAskedApps(apps)
+  onTestFinished(() => installAskedApps(undefined))
+  const { text } = await callTool(ConnectApp, { slugs: ['linear', 'figma', 'mail', 'notes', 'gone'] }, { sessionId })
+  expect(text?.split('\n')).toEqual([
+    expect.stringMatching(/^One card asking the user to connect Linear \(linear\), Figma \(figma\), Mail \(mail\) is in/),
+    '- Notes is already connected, so it has no row. Use it.',
+    '- gone is not on the card and is not connected: There is no app gone. Set the app up first (`tesselwick app new`), then ask.',
+    expect.stringMatching(/^The user cannot connect an app that is not on the card\./),
+  ])
+  expect(await callTool(ConnectApp, { slug: 'linear' })).toEqual({ error: expect.stringMatching(/^You are a task the chat started/) })
+
+  standings.linear = 'connected'
+  await driver.settleSignIns(eventOf('linear', 'connected'))
+  const [card] = await drawn()
+  expect(card && cardLine(card)).toBe('Waiting for you to connect Figma, Mail')
+  await declineSignInAsk(driver, CHAT, card?.id ?? '')
+  await settle(driver, () => turns.length === 1)
+  expect(await drawn()).toEqual([])
+  const declined = (slug: string) => expect.objectContaining({ event: 'declined', slug })
+  const events = expect.arrayContaining([
+    declined('figma'),
+    declined('mail'),
+    expect.objectContaining({ event: 'connected', slug: 'linear' }),
+  ])
+  expect(await notes()).toEqual([expect.objectContaining({ data: expect.objectContaining({ ask: card?.id, events }) })])
+})
+
+test.each([
+  ['Documents', 'is not a full path'],
+  ['~', "can't be asked for whole"],
+  ['~/Closed', 'is closed in Settings'],
+  ['~/Tesselwick/.tesselwick/chats', 'is read-only'],
+  ['~/.config/Tesselwick', "Tesselwick's own data"],
+])('no card asks for %s', async (target, message) => {
+  const { disk, drawn, sessionId } = await createWorkspace()
+  disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
+  const asked = await callTool(AskPermission, { kind: 'folder', target, reason: '' }, { sessionId })
+  expect(asked).toMatchObject({ output: { state: 'refused' }, text: expect.stringContaining(message) })
+  expect(await drawn()).toEqual([])
+})

@@ -1,0 +1,150 @@
+import { stat } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { ok } from '@tesselwick/shared/result.ts'
+import type { SystemWait } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import {
+  AskPermissionInputSchema,
+  AskPermissionOutputSchema,
+  type AskPermissionOutput,
+} from '@tesselwick/workspace/lib/agent-tools/tools/ask-permission.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionRole } from '../../shell/contracts.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { chatAsks } from '../asks/chat-asks.ts'
+import { askedApps, macAccess } from '../asks/neighbours.ts'
+import type { PermissionAsker } from '../asks/raise-asks.ts'
+import { sessionRole } from '../capabilities/availability.ts'
+import { defineCapability } from '../capabilities/capability.ts'
+import { folderAsk } from '../permissions/rules/folder-refusals.ts'
+import { withoutDataVolume } from '../permissions/rules/reach.ts'
+import { modelTool } from './model-tool.ts'
+import { APPS_ARE_THE_CHATS } from './role-refusal.ts'
+
+const DESCRIPTION = `Asks the user to let you use a folder or an app on their computer that is not open to you yet. They see a card, and your turn ends on it; you are woken with a note when they answer.
+
+- Ask only for what the work needs, when it needs it. What a refusal names is what to ask for.
+- Name a folder by its full path. For one file, name the file: the card asks for its folder.
+- After a "not now", go on without it and say what you skipped.`
+
+/** How long a call waits on macOS before it takes the folder for open. */
+export const LOOK_PATIENCE_MS = 2_000
+
+type Decided =
+  | Extract<AskPermissionOutput, { state: 'refused' }>
+  /** `macos` answers what a card was put up for, when macOS itself keeps the app out. */
+  | { state: 'allowed'; target: string; macos?: (asker: PermissionAsker) => Promise<string | undefined> }
+  | { state: 'ask'; target: string }
+
+export const AskPermission = modelTool(
+  defineCapability({
+    name: 'permissions.ask',
+    summary: 'Asks the user for a folder or an app on their computer.',
+    input: AskPermissionInputSchema,
+    surfaces: {
+      tool: {
+        name: TOOL_NAMES.askPermission,
+        description: DESCRIPTION,
+        readOnly: false,
+        output: AskPermissionOutputSchema,
+        timeoutMs: () => 30_000,
+        async execute({ chatId, input: { kind, reason, target }, partId, sessionId }): Promise<ToolResult<AskPermissionOutput>> {
+          const decided =
+            kind === 'folder' ? await folderToAsk(chatId, target) : await appToAsk(chatId, target, sessionRole(chatId, sessionId))
+          if (decided.state === 'refused') return ok(decided)
+          const asker = { chatId, partId, reason, sessionId }
+          if (decided.state === 'ask') {
+            await chatAsks().recordAsk({ asker, kind, target: decided.target })
+            return ok({ state: 'asked', target: decided.target })
+          }
+          const kept = await decided.macos?.(asker)
+          return ok(kept === undefined ? { state: 'allowed', target: decided.target } : { state: 'asked', target: kept })
+        },
+        toModelOutput: ({ output }) => ({ type: 'text', value: textOf(output) }),
+      },
+    },
+  }),
+)
+
+function textOf(output: AskPermissionOutput): string {
+  if (output.state === 'refused') return output.message
+  const shown = JSON.stringify(shellPath(output.target))
+  return output.state === 'allowed'
+    ? `${shown} is open to you already; no card was shown. Go on with it.`
+    : `A card asking the user for ${shown} is in the conversation. Your turn ended on it: you will be woken with a note when they answer. Do not poll, and do not look for another way in.`
+}
+
+/** The folder that a card asks for to open what the agent named, or why none can. */
+export async function folderToAsk(chatId: ChatId, given: string): Promise<Decided> {
+  const home = os.homedir()
+  const expanded = expandHomePath(given, home)
+  const spelled = expanded === given ? hostPathOf(given) : expanded
+  if (!path.isAbsolute(spelled))
+    return { state: 'refused', message: `${JSON.stringify(given)} is not a full path. Ask for the folder by its full path.` }
+  const hostPath = withoutDataVolume(path.resolve(spelled), process.platform)
+  const { rules } = await sessionLayout({ chatId })
+  const asked = folderAsk({ hostPath, rules, shown: (shown) => JSON.stringify(shellPath(shown)) })
+  if ('refusal' in asked) {
+    const { inSettings, refusal, why } = asked
+    return { state: 'refused', message: refusal, ...(inSettings && { inSettings }), ...(why !== undefined && { why }) }
+  }
+  if (!asked.allowed) return { state: 'ask', target: asked.folder }
+  return { state: 'allowed', target: shellPath(hostPath), ...(macAccess() && { macos: (asker) => macosFolderCard(asker, hostPath) }) }
+}
+
+/** Raises a card when macOS keeps the app out of a folder that the rules allow, or is asking about it now. */
+export async function macosFolderCard(asker: PermissionAsker, hostPath: string): Promise<string | undefined> {
+  const mac = macAccess()
+  if (!mac) return undefined
+  const isFile = await stat(hostPath).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+  const folder = isFile ? path.dirname(hostPath) : hostPath
+  const asking = Promise.withResolvers<'asking'>()
+  const look = mac.lookAsTheApp(folder, () => asking.resolve('asking'))
+  const found = await Promise.race([look, asking.promise, pause(LOOK_PATIENCE_MS, 'slow' as const, { ref: false })])
+  // A look that goes on has nobody left to tell.
+  look.catch(() => {})
+  const status: SystemWait | undefined =
+    found === 'system' ? mac.macosRefusalStatus(folder) : found === 'asking' ? 'macos-asking' : undefined
+  if (!status) return undefined
+  await chatAsks().recordAsk({ asker, kind: 'folder', target: folder, extra: { allowed: 'allowed', status } })
+  return folder
+}
+
+/** The app that a card asks for, or why none can. */
+export async function appToAsk(chatId: ChatId, given: string, role: SessionRole): Promise<Decided> {
+  const mac = macAccess()
+  const bundleId = await mac?.appBundleId(given)
+  if (!mac || !bundleId) return { state: 'refused', message: `No app called ${JSON.stringify(given)} is on this computer.` }
+  const served = mac.servedApp(bundleId)
+  if (served) return { state: 'refused', message: servedElsewhere(served, role) }
+  const app = { bundleId, name: given }
+  const level = mac.appLevel(chatId, app)
+  if (level === 'ask') return { state: 'ask', target: given }
+  if (level === 'allow') return { state: 'allowed', target: given, macos: (asker) => macosAppLook(asker, app) }
+  const message = (await mac.appRefusal(chatId, app)) ?? ''
+  return mac.appDenied(chatId, app)
+    ? { state: 'refused', message, why: 'You said not now to this app in this chat.' }
+    : { state: 'refused', message, inSettings: true, why: `You turned off ${given} in Settings.` }
+}
+
+function servedElsewhere({ name, server }: { name: string; server: string }, role: SessionRole): string {
+  const command = askedApps()?.command ?? 'tesselwick app'
+  const next = role === 'chat' ? `\`${command} catalog ${server}\` has its set-up line, then connect_app.` : APPS_ARE_THE_CHATS
+  return `${name} is an app in Apps rather than something to ask for here. Use it with \`${command} call ${server}\`; if it isn't connected, ${next}`
+}
+
+async function macosAppLook(asker: PermissionAsker, app: { bundleId: string; name: string }): Promise<string | undefined> {
+  const status = await macAccess()?.macAppStatus(app)
+  if (status !== 'denied' && status !== 'not-asked') return undefined
+  const extra = { allowed: 'allowed', status: status === 'denied' ? 'macos-refused' : 'macos-asking' } as const
+  await chatAsks().recordAsk({ asker, kind: 'app', target: app.name, extra })
+  return app.name
+}

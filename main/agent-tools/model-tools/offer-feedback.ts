@@ -1,0 +1,112 @@
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import { ok } from '@tesselwick/shared/result.ts'
+import type { ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import {
+  OfferFeedbackInputSchema,
+  OfferFeedbackOutputSchema,
+  type OfferFeedbackOutput,
+} from '@tesselwick/workspace/lib/agent-tools/tools/offer-feedback.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { readJsonRecord, updateJsonRecord, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { chatAsks } from '../asks/chat-asks.ts'
+import { sessionRole } from '../capabilities/availability.ts'
+import { defineCapability } from '../capabilities/capability.ts'
+import { modelTool } from './model-tool.ts'
+
+/** The least time between two offers on one computer, whatever chats they are in. */
+export const FEEDBACK_OFFER_GAP_MS = 3 * 24 * 60 * 60_000
+
+type Refusal = Extract<OfferFeedbackOutput, { offered: false }>['reason']
+
+const DESCRIPTION = `Offers the user, on a card, to send the makers of this app a write-up of something that went wrong with the app itself, or that it could not do. Nothing is sent unless they choose to.
+
+- Offer once the work is done or cannot go on, never in the middle of it.
+- It is not for mistakes in your own work, nor for faults of other services.`
+
+export const OfferFeedback = modelTool(
+  defineCapability({
+    name: 'feedback.offer',
+    summary: 'Offers the user to send feedback about what happened.',
+    input: OfferFeedbackInputSchema,
+    surfaces: {
+      tool: {
+        name: TOOL_NAMES.offerFeedback,
+        description: DESCRIPTION,
+        readOnly: false,
+        output: OfferFeedbackOutputSchema,
+        timeoutMs: () => 10_000,
+        async execute({ chatId, sessionId }): Promise<ToolResult<OfferFeedbackOutput>> {
+          const refused = (reason: Refusal) => ok({ offered: false as const, reason })
+          if (sessionRole(chatId, sessionId) === 'task') return refused('background')
+          if (offeredIn(await chatAsks().history(chatId, sessionId))) return refused('this-chat')
+          const refusal = await recordFeedbackOffer(new Date())
+          return refusal ? refused(refusal) : ok({ offered: true })
+        },
+        toModelOutput: ({ output }) => ({ type: 'text', value: output.offered ? OFFERED : REFUSED[output.reason] }),
+      },
+    },
+  }),
+)
+
+const OFFERED = 'The offer is on a card in the conversation. It is the user’s to take up: do not mention it again, and go on.'
+const REFUSED: Record<Refusal, string> = {
+  background: 'No card was shown: you run in the background, where nobody sees one. Go on.',
+  'this-chat': 'No card was shown: this conversation had its offer. Do not offer again here.',
+  recent: 'No card was shown: the user was asked for feedback not long ago. Do not offer again here.',
+  off: 'No card was shown: the user does not want to be asked for feedback. Do not offer again.',
+}
+
+/** Whether the chat has shown a card for an offer. */
+export function offeredIn(messages: readonly SessionMessage[]): boolean {
+  return messages.some(({ parts }) =>
+    parts.some(
+      (part) =>
+        isToolPart(part) &&
+        part.type === `tool-${TOOL_NAMES.offerFeedback}` &&
+        part.state === 'output-available' &&
+        OfferFeedbackOutputSchema.safeParse(part.output).data?.offered === true,
+    ),
+  )
+}
+
+/** Why an offer made now shows no card. */
+export function feedbackOfferRefusal(last: Date | undefined, mayOffer: boolean, now: Date): Extract<Refusal, 'off' | 'recent'> | undefined {
+  if (!mayOffer) return 'off'
+  // A time far ahead was written by a clock that has been set right since.
+  return last && Math.abs(now.getTime() - last.getTime()) < FEEDBACK_OFFER_GAP_MS ? 'recent' : undefined
+}
+
+const offersFile = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.feedbackOffers)
+
+/** When the agent last offered on this computer. */
+export async function lastFeedbackOffer(): Promise<Date | undefined> {
+  const read = await readJsonRecord(offersFile())
+  return read.kind === 'read' ? lastOfferIn(read.record) : undefined
+}
+
+function lastOfferIn({ lastOfferedAt }: JsonRecord): Date | undefined {
+  const at = typeof lastOfferedAt === 'string' ? new Date(lastOfferedAt) : undefined
+  return at && !Number.isNaN(at.getTime()) ? at : undefined
+}
+
+/** Records an offer, or answers why none may be made. Judged and written in one turn, so that of two chats only one offers. */
+export function recordFeedbackOffer(now: Date): Promise<Refusal | undefined> {
+  const file = offersFile()
+  const mayOffer = getWorkspaceConfig().mayOfferFeedback?.() ?? true
+  return inTurn(`feedback offer ${file}`, async () => {
+    // A damaged record must not end offers for good.
+    if ((await readJsonRecord(file)).kind === 'unreadable') await rm(file, { force: true })
+    let refusal: Refusal | undefined
+    await updateJsonRecord(file, (record) => {
+      refusal = feedbackOfferRefusal(lastOfferIn(record), mayOffer, now)
+      return refusal ? undefined : { lastOfferedAt: now.toISOString() }
+    })
+    return refusal
+  })
+}

@@ -1,0 +1,126 @@
+import path from 'node:path'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { LevelSchema, PlaceIdSchema, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { NoteSchema } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import { PermissionDecisionSchema, QuestionAnswerSchema } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { z } from 'zod'
+import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
+import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
+import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './asks/answer-asks.ts'
+import { runningAskDriver } from './asks/ask-driver.ts'
+import { chatAsks } from './asks/chat-asks.ts'
+import { signInOfCall } from './asks/drawn-asks.ts'
+import { openAsksUntil, until } from './asks/open-asks.ts'
+import { withFolderLevel } from './permissions/folder-level.ts'
+import { view } from './permissions/settings-view.ts'
+import { readPermissionSettings, resetPermissionSettings, updatePermissionSettings } from './permissions/settings.ts'
+
+const ofChat = z.object({ id: ChatIdSchema })
+const ofAsk = ofChat.extend({ askId: z.string() })
+const answering = procedure.errors({ BAD_REQUEST: {}, CONFLICT: {} })
+
+const changesOf =
+  (chatId: ChatId): Subscribe =>
+  (onChange) =>
+    publisher.subscribe('record.changed', ({ id, kind, live }) => id === chatId && kind === 'session' && !live && onChange())
+
+/** The cards on which a chat waits for the person, and their answers. */
+export const asks = {
+  live: {
+    /** The open cards of a chat, oldest first. */
+    open: procedure.input(ofChat).handler(async function* ({ input: { id }, signal }) {
+      const expiry = until()
+      const read = async () => {
+        const open = await openAsksUntil(id)
+        expiry.set(open.until)
+        return open.asks
+      }
+      yield* distinct(liveRead({ changes: [changesOf(id), expiry.subscribe], read, signal }))
+    }),
+    /** The sign-in card that a `connect_app` call put up; null for a call without one. */
+    signInOfCall: procedure.input(ofChat.extend({ partId: StoreId.PartSchema })).handler(async function* ({
+      input: { id, partId },
+      signal,
+    }) {
+      const read = async () => signInOfCall(await chatAsks().chatAskStates(id), partId, chatAsks().device)
+      yield* distinct(liveRead({ changes: [changesOf(id)], read, signal }))
+    }),
+  },
+  /** Allow, Always allow and Not now; Done and Skip on a page. */
+  answerPermission: answering
+    .input(ofAsk.extend({ decision: PermissionDecisionSchema }))
+    .handler(({ errors, input: { askId, decision, id } }) => told(errors.UNKNOWN, answerAsk(runningAskDriver(), id, askId, decision))),
+  answerQuestion: answering
+    .input(ofAsk.extend({ answer: QuestionAnswerSchema.extend({ note: NoteSchema.optional() }) }))
+    .handler(({ input: { answer, askId, id } }) => answerQuestionAsk(runningAskDriver(), id, askId, answer)),
+  /** Not now on a sign-in card. */
+  declineSignIn: answering.input(ofAsk).handler(({ input: { askId, id } }) => declineSignInAsk(runningAskDriver(), id, askId)),
+  /** The person has done their part in the system's settings: looks whether it lets the app in now. */
+  lookAgain: answering.input(ofAsk).handler(async ({ errors, input: { askId, id } }) => {
+    const driver = runningAskDriver()
+    const ask = await ownWaitingAsk(driver.asks, id, askId)
+    await told(errors.UNKNOWN, driver.startLook(id, ask, ask.stage.allowed))
+  }),
+}
+
+/** A window is shown the words of an expected failure alone, and these are for the person. */
+async function told(unknown: (given: { message: string; cause: unknown }) => Error, work: Promise<void>): Promise<void> {
+  try {
+    await work
+  } catch (error) {
+    if (!(error instanceof Error) || 'code' in error) throw error
+    throw unknown({ message: error.message, cause: error })
+  }
+}
+
+const pathInput = z.object({ path: z.string().refine((given) => path.isAbsolute(given), { error: 'Not a full path' }) })
+const appInput = z.object({ name: z.string().min(1) })
+
+const change = async (how: (settings: PermissionSettings) => PermissionSettings) => {
+  await updatePermissionSettings(how)
+  publisher.publish('preferences.updated', null)
+}
+
+/** What the agent may use on this computer, as Settings shows and changes it. */
+export const permissions = {
+  live: {
+    get: procedure.handler(async function* ({ signal }) {
+      const changes: Subscribe[] = [
+        (onChange) => publisher.subscribe('preferences.updated', onChange),
+        (onChange) => publisher.subscribe('record.changed', ({ kind }) => kind === 'settings' && onChange()),
+      ]
+      yield* distinct(liveRead({ changes, read: () => view(readPermissionSettings(), nativeSandboxOff()), signal }))
+    }),
+  },
+  setFolderLevel: procedure
+    .input(pathInput.extend({ level: LevelSchema }))
+    .handler(({ input }) => change((settings) => withFolderLevel(settings, input.path, input.level))),
+  removeFolder: procedure
+    .input(pathInput)
+    .handler(({ input }) =>
+      change((settings) => ({ ...settings, folders: settings.folders.filter((folder) => folder.path !== input.path) })),
+    ),
+  setPlaceLevel: procedure
+    .input(z.object({ place: PlaceIdSchema.exclude(['output']), level: LevelSchema }))
+    .handler(({ input: { level, place } }) => change((settings) => ({ ...settings, places: { ...settings.places, [place]: level } }))),
+  setAppLevel: procedure
+    .input(appInput.extend({ level: LevelSchema }))
+    .handler(({ input: { level, name } }) =>
+      change((settings) => ({ ...settings, apps: settings.apps.map((app) => (app.name === name ? { ...app, level } : app)) })),
+    ),
+  removeApp: procedure
+    .input(appInput)
+    .handler(({ input: { name } }) => change((settings) => ({ ...settings, apps: settings.apps.filter((app) => app.name !== name) }))),
+  /** The switch "Use folders without asking". */
+  setEveryFolder: procedure
+    .input(z.object({ enabled: z.boolean() }))
+    .handler(({ input: { enabled } }) => change((settings) => ({ ...settings, dangerouslyAllowEveryFolder: enabled }))),
+  reset: procedure.handler(async () => {
+    await resetPermissionSettings()
+    publisher.publish('preferences.updated', null)
+  }),
+}

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { newDeviceId } from '../../ids/device-id.ts'
+import { StoreId } from '../../ids/store-id.ts'
+import type { AskAnswer, AskAnswerGiven, AskRecord, GivenAnswer, PermissionAskRecord, QuestionAskRecord } from './ask-record.ts'
+import type { MovedPast } from './ask-state.ts'
+import { ANSWER_FRESH_MS, askStates, CLOCK_SKEW_MS } from './ask-states.ts'
+
+const [own, other] = [newDeviceId(), newDeviceId()]
+const sessionId = StoreId.newSessionId()
+const now = new Date('2026-05-04T09:30:00.000Z')
+const after = (ms: number) => new Date(now.getTime() + ms)
+const asked = after(-60_000)
+const base = { askedAt: asked, askers: [{ at: asked, sessionId }], device: own, stage: { is: 'open' } as const }
+const folder: PermissionAskRecord = { ...base, id: 'a', kind: 'permission', on: 'folder', target: '/home/sam/Docs' }
+
+const answer = (given: AskAnswerGiven | 'allowed' | 'declined', at = now, device = other): AskAnswer => ({
+  ask: 'a',
+  at,
+  device,
+  given: typeof given === 'string' ? { kind: 'permission', decision: given } : given,
+})
+const stateOf = (ask: AskRecord, answers: AskAnswer[], movedPast?: MovedPast) =>
+  askStates({ asks: [ask], answers, now, ...(movedPast && { movedPast }) })[0]
+
+test.each<[string, number, 'pending' | 'away']>([
+  ['just now', 0, 'pending'],
+  ['by a clock that runs a little ahead', CLOCK_SKEW_MS, 'pending'],
+  ['while its computer was off for a night', -ANSWER_FRESH_MS / 2, 'pending'],
+  ['too long ago', -ANSWER_FRESH_MS, 'away'],
+  ['by a clock that is plainly wrong', CLOCK_SKEW_MS + 1, 'away'],
+])('an answer given %s', (_, ms, expected) => {
+  const { away, live, pending } = stateOf(folder, [answer('allowed', after(ms))])
+  expect({ away, live, pending }).toEqual({ live: true, [expected]: expect.objectContaining({ decision: 'allowed' }) })
+})
+
+test('once a yes is being carried out, only its own computer can call it off', () => {
+  const yes = { at: asked, device: other, kind: 'permission', decision: 'allowed' } as const
+  for (const stage of [
+    { is: 'taken', answer: yes },
+    { is: 'waiting', allowed: 'allowed', on: 'macos-asking', answer: yes },
+  ] as const) {
+    const ask = { ...folder, stage }
+    const answers = [answer('allowed', asked), answer('allowed', after(-2)), answer('declined', after(-1))]
+    expect(stateOf(ask, answers).pending).toBeUndefined()
+    expect(stateOf(ask, [...answers, answer('declined', now, own)]).pending).toMatchObject({ decision: 'declined', device: own })
+  }
+})
+
+test('a stop takes off the entry that it names, and no later one of the same session', () => {
+  const stopped = answer({ kind: 'stopped', askers: [{ at: asked, sessionId }] })
+  expect(stateOf(folder, [stopped])).toMatchObject({ askers: [], live: false })
+  const again = { at: after(1), sessionId }
+  expect(stateOf({ ...folder, askers: [...folder.askers, again] }, [stopped])).toMatchObject({ askers: [again], live: true })
+})
+
+test.each<[string, MovedPast, { live: boolean; replied?: true }]>([
+  ['does nothing', {}, { live: true }],
+  ['writes on', { typed: StoreId.newMessageId(), typedAt: now }, { live: false, replied: true }],
+  ['stops the chat', { stoppedAt: now }, { live: false }],
+  ['stops the chat and writes later', { stoppedAt: after(-5), typed: StoreId.newMessageId(), typedAt: now }, { live: false }],
+])('a question where the person %s', (_, movedPast, expected) => {
+  const messageId = 'msg_00000000000000000000000000' as QuestionAskRecord['messageId']
+  const partId = StoreId.newPartId()
+  const ask: QuestionAskRecord = { ...base, id: 'a', kind: 'question', messageId, partId, questions: ['Which?'] }
+  const { live, replied } = stateOf(ask, [], movedPast)
+  expect({ live, ...(replied && { replied }) }).toEqual(expected)
+  // A permission waits, whatever the person writes.
+  expect(stateOf(folder, [], movedPast).live).toBe(true)
+})
+
+test('questions of a later turn leave those of an earlier one behind, but none that is answered', () => {
+  const question = (id: string, set: string, ms: number, stage: QuestionAskRecord['stage'] = { is: 'open' }): QuestionAskRecord => ({
+    ...base,
+    askedAt: after(ms),
+    id,
+    kind: 'question',
+    messageId: StoreId.newMessageId(),
+    partId: StoreId.newPartId(),
+    questions: ['Which?'],
+    set,
+    stage,
+  })
+  const given: GivenAnswer = { at: now, device: own, kind: 'question', answer: { replies: [{ skipped: true }] } }
+  const asks = [question('4', '3', 4), question('3', '3', 3), question('1', '1', 1), question('2', '1', 2, { is: 'taken', answer: given })]
+  expect(askStates({ asks, answers: [], now }).map(({ ask, live }) => `${ask.id} ${live}`)).toEqual([
+    '1 false',
+    '2 true',
+    '3 true',
+    '4 true',
+  ])
+})

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { LevelSchema, PlaceIdSchema, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
@@ -7,7 +8,7 @@ import { PermissionDecisionSchema, QuestionAnswerSchema } from '@tesselwick/work
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
-import { procedure } from '../base/procedures.ts'
+import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
 import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './asks/answer-asks.ts'
@@ -15,6 +16,7 @@ import { runningAskDriver } from './asks/ask-driver.ts'
 import { chatAsks } from './asks/chat-asks.ts'
 import { signInOfCall } from './asks/drawn-asks.ts'
 import { openAsksUntil, until } from './asks/open-asks.ts'
+import { withOfferOutcome } from './model-tools/offer-feedback.ts'
 import { withFolderLevel } from './permissions/folder-level.ts'
 import { view } from './permissions/settings-view.ts'
 import { readPermissionSettings, resetPermissionSettings, updatePermissionSettings } from './permissions/settings.ts'
@@ -123,4 +125,22 @@ export const permissions = {
     await resetPermissionSettings()
     publisher.publish('preferences.updated', null)
   }),
+}
+
+/** The cards on which the agent offers to send feedback. */
+export const feedbackOffers = {
+  /** Writes onto the call what the person did with its card, which then stays as it is. */
+  settle: procedure
+    .input(
+      ofChat.extend({
+        sessionId: StoreId.SessionSchema,
+        messageId: StoreId.MessageSchema,
+        partId: StoreId.PartSchema,
+        outcome: z.enum(['sent', 'dismissed']),
+      }),
+    )
+    .handler(async ({ errors, input: { id, outcome, ...ids } }) => {
+      const written = await ChatWrites.updatePart({ chatId: id, ...ids }, (part) => withOfferOutcome(part, outcome))
+      if (!written.ok) throw toProcedureError(written.error, errors)
+    }),
 }

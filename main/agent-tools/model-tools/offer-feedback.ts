@@ -12,6 +12,7 @@ import { readJsonRecord, updateJsonRecord, type JsonRecord } from '@tesselwick/w
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
@@ -62,17 +63,19 @@ const REFUSED: Record<Refusal, string> = {
   off: 'No card was shown: the user does not want to be asked for feedback. Do not offer again.',
 }
 
+/** An offer's call with what the person did with its card; any other part as it is. */
+export function withOfferOutcome(part: SessionMessagePart, outcome: 'sent' | 'dismissed'): SessionMessagePart {
+  return isShownOffer(part) ? { ...part, output: { offered: true, outcome } } : part
+}
+
 /** Whether the chat has shown a card for an offer. */
 export function offeredIn(messages: readonly SessionMessage[]): boolean {
-  return messages.some(({ parts }) =>
-    parts.some(
-      (part) =>
-        isToolPart(part) &&
-        part.type === `tool-${TOOL_NAMES.offerFeedback}` &&
-        part.state === 'output-available' &&
-        OfferFeedbackOutputSchema.safeParse(part.output).data?.offered === true,
-    ),
-  )
+  return messages.some(({ parts }) => parts.some(isShownOffer))
+}
+
+function isShownOffer(part: SessionMessagePart): part is ToolPart {
+  if (!isToolPart(part) || part.type !== `tool-${TOOL_NAMES.offerFeedback}` || part.state !== 'output-available') return false
+  return OfferFeedbackOutputSchema.safeParse(part.output).data?.offered === true
 }
 
 /** Why an offer made now shows no card. */

@@ -1,0 +1,66 @@
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import type { ProcedureContext } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import { startAskDriver } from './asks/ask-driver.ts'
+import { noActor, recordedWakes } from './asks/asks.fixture.ts'
+import { chatAsks } from './asks/chat-asks.ts'
+import { permissionsFileIn } from './permissions/settings.ts'
+import { asks, permissions } from './procedures.ts'
+
+const context = {} as ProcedureContext
+
+test('a window follows the cards of a chat, and reads why an answer failed', async () => {
+  const disk = createChatDisk()
+  installWorkspaceHost({ publisher })
+  const { chatsDir } = getWorkspaceConfig()
+  const records = new ChatRecords({ app: '2.0.0', device: newDeviceId(), dirOf: (id) => path.join(chatsDir, id) })
+  installChatRecords(records)
+  const sessionId = StoreId.newSessionId()
+  await records.startSession(CHAT, { id: sessionId, createdAt: new Date() })
+  await loadChatIndex()
+  addChat(CHAT, sessionId)
+  const driver = startAskDriver(noActor, { wakes: recordedWakes(records, () => {}) })
+  const closing = new AbortController()
+  onTestFinished(async () => {
+    closing.abort()
+    driver.stop()
+    installChatRecords(undefined)
+    await records.dispose()
+  })
+
+  const open = await call(asks.live.open, { id: CHAT }, { context, signal: closing.signal })
+  expect((await open.next()).value).toEqual([])
+  const askId = await chatAsks().recordAsk({ asker: { chatId: CHAT, sessionId }, kind: 'folder', target: disk.at('Music') })
+  expect((await open.next()).value).toMatchObject([{ id: askId, kind: 'folder', status: 'open' }])
+
+  const answer = (id: string) => call(asks.answerPermission, { id: CHAT, askId: id, decision: 'allowed' }, { context })
+  await expect(answer('gone')).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'That request was already answered.' })
+  disk.write(permissionsFileIn(disk.machineDir), '{')
+  await expect(answer(askId)).rejects.toMatchObject({ code: 'UNKNOWN', message: expect.stringContaining('could not be read') })
+})
+
+test('Settings follows the permissions that it changes, and shows no folder twice', async () => {
+  const disk = createChatDisk()
+  const closing = new AbortController()
+  onTestFinished(() => closing.abort())
+  const view = await call(permissions.live.get, undefined, { context, signal: closing.signal })
+  expect((await view.next()).value).toMatchObject({ folders: [], untouched: true })
+  await call(permissions.setFolderLevel, { path: disk.at('Reports'), level: 'readOnly' }, { context })
+  expect((await view.next()).value).toMatchObject({ folders: [{ level: 'readOnly', path: disk.at('Reports') }], untouched: false })
+  await call(permissions.setFolderLevel, { path: disk.at('Documents'), level: 'allow' }, { context })
+  const places = expect.arrayContaining([expect.objectContaining({ id: 'documents', level: 'allow' })])
+  expect((await view.next()).value).toMatchObject({ folders: [{ path: disk.at('Reports') }], places })
+  await expect(call(permissions.setFolderLevel, { path: 'Reports', level: 'allow' }, { context })).rejects.toMatchObject({
+    code: 'BAD_REQUEST',
+  })
+})

@@ -20,12 +20,11 @@ export function unreadableFile(): string {
   return file
 }
 
-/** The same for a folder. */
-export function unreadableFolder(): string {
-  const folder = path.join(path.dirname(unreadableFile()), 'closed-folder')
+/** An empty folder, which stands in for one that holds other programs' sockets. */
+export function emptyFolder(): string {
+  const folder = path.join(path.dirname(unreadableFile()), 'empty-folder')
   const found = lstatSync(folder, { throwIfNoEntry: false })
-  if (found?.isDirectory() && (found.mode & 0o777) === 0) return folder
-  if (found) rmSync(folder, { recursive: true, force: true })
-  mkdirSync(folder, { recursive: true, mode: 0 })
+  if (found && !found.isDirectory()) rmSync(folder)
+  mkdirSync(folder, { recursive: true, mode: 0o500 })
   return folder
 }

@@ -132,7 +132,7 @@ test('one refused file ends no script, and the agent is told why', async () => {
   }
   disk.write(disk.at('Documents/a'), 'SECRET')
   const asking = await run(`/bin/cat ~/Documents/a; python3 -c 'open("${disk.at('other')}", "w")'`)
-  expect(asking.stderr).not.toContain('/bin/cat" ')
+  expect((await run('/bin/sh -c "echo > /etc/x"')).stderr).not.toContain('"/bin/sh"')
   expect(asking.stderr).toContain(`Ask for "${disk.at('Documents')}" with ask_permission`)
   expect(asking.stderr).toMatch(/Read-only file system[^]*other" is directly in .* which can't be asked for whole/)
   expect((await run(`cd ${disk.at('Closed')} && python3 -c 'print(1)'`)).stderr).toMatch(/could not start[^]*Permission denied/)

@@ -3,6 +3,8 @@ import { pathRefusal } from '../paths/refusals.ts'
 import { normalizePath, shellPath } from '../paths/spelling.ts'
 
 const MAX_NOTES = 3
+/** A program complains at its end. */
+const LOOKED_AT = 100_000
 const DENIED = /permission denied|operation not permitted/i
 const READ_ONLY = /read-only file system/i
 /** A path between quotes, or up to what ends one in a program's complaint. */
@@ -14,17 +16,15 @@ const NAMED_PATH = /'([^'\n]+)'|"([^"\n]+)"|((?:[A-Za-z]:)?[\w.~/\\][^\s:'"]*)/g
  */
 export function closedPathNotes(layout: Layout, written: string, cwd: string): string[] {
   const notes = new Set<string>()
-  for (const line of written.split('\n')) {
+  for (const line of written.slice(-LOOKED_AT).split('\n')) {
     const operation = READ_ONLY.test(line) ? 'write' : DENIED.test(line) ? 'read' : undefined
     if (!operation) continue
-    for (const [, ...names] of line.matchAll(NAMED_PATH)) {
-      const name = shellPath(names.find((each) => each !== undefined) ?? '')
-      if (!name.includes('/')) continue
-      const place = normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
-      const note = pathRefusal(layout, place, operation)
-      if (note) notes.add(note)
-      if (notes.size === MAX_NOTES) return [...notes]
-    }
+    // The program names itself first, and what it was refused right before the reason.
+    const names = [...line.matchAll(NAMED_PATH)].map(([, ...each]) => shellPath(each.find((name) => name !== undefined) ?? ''))
+    const name = names.findLast((each) => each.includes('/'))
+    const note = name && pathRefusal(layout, normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`), operation)
+    if (note) notes.add(note)
+    if (notes.size === MAX_NOTES) break
   }
   return [...notes]
 }

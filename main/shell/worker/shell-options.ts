@@ -33,8 +33,6 @@ export type ShellRunResult = {
   stderr: string
   /** The names of the commands in the text, as the agent wrote them. */
   commands: string[]
-  /** Standard output that is no text; `stdout` is then empty. */
-  binaryStdout?: Uint8Array
 }
 
 /** A shell for one call of the agent. */

@@ -3,7 +3,7 @@ import { closeSync, existsSync, openSync, readlinkSync, rmSync, writeSync } from
 import path from 'node:path'
 import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../contracts.ts'
-import { unreadableFile, unreadableFolder } from '../closed-file.ts'
+import { unreadableFile, emptyFolder } from '../closed-file.ts'
 import { accessAt, heldPlaces } from '../held-places.ts'
 import { keyCallFilter } from './key-calls.ts'
 import { planMounts, type Mount } from './mounts.ts'
@@ -81,7 +81,7 @@ function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passe
   const { access, couldBeSwapped, isFolder, isPassage, mayVanish, path: place } = mount
   if (mayVanish)
     return isFolder
-      ? ['--ro-bind-try', throughFolder(place, unreadableFolder()), place]
+      ? ['--ro-bind-try', throughFolder(place, emptyFolder()), place]
       : ['--ro-bind-try', throughFolder(path.dirname(place), unreadableFile()), place]
   if (access === 'closed')
     return isFolder ? ['--perms', isPassage ? '0111' : '0000', '--tmpfs', place] : ['--ro-bind', unreadableFile(), place]

@@ -34,3 +34,17 @@ test('a chord opens another window, and the next launch brings both back with th
   )
   expect(new Set(names)).toEqual(new Set(['first', 'second']))
 })
+
+test('the app ends when its last window is closed, and not before', async () => {
+  const app = await startApp()
+  const first = await app.window()
+  await first.getByRole('button', { name: 'Files' }).click()
+  await first.keyboard.press('Control+n')
+  const second = await app.window(1)
+  await second.getByRole('button', { name: 'Files' }).click()
+  await first.close({ runBeforeUnload: true })
+  await expect.poll(() => first.isClosed()).toBe(true)
+  expect(await second.getByRole('main').textContent()).toBe('Your files will be here.')
+  await second.close({ runBeforeUnload: true })
+  expect(await app.ended).toBe(0)
+})

@@ -1,15 +1,14 @@
-import { writeFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 
 type Scene = {
-  composer: { current: { insertText(text: string): void; appendDictated(words: string): void } }
+  composer: { insertText: (text: string) => void; appendDictated: (words: string) => void; focus: () => void }
   sent: { prompt: string; files?: { filename: string }[]; folders?: unknown[] }[]
   kept: { prompt: string; items: { name: string }[] }
   opened: string[]
-  fail(): void
-  release(): void
+  fail: () => void
+  release: () => void
 }
 const scene = <Answer>(page: Page, ask: (scene: Scene) => Answer) =>
   page.evaluate(`(${String(ask)})(globalThis)`) as Promise<Awaited<Answer>>
@@ -240,7 +239,7 @@ test('a slash offers skills, apps and actions from the keyboard, and chips go wi
   await page.keyboard.press('Tab')
   await page.keyboard.type('now')
   expect(await kept(page)).toBe('[/mine:report](skill:mine:report) by [Mail](tesselwick://app/mail) now')
-  expect(await field(page).textContent()).toBe('/mine:report by Mail now')
+  expect(await field(page).textContent()).toBe('/report by Mail now')
 
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+x')
@@ -256,6 +255,16 @@ test('a slash offers skills, apps and actions from the keyboard, and chips go wi
   await page.getByRole('option', { name: 'Plan first' }).click()
   expect(await scene(page, ({ opened }) => opened)).toEqual(['plan'])
   expect(await kept(page)).toBe('')
+})
+
+test('dictated words go to the end, and text put in is parted from its neighbours', async () => {
+  const page = await open('Reply')
+  await page.keyboard.type('Hello you')
+  await page.keyboard.press('Control+ArrowLeft')
+  await scene(page, ({ composer }) => composer.insertText('to'))
+  await scene(page, ({ composer }) => composer.appendDictated('and me\ntoo'))
+  await page.keyboard.type('all of ')
+  expect(await kept(page)).toBe('Hello to all of you <dictated>and me</dictated>\n<dictated>too</dictated>')
 })
 
 test('all of the box is reached from the keyboard and named', async () => {
@@ -291,26 +300,3 @@ test('its words stand under the reply’s, and it fits at 900 px and at 150 %', 
   expect(menu.x + menu.width).toBeLessThanOrEqual(900)
   expect(menu.width).toBeLessThanOrEqual(box.width)
 })
-
-if (process.env.PICTURES) {
-  test.each(['light', 'dark'] as const)('pictures in %s', async (theme) => {
-    const shot = async (page: Page, name: string) => writeFile(`${process.env.PICTURES}/${name}-${theme}.png`, await page.screenshot())
-    const options = { theme, size: { width: 1040, height: 420 } }
-    const reply = await open('Reply', options)
-    await give(reply, { files: [{ name: 'here Coach offer 49 seats.pdf' }, { name: 'here list.xlsx' }] })
-    await reply.keyboard.type('And what if two of them drive themselves? See /home/ann/a.pdf and https://x.test/a for')
-    await reply.keyboard.press('Shift+Enter')
-    await reply.keyboard.type('1. a first point that is long enough to be wrapped onto a second line of the box, under its own first word')
-    await reply.waitForTimeout(400)
-    await shot(reply, 'reply')
-    await shot(await open('NewChat', options), 'new')
-    const menu = await open('WithMenu', options)
-    await menu.keyboard.type('/')
-    await menu.waitForTimeout(200)
-    await shot(menu, 'menu')
-    const zoomed = await open('Zoomed', { theme, size: { width: 900, height: 600 } })
-    await zoomed.keyboard.type('/')
-    await zoomed.waitForTimeout(200)
-    await shot(zoomed, 'zoomed')
-  })
-}

@@ -1,5 +1,5 @@
 import { Check, ChevronDown, LucideProvider } from 'lucide-react'
-import { useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import type { Submit } from '../transcript/contexts.ts'
@@ -65,15 +65,12 @@ function Composer(props: Partial<PromptInputProps>) {
     input.current?.clear()
     Object.assign(globalThis, { fail: () => snapshot && input.current?.restore(snapshot) })
   }
-  const shared = {
-    opened,
-    composer: input,
-    sent,
-    release: () => {
+  useEffect(() => {
+    const release = () => {
       for (const go of held.splice(0)) go()
-    },
-  }
-  Object.assign(globalThis, shared)
+    }
+    Object.assign(globalThis, { opened, sent, release, composer: input.current })
+  })
   const onChange = (content: unknown) => void Object.assign(globalThis, { kept: content })
   return (
     <PromptInput
@@ -138,3 +135,6 @@ export const Zoomed = () => (
     </div>
   </AppZoomContext>
 )
+
+/** What no field can be quicker than. */
+export const PlainField = () => <textarea aria-label="Message" className="h-80 w-full text-read" />

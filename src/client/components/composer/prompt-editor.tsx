@@ -5,7 +5,7 @@ import { Slice, type Node } from '@milkdown/kit/prose/model'
 import { EditorState, Selection, type Plugin } from '@milkdown/kit/prose/state'
 import { EditorView, type NodeView } from '@milkdown/kit/prose/view'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
-import { useContext, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
+import { useCallback, useContext, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
 import { createPortal } from 'react-dom'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { api } from '../../lib/bridge-api.ts'
@@ -74,6 +74,7 @@ export function PromptEditor(props: PromptEditorProps) {
   const [hasFocus, setHasFocus] = useState(false)
   const [chips, setChips] = useState<readonly Chip[]>([])
   const opener = useRef<OpenLink>(undefined)
+  const setOpener = useCallback((open: OpenLink | undefined) => void (opener.current = open), [])
   const latest = useRef({ props, services })
   useLayoutEffect(() => {
     latest.current = { props, services }
@@ -179,8 +180,8 @@ export function PromptEditor(props: PromptEditorProps) {
         },
         handlePaste: (_, event) => paste(made, event),
         handleDOMEvents: {
-          focus: () => void setHasFocus(true),
-          blur: () => void setHasFocus(false),
+          focus: () => setHasFocus(true),
+          blur: () => setHasFocus(false),
           // Files are for the region around the composer; words that are dragged are for the editor.
           drop: (_, { dataTransfer }) => dataTransfer?.types.includes('Files') ?? false,
         },
@@ -248,18 +249,18 @@ export function PromptEditor(props: PromptEditorProps) {
         spellCheck
         suppressContentEditableWarning
       />
-      {chips.map(({ element, id, node }) =>
-        createPortal(
-          node.type === promptSchema.nodes.app ? <AppMention app={appOfNode(node)} /> : <SkillMention name={String(node.attrs.name)} />,
-          element,
-          id,
-        ),
-      )}
-      <LinkOpener opener={opener} />
+      {chips.map(({ element, id, node }) => createPortal(<PromptChip node={node} skills={props.skills} />, element, id))}
+      <LinkOpener onOpener={setOpener} />
       {view && isMenuOpen && <SlashMenuPanel bounds={bounds} entries={entries} id={menuId} onChoose={choose} state={menu} view={view} />}
       {view && link && hasFocus && !isMenuOpen && <LinkBar link={link} onOpen={() => opener.current?.(link.href, false)} view={view} />}
     </>
   )
+}
+
+function PromptChip({ node, skills }: { node: Node; skills: MenuSource['skills'] }) {
+  if (node.type === promptSchema.nodes.app) return <AppMention app={appOfNode(node)} />
+  const name = String(node.attrs.name)
+  return <SkillMention label={skills?.find(({ id }) => id === name)?.qualifiedName} name={name} />
 }
 
 let lastChip = 0

@@ -7,24 +7,16 @@ import { buttonVariants } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { AttachmentChip, AttachmentsScroller } from './attachments/attachment-chips.tsx'
-import { isSameItem, mergeItems, pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
-import { createParcel, type Parcel } from './attachments/parcel.ts'
+import { pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
 import { useAttach } from './attachments/use-attach.ts'
 import { BarButton, pressProps } from './bar-button.tsx'
+import { createComposerBox, EMPTY, type ComposerSnapshot } from './composer-box.ts'
 import { ComposerServicesContext } from './composer-services.ts'
 import { useFileDropRegion } from './drop-region.tsx'
 import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
 import type { LandingWords } from './prompt-document/dictation.ts'
 import type { ComposerAction, ComposerSkill, MenuSource } from './slash-menu/entries.ts'
 import { ActionItem, BackItem, SkillItem } from './slash-menu/rows.tsx'
-
-/** What a composer holds: the prompt's text and what is attached. */
-export type ComposerSnapshot = {
-  prompt: string
-  items: readonly AttachedItem[]
-  /** With those that were still being read when it was taken. */
-  whenRead?: Promise<readonly AttachedItem[]>
-}
 
 export type PromptInputHandle = Pick<PromptEditorHandle, 'appendDictated' | 'focus' | 'insertText' | 'moveCaretToEnd'> & {
   /** What it holds. While `onSubmit` runs, what is being sent. */
@@ -83,9 +75,6 @@ export type PromptInputProps = MenuSource & {
   above?: ReactNode
 }
 
-type Leaving = { prompt: string; parcel: Parcel }
-const EMPTY: ComposerSnapshot = { prompt: '', items: [] }
-
 /** The box in which a person writes to an agent and sends. What a send does is its owner's. */
 export function PromptInput(props: PromptInputProps) {
   const { defaultContent = EMPTY, onFolders, onShowItem, ref } = props
@@ -94,60 +83,14 @@ export function PromptInput(props: PromptInputProps) {
   const [frame, setFrame] = useState<HTMLElement | null>(null)
   const picker = useRef<HTMLInputElement>(null)
 
-  const words = useRef(defaultContent.prompt)
-  const [hasWords, setHasWords] = useState(defaultContent.prompt.trim() !== '')
-  const latestReport = useRef<() => void>(undefined)
-  const newParcel = ({ items: first, whenRead }: ComposerSnapshot) => {
-    const made = createParcel(first)
-    if (whenRead) made.read(whenRead)
-    // For as long as something is read into it, also when this composer is gone: the draft is its owner's.
-    made.subscribe(() => latestReport.current?.())
-    return made
-  }
-  const [parcel, setParcel] = useState(() => newParcel(defaultContent))
-  const box = useRef(parcel)
-  const items = useSyncExternalStore(parcel.subscribe, parcel.items)
-  const isReading = useSyncExternalStore(parcel.subscribe, parcel.isReading)
-
-  /** Sends that wait until their files are read, oldest first. */
-  const leaving = useRef<Leaving[]>([])
-  const lastDeparture = useRef(Promise.resolve())
-  const handingOver = useRef<ComposerSnapshot>(undefined)
-
-  const contentNow = (): ComposerSnapshot => {
-    const now = box.current
-    const whenRead = now.isReading() ? { whenRead: now.whenRead().then(now.items) } : {}
-    return { prompt: words.current, items: now.items(), ...whenRead }
-  }
-  const report = () => {
-    // What waits to be sent is not sent: a draft keeps it.
-    const held = [...leaving.current, { prompt: words.current, parcel: box.current }]
-    props.onChange?.({
-      prompt: held.flatMap(({ prompt }) => (prompt === '' ? [] : prompt)).join('\n'),
-      items: held.flatMap((each) => each.parcel.items()),
-    })
-  }
+  const [box] = useState(() => createComposerBox(defaultContent))
+  const { hasWords, isReading, items } = useSyncExternalStore(box.subscribe, box.shown)
   useLayoutEffect(() => {
-    latestReport.current = report
+    const { onChange } = props
+    box.tie({ editor: editor.current, onChange })
   })
-  const setWords = (prompt: string) => {
-    words.current = prompt
-    setHasWords(prompt.trim() !== '')
-    report()
-  }
-  const show = (shown: ComposerSnapshot) => {
-    box.current = newParcel(shown)
-    setParcel(box.current)
-    editor.current?.replace(shown.prompt)
-    setWords(shown.prompt)
-  }
-  const restore = ({ items: back, prompt, whenRead }: ComposerSnapshot) => {
-    box.current.change((now) => [...back.filter((item) => !now.some((each) => isSameItem(each, item))), ...now])
-    if (whenRead) box.current.read(whenRead)
-    if (prompt !== '') editor.current?.prepend(prompt)
-  }
-
-  const attach = useAttach({ box, insertText: (text) => editor.current?.insertText(text), onFolders })
+  const insertText = (text: string) => editor.current?.insertText(text)
+  const attach = useAttach({ box, insertText, onFolders })
   useFileDropRegion({
     enabled: !props.isLoading,
     note: props.dropNote ?? 'Drop to add to your message',
@@ -160,40 +103,19 @@ export function PromptInput(props: PromptInputProps) {
     focus: () => editor.current?.focus(),
     insertText: (text) => editor.current?.insertText(text),
     moveCaretToEnd: () => editor.current?.moveCaretToEnd(),
-    snapshot: () => handingOver.current ?? contentNow(),
-    clear: () => (handingOver.current ? report() : show(EMPTY)),
-    restore,
-    swapIn: show,
-    mergeItems: (change) => box.current.change((now) => mergeItems(now, change)),
+    clear: box.clear,
+    mergeItems: box.mergeItems,
+    restore: box.restore,
+    snapshot: box.snapshot,
+    swapIn: box.show,
   }))
 
-  const hasContent = hasWords || items.length > 0 || isReading
-  const canSend = hasContent || (props.hasMore ?? false)
-
+  const canSend = hasWords || items.length > 0 || isReading || (props.hasMore ?? false)
   const send = () => {
     const { modelURI, onSubmit } = props
     if (!canSend || props.isLoading) return
-    if (modelURI === undefined || props.validateSubmission?.(contentNow()) === false) return props.onRefused?.()
-    if (!box.current.isReading() && !leaving.current.length) {
-      return onSubmit(submitOf(words.current, box.current.items(), modelURI))
-    }
-    // The files go with the words with which they were attached, and no later message overtakes them.
-    const departing: Leaving = { prompt: words.current, parcel: box.current }
-    leaving.current.push(departing)
-    show(EMPTY)
-    lastDeparture.current = lastDeparture.current.then(async () => {
-      const isWhole = await departing.parcel.whenRead()
-      leaving.current = leaving.current.filter((each) => each !== departing)
-      const content = { prompt: departing.prompt, items: departing.parcel.items() }
-      // A message without a file that belongs to it is not the one that was sent.
-      if (!isWhole) return restore(content)
-      handingOver.current = content
-      try {
-        onSubmit(submitOf(content.prompt, content.items, modelURI))
-      } finally {
-        handingOver.current = undefined
-      }
-    })
+    if (modelURI === undefined || props.validateSubmission?.(box.snapshot()) === false) return props.onRefused?.()
+    box.send((content) => onSubmit(submitOf(content.prompt, content.items, modelURI)))
   }
 
   const open = (item: AttachedItem) => {
@@ -226,7 +148,7 @@ export function PromptInput(props: PromptInputProps) {
                   key={item.id}
                   onOpen={open(item)}
                   onRemove={() => {
-                    box.current.change((now) => now.filter(({ id }) => id !== item.id))
+                    box.mergeItems({ added: [], gone: [item.id] })
                     editor.current?.focus()
                   }}
                 />
@@ -250,7 +172,7 @@ export function PromptInput(props: PromptInputProps) {
             disabled={props.isLoading}
             isKeyboardHome={props.isKeyboardHome}
             label={props.label}
-            onChange={setWords}
+            onChange={box.setWords}
             onCommandEnter={() => (canSend || !props.onCommandEnterWhenEmpty ? send() : props.onCommandEnterWhenEmpty())}
             onPaste={attach.paste}
             onSubmit={send}

@@ -1,9 +1,10 @@
-import { useContext, type RefObject } from 'react'
+import { useContext } from 'react'
 import { ulid } from 'ulid'
 import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/capture-exception.ts'
 import { displayLocale } from '../../../lib/display-locale.ts'
 import { toast } from '../../ui/toast/index.ts'
+import type { ComposerBox } from '../composer-box.ts'
 import { ComposerServicesContext } from '../composer-services.ts'
 import { folderLabel, type AttachedItem } from './attached-item.ts'
 import type { Parcel } from './parcel.ts'
@@ -11,8 +12,7 @@ import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath } fro
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from './transfer-items.ts'
 
 type Attaching = {
-  /** The parcel that the composer shows. */
-  box: RefObject<Parcel>
+  box: Pick<ComposerBox, 'parcel'>
   insertText: (text: string) => void
   onFolders?: (paths: string[]) => void
 }
@@ -24,19 +24,19 @@ export function useAttach({ box, insertText, onFolders }: Attaching) {
   const { chooseFolder } = useContext(ComposerServicesContext)
 
   const files = (given: readonly File[]) => {
-    for (const file of given) box.current.read(readFile(file, getFilePath))
+    for (const file of given) box.parcel().read(readFile(file, getFilePath))
   }
 
   /** Takes folders whose paths may still be asked for: they belong to the message that is being written now. */
   const folders = (asked: Promise<readonly string[]>) => {
     if (onFolders) return void asked.then((paths) => paths.length && onFolders(Array.from(paths)))
-    const parcel = box.current
+    const parcel = box.parcel()
     parcel.read(asked.then((paths) => newFolders(paths, parcel)))
   }
 
   const longText = (text: string): boolean => {
     if (text.length <= MAX_PASTE_TEXT_LENGTH) return false
-    box.current.change((now) => [...now, pastedTextItem(text)])
+    box.parcel().change((now) => [...now, pastedTextItem(text)])
     toast.info(`Attached your long text (${text.length.toLocaleString(displayLocale)} characters) as a file`)
     return true
   }

@@ -1,6 +1,6 @@
 import type { VirtualElement } from '@floating-ui/react-dom'
 import type { EditorView } from '@milkdown/kit/prose/view'
-import { useContext, useEffect, useMemo, type RefObject } from 'react'
+import { useContext, useEffect, useMemo } from 'react'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
 import { LinkDestination } from '../../links/link-destination.tsx'
@@ -16,10 +16,10 @@ export type OpenLink = (address: string, inOwnTab: boolean) => void
 export const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => placeAt(view, link.from)
 
 /** Gives the editor the way in which the surface around it opens pages. It draws nothing. */
-export function LinkOpener({ opener }: { opener: RefObject<OpenLink | undefined> }) {
+export function LinkOpener({ onOpener }: { onOpener: (open: OpenLink | undefined) => void }) {
   const gesturesFor = useContext(OpenGesturesContext)
   useEffect(() => {
-    opener.current = (address, inOwnTab) => {
+    onOpener((address, inOwnTab) => {
       const event: OpenEvent = {
         altKey: false,
         shiftKey: false,
@@ -28,9 +28,9 @@ export function LinkOpener({ opener }: { opener: RefObject<OpenLink | undefined>
         preventDefault() {},
       }
       gesturesFor({ kind: 'page', url: address }).onClick(event)
-    }
-    return () => void (opener.current = undefined)
-  }, [gesturesFor, opener])
+    })
+    return () => onOpener(undefined)
+  }, [gesturesFor, onOpener])
   return null
 }
 

@@ -86,17 +86,15 @@ function linksOf(paragraph: Node): PromptLink[] {
 }
 
 const linksState = (doc: Node, links: readonly PromptLink[], typingAt?: number): LinksState => {
-  const marks = drawnLinks({ links, typingAt }).flatMap(({ from, href, to }) => {
-    const icon = getSiteIconUrl(URL.parse(href)?.hostname ?? href, isDark() ? 'dark' : 'light')
-    return [
-      Decoration.widget(from, () => siteIcon(href), { key: `site-icon-${icon}`, side: -1, ignoreSelection: true }),
-      Decoration.inline(from, to, { class: 'prompt-link' }),
-    ]
-  })
+  const marks = drawnLinks({ links, typingAt }).flatMap(({ from, href, to }) => [
+    Decoration.widget(from, () => siteIcon(href), { key: `site-icon-${hostOf(href)}`, side: -1, ignoreSelection: true }),
+    Decoration.inline(from, to, { class: 'prompt-link' }),
+  ])
   return { links, typingAt, marks: marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty }
 }
 
-const isDark = () => typeof document === 'object' && document.documentElement.classList.contains('dark')
+/** Links hold web pages alone, whose host stands between the slashes and what follows. */
+const hostOf = (href: string) => /^[^/]*\/\/([^/?#]*)/.exec(href)?.[1] ?? href
 
 /** An address is no link yet while the person types at its end: every letter would ask another site for its icon. */
 const drawnLinks = ({ links, typingAt }: Pick<LinksState, 'links' | 'typingAt'>) =>
@@ -108,6 +106,7 @@ const isTyping = (transaction: Transaction) =>
 /** The icon in front of a link. It takes no room until it is there, and none for a site without one. */
 export function siteIcon(href: string): HTMLElement {
   const host = URL.parse(href)?.hostname ?? href
+  const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'light'
   const image = document.createElement('img')
   image.className = 'prompt-site-icon'
   image.alt = ''
@@ -116,7 +115,7 @@ export function siteIcon(href: string): HTMLElement {
   if (isIconlessThisSession(host)) return image
   image.addEventListener('load', () => (image.hidden = false))
   image.addEventListener('error', () => markIconlessThisSession(host))
-  image.src = getSiteIconUrl(host, isDark() ? 'dark' : 'light')
+  image.src = getSiteIconUrl(host, theme)
   return image
 }
 

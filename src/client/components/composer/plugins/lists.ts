@@ -55,7 +55,12 @@ export const promptListsPlugin = (): Plugin<ListsState> => {
       if (!context) return {}
       const { fontFamily, fontSize, fontStyle, fontWeight } = getComputedStyle(view.dom)
       context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
-      widthOf = (text) => context.measureText(text).width
+      const widths = new Map<string, number>()
+      widthOf = (text) => {
+        const width = widths.get(text) ?? context.measureText(text).width
+        widths.set(text, width)
+        return width
+      }
       queueMicrotask(() => {
         if (!view.isDestroyed) view.dispatch(view.state.tr.setMeta(listsKey, 'measured' satisfies ListsMeta))
       })

@@ -17,13 +17,13 @@ export function AppMention({ app }: { app: AppMentionValue }) {
 }
 
 /** A skill named in a prompt. Where the window knows its skills, their own chip stands here. */
-export function SkillMention({ name }: { name: string }) {
+export function SkillMention({ label, name }: { label?: string; name: string }) {
   const { SkillMention: Known } = useContext(ComposerServicesContext)
   if (Known) return <Known name={name} tabIndex={-1} />
   return (
     <span className={INLINE_CHIP_CLASS_NAME}>
       <ChipBody icon={<Sparkles absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
-        {skillMentionLabel(name)}
+        {skillMentionLabel(label ?? name)}
       </ChipBody>
     </span>
   )

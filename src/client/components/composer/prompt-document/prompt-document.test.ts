@@ -30,7 +30,7 @@ test('any document reads back as it was written', () => {
     const lines = Array.from({ length: pick([1, 2, 3]) }, () => Array.from({ length: pick([0, 1, 2, 4]) }, () => pick(pieces)()))
     const written = doc(...lines)
     const text = promptTextFromDoc(written)
-    expect(promptDocFromText(text).toJSON(), text).toEqual(written.toJSON())
+    expect(promptDocFromText(text).toJSON()).toEqual(written.toJSON())
   }
 })
 

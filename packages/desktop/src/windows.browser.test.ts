@@ -59,6 +59,13 @@ test('every state can follow every other', async () => {
   }
 })
 
+test('the first time that a window is maximised is told', async () => {
+  const window = await openWindow(desktop)
+  const moved = heard(window, 'moved')
+  await window.setState('maximized')
+  expect(await moved).toMatchObject({ state: 'maximized' })
+})
+
 test('a minimised window gives a picture', async () => {
   const window = await openWindow(desktop)
   await window.setState('minimized')

@@ -54,6 +54,8 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
     place = now
   }
   for (const name of ['load', 'resize', 'focus', 'blur', 'pointermove', 'visibilitychange']) addEventListener(name, look, { passive: true })
+  // The first page of a window is watched only once it has loaded.
+  if (document.readyState === 'complete') look()
   const keepLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one): one is HTMLAnchorElement => one instanceof HTMLAnchorElement && one.href !== '')
     if (!link || event.defaultPrevented || event.button === 2 || link.download) return

@@ -199,7 +199,11 @@ test('merging puts every tab into the front window, and leaves nothing of the ot
   expect(ids()).toEqual(['c', 'b', 'a'])
 
   const { api, client } = await load('c')
-  await client.window.mergeAll()
+  const merging = client.window.mergeAll()
+  // The window's own change, made at the same moment, undoes nothing.
+  await vi.waitFor(() => expect(keptState.keptTabsOf('c').tabs).toHaveLength(3))
+  api.keptState.set('window', 'app-tabs.v2', strip(...left.c))
+  await merging
   await settled()
   const merged = strip(...left.c, ...left.b, ...left.a)
   expect([ids(), keptState.keptTabsOf('c'), readdirSync(path.join(folder, 'windows'))]).toEqual([['c'], merged, ['c.json']])

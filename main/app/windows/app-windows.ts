@@ -22,6 +22,8 @@ const FIRST_WINDOW_ID = 'app'
 /** How long another window may take to say whether it still has a tab. */
 export const SHOW_TAB_WAIT_MS = 1000
 const FINISH_BEFORE_MERGING_MS = 1000
+/** A message of the front window that was on its way has come by then. */
+const MERGE_SETTLES_MS = 50
 
 const logger = appLogger.scope('windows')
 const capture = captureFor('windows')
@@ -156,29 +158,41 @@ export function createAppWindows(ground: AppWindowsGround) {
     if (!isListening(into)) return
     const merging = others.filter(({ window }) => window.isOpen())
     if (!merging.length) return
-    const keptOf = ({ id }: OpenAppWindow) => ({
-      model: keptState.keptTabsOf(id),
-      floats: keptState.getWindowKeptState(id, COMPOSE_KEY),
-    })
-    const before = keptOf(into)
-    const { model, floats } = mergeStrips(before, merging.map(keptOf))
-    keptState.setWindowKeptState(into.id, APP_TABS_KEY, model)
-    keptState.setWindowKeptState(into.id, COMPOSE_KEY, floats)
-    // The others' files go next: the tabs must be on the disk elsewhere by then.
-    if (!keptState.flushKeptState()) {
-      keptState.setWindowKeptState(into.id, APP_TABS_KEY, before.model)
-      keptState.setWindowKeptState(into.id, COMPOSE_KEY, before.floats)
-      logger.warn('The windows were not merged: what they keep could not be written')
-      return
-    }
-    keptState.tellWindowKeptState(into.id, into.window, APP_TABS_KEY, model)
-    keptState.tellWindowKeptState(into.id, into.window, COMPOSE_KEY, floats)
+    if (!keepMerged(into, merging)) return
+    await new Promise((resolve) => setTimeout(resolve, MERGE_SETTLES_MS))
+    // A change that the front window made at the same moment stands in place of what it was told.
+    const tabs = merging.flatMap(({ id }) => keptState.keptTabsOf(id).tabs)
+    const kept = new Set(keptState.keptTabsOf(into.id).tabs.map(({ id }) => id))
+    if (tabs.length && !tabs.some(({ id }) => kept.has(id)) && !keepMerged(into, merging)) return
     for (const held of merging) {
       ground.handOffGuests?.(held.window, into.window)
       held.isEmptied = true
     }
     await Promise.all(merging.map(({ window }) => window.close()))
     await bringForward(into)
+  }
+
+  /** Answers whether the front window holds what the others keep, and the disk too: their own files go next. */
+  function keepMerged(into: OpenAppWindow, merging: readonly OpenAppWindow[]): boolean {
+    const keptOf = ({ id }: OpenAppWindow) => ({
+      model: keptState.keptTabsOf(id),
+      floats: keptState.getWindowKeptState(id, COMPOSE_KEY),
+    })
+    const before = keptOf(into)
+    const merged = mergeStrips(before, merging.map(keptOf))
+    const keep = ({ model, floats }: typeof before) => {
+      keptState.setWindowKeptState(into.id, APP_TABS_KEY, model)
+      keptState.setWindowKeptState(into.id, COMPOSE_KEY, floats)
+    }
+    keep(merged)
+    if (!keptState.flushKeptState()) {
+      keep(before)
+      logger.warn('The windows were not merged: what they keep could not be written')
+      return false
+    }
+    keptState.tellWindowKeptState(into.id, into.window, APP_TABS_KEY, merged.model)
+    keptState.tellWindowKeptState(into.id, into.window, COMPOSE_KEY, merged.floats)
+    return true
   }
 
   async function showFromOutside(asked: readonly WindowAsk[], comeForward: () => void): Promise<void> {

@@ -16,6 +16,7 @@ export const FIRST_SIZE = { width: 1280, height: 800 }
 /** How long a closing window's page may take over what it put off. */
 const FINISH_BEFORE_CLOSING_MS = 3000
 const PLACES_BEFORE_LEAVING_MS = 500
+const SAVE_ORDER_AFTER_MS = 500
 
 export type OpenAppWindow = {
   /** Names what is kept of it, also while it is closed. */
@@ -49,6 +50,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
   const { placement, bridge } = ground
   const opening = new Map<string, Promise<OpenAppWindow>>()
   let inFrontOrder: OpenAppWindow[] = []
+  let orderTimer: NodeJS.Timeout | undefined
   let isLeaving = false
   let tokens = 0
 
@@ -58,7 +60,12 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
   }
   function toFront(held: OpenAppWindow) {
     inFrontOrder = [held, ...inFrontOrder.filter((one) => one !== held)]
-    placement.rememberWindowInFront(held.id)
+  }
+  /** Going back and forth between windows is written once. */
+  function saveOrder() {
+    clearTimeout(orderTimer)
+    orderTimer = undefined
+    if (inFrontOrder.length) placement.rememberFrontOrder(inFrontOrder.map(({ id }) => id).toReversed())
   }
 
   async function openNow(id: string, { bounds, isBehind = false, isUnfocused = isBehind }: OpenOptions): Promise<OpenAppWindow> {
@@ -87,6 +94,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
     window.on('focus', () => {
       held.isHeld = false
       toFront(held)
+      orderTimer ??= setTimeout(saveOrder, SAVE_ORDER_AFTER_MS).unref()
       ground.onFocus(held)
       publisher.publish('window.focus-changed', null)
     })
@@ -95,7 +103,11 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
 
     const before = inFrontOrder[0]
     toFront(held)
-    if (isBehind && before) toFront(before)
+    placement.rememberWindowInFront(id)
+    if (isBehind && before) {
+      toFront(before)
+      saveOrder()
+    }
     changed()
     // The first window opens before anybody can say which screens there are.
     if (!place.isCertain) void settle(held, at.bounds)
@@ -150,11 +162,14 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
     closeFinished,
     /** A new browser has none of the windows of the one before. What was open is still remembered. */
     reset() {
+      clearTimeout(orderTimer)
+      orderTimer = undefined
       inFrontOrder = []
     },
     /** The app ends: windows that close from now on were open to the last. */
     async leave() {
       await settledWithin(PLACES_BEFORE_LEAVING_MS, Promise.all(inFrontOrder.map(({ tracked }) => tracked.refresh())))
+      saveOrder()
       isLeaving = true
     },
   }

@@ -47,6 +47,8 @@ export function createWindowStateStore({ folder, now = Date.now }: { folder: str
       const { openIds, closedIds, closedAt } = store.all()
       store.change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
     },
+    /** The order of the open windows, the one in front last. */
+    rememberFrontOrder: (ids: string[]): void => store.set('openIds', ids),
     /** Answers the windows that can no longer come back: what they kept goes too. */
     rememberWindowClosed(id: string): string[] {
       const { openIds, closedIds, closedAt, windows } = store.all()

@@ -15,7 +15,12 @@ type CopyButtonProps = Omit<ComponentProps<typeof Button>, 'onCopy' | 'onClick' 
 export function CopyButton({ iconSize = 16, label = 'Copy', onCopy, tooltip, ...props }: CopyButtonProps) {
   const { active, trigger } = useTimedFlag()
   const copy = async () => {
-    await onCopy()
+    try {
+      await onCopy()
+    } catch {
+      // Whoever copies tells what went wrong. Here it only means that nothing is confirmed.
+      return
+    }
     trigger()
   }
   const Glyph = active ? Check : Copy

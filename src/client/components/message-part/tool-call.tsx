@@ -6,12 +6,13 @@ import { ToolCallSessionProvider } from './tool-card/tool-call-session.tsx'
 
 /** A call as an opened step shows it. A call that puts a question to the person is drawn by it whole. */
 export function ToolCallBody(props: ToolCardProps) {
+  const { onRetry } = useTranscriptServices()
   const { part } = props
   const process = useRunningBackgroundProcess(part)
   const isActive = isUnderWay(part)
   return (
     <ToolCallSessionProvider backgroundProcess={process} isRunning={isActive} isStreaming={isActive}>
-      <ToolCardOf {...props} />
+      <ToolCardOf onRetry={onRetry} {...props} />
     </ToolCallSessionProvider>
   )
 }

@@ -73,6 +73,9 @@ export type TranscriptServices = {
   /** Cards that other rooms draw, by their tool's name: questions, generated images, feedback. */
   cards?: Partial<Record<string, ComponentType<ToolCardProps>>>
 
+  /** Sends a prompt again, for cards in opened steps. */
+  onRetry?: ConversationSends['onRetry']
+
   /** What the chat's agent left running. */
   runningProcesses?: readonly RunningProcess[]
   stopProcess?: (input: { id: string; processId: string; sessionId?: string }) => Promise<unknown>

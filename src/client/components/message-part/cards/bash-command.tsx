@@ -37,8 +37,10 @@ export function BashCommandPreview({
 }
 
 /** The highlighter's block takes the size and the wrapping of where it stands. */
-const MARKUP_CLASS_NAME =
-  '[&_.code-highlight]:overflow-visible [&_.code-highlight]:p-0 [&_.code-highlight]:text-xs [&_.code-highlight]:leading-4.5 [&_.code-highlight]:whitespace-[inherit]'
+const MARKUP_CLASS_NAME = [
+  '[&_.code-highlight]:overflow-visible! [&_.code-highlight]:p-0! [&_.code-highlight]:text-xs!',
+  '[&_.code-highlight]:leading-4.5! [&_.code-highlight]:whitespace-[inherit]!',
+].join(' ')
 
 type BashCommandSectionProps = { borderBottom?: boolean; collapsedHeight?: number; command: string; copyable?: boolean }
 

@@ -1,3 +1,4 @@
+import { FileAudio, FileImage, FileVideo, Folder, type LucideIcon } from 'lucide-react'
 import type { ReadFileOutput } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { StepSentence } from '../step-sentence.tsx'
@@ -40,7 +41,7 @@ export function ToolReadFile({ chatId, part }: ToolCardProps) {
   return (
     <ToolCard>
       <ToolCardHeader className="border-b-0">
-        <FilePathButton chatId={chatId} path={filePath} />
+        <FilePathButton chatId={chatId} icon={read && ICONS[read.state]} path={filePath} />
         {read && <span className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums">{factOf(read)}</span>}
       </ToolCardHeader>
       {read?.state === 'folder' && read.entries.length > 0 && (
@@ -49,17 +50,21 @@ export function ToolReadFile({ chatId, part }: ToolCardProps) {
         </ToolCardSection>
       )}
       {read?.state === 'image' && read.base64Data && (
-        <img
-          alt=""
-          className="mx-auto block max-h-80 max-w-full border-t border-border"
-          height={read.viewHeight}
-          src={`data:${read.mimeType};base64,${read.base64Data}`}
-          width={read.viewWidth}
-        />
+        <div className="border-t border-border">
+          <img
+            alt=""
+            className="mx-auto block max-h-80 max-w-full object-contain"
+            height={read.viewHeight}
+            src={`data:${read.mimeType};base64,${read.base64Data}`}
+            width={read.viewWidth}
+          />
+        </div>
       )}
     </ToolCard>
   )
 }
+
+const ICONS: Partial<Record<ReadFileOutput['state'], LucideIcon>> = { audio: FileAudio, folder: Folder, image: FileImage, video: FileVideo }
 
 function factOf(read: ReadFileOutput): string {
   switch (read.state) {

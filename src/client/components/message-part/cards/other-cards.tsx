@@ -39,19 +39,21 @@ export function ToolChoose({ part }: ToolCardProps) {
   const questions = chooseQuestions(part.input)
   if (!questions.length) return null
   return (
-    <dl className="flex flex-col gap-2 rounded-2xl border border-border bg-card px-3.5 py-2.5 text-sm select-text">
-      {questions.map(({ question }, index) => {
-        const reply = replies[index]
-        return (
-          <div key={index}>
-            <dt className="text-pretty text-muted-foreground">{question}</dt>
-            <dd className="font-medium">{reply && ('picked' in reply ? reply.picked.join(', ') : 'Skipped')}</dd>
-          </div>
-        )
-      })}
-      {answer?.answer?.note && <dd className="text-pretty">{answer.answer.note}</dd>}
-      {answer?.inReply && <dd className="text-muted-foreground">Answered in a message</dd>}
-    </dl>
+    <ToolCard>
+      <dl className="flex flex-col gap-2 px-3.5 py-2.5 text-sm">
+        {questions.map(({ question }, index) => {
+          const reply = replies[index]
+          return (
+            <div key={index}>
+              <dt className="text-pretty text-muted-foreground">{question}</dt>
+              <dd className="font-medium">{reply && ('picked' in reply ? reply.picked.join(', ') : 'Skipped')}</dd>
+            </div>
+          )
+        })}
+        {answer?.answer?.note && <dd className="text-pretty">{answer.answer.note}</dd>}
+        {answer?.inReply && <dd className="text-muted-foreground">Answered in a message</dd>}
+      </dl>
+    </ToolCard>
   )
 }
 

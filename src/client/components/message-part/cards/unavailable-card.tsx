@@ -16,7 +16,7 @@ export function ToolUnavailable({ part }: Pick<ToolCardProps, 'part'>) {
       </ToolCardHeader>
       {text !== undefined && (
         <ToolCardSection collapsedHeight={256} copyText={text}>
-          <div className="text-[0.9375rem] [&_.code-highlight]:px-3.5 [&_.code-highlight]:py-2.25 [&_.code-highlight]:wrap-anywhere [&_.code-highlight]:whitespace-pre-wrap">
+          <div className="[&_.code-highlight]:px-3.5! [&_.code-highlight]:py-2.25! [&_.code-highlight]:text-xs! [&_.code-highlight]:leading-4.5! [&_.code-highlight]:whitespace-pre-wrap! [&_.code-highlight]:wrap-anywhere">
             <CodeBlock code={text} language="json" />
           </div>
         </ToolCardSection>

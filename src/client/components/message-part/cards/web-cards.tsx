@@ -27,7 +27,7 @@ export function ToolWebSearch({ chatId, onRetry, part }: ToolCardProps) {
           <span className="min-w-0 wrap-anywhere">{query}</span>
         </ToolCardHeader>
       )}
-      <SearchFacts part={part} results={results} searching={isRunning} />
+      {answer?.state !== 'failure' && <SearchFacts part={part} results={results} searching={isRunning} />}
       {results?.kind === 'summary' && results.text && (
         <ToolCardSection borderBottom={results.sources.length > 0} collapsedHeight={320} copyText={results.text}>
           <ForeignText chatId={chatId} className="px-3.5 py-2.5" isStreaming={isRunning} text={results.text} />

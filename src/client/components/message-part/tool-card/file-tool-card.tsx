@@ -1,4 +1,4 @@
-import { FileText } from 'lucide-react'
+import { FileText, type LucideIcon } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { EXTENSION_MAP } from '../../../../shared/syntax-highlight-names.ts'
 import { displayLocale } from '../../../lib/display-locale.ts'
@@ -26,7 +26,6 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
   return (
     <ToolCard>
       <ToolCardHeader>
-        <FileText absoluteStrokeWidth aria-hidden className="shrink-0 text-muted-foreground" size={14} strokeWidth={1.5} />
         <FilePathButton chatId={chatId} path={filePath} />
         {modifiedAt !== undefined && (
           <time className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums" dateTime={new Date(modifiedAt).toISOString()}>
@@ -45,17 +44,17 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
   )
 }
 
-const clockTime = new Intl.DateTimeFormat(displayLocale, { hour: '2-digit', minute: '2-digit' })
+const clockTime = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
 
 /** Code at the size of a card. In a change, what was added has a ground as what was taken away has. */
 const CODE_CLASS_NAME = [
-  'text-[0.9375rem] [&_.code-highlight]:px-3.5 [&_.code-highlight]:py-2.5',
-  'group-data-wrapped/section:[&_.code-highlight]:whitespace-pre-wrap group-data-wrapped/section:[&_.code-highlight]:wrap-anywhere',
-  '[&_[data-language=diff]_.syntax-tag]:bg-(--code-inserted) [&_[data-language=diff]_.syntax-tag]:text-inherit',
+  '[&_.code-highlight]:px-3.5! [&_.code-highlight]:py-2.25! [&_.code-highlight]:text-xs! [&_.code-highlight]:leading-4.5!',
+  'group-data-wrapped/section:[&_.code-highlight]:whitespace-pre-wrap! group-data-wrapped/section:[&_.code-highlight]:wrap-anywhere',
+  '[&_[data-language=diff]_.syntax-tag]:bg-(--code-inserted) [&_[data-language=diff]_.syntax-tag]:text-inherit!',
 ].join(' ')
 
 /** The file's name before its folder: the name is what is looked for, and what stays when room is short. */
-export function FilePathButton({ chatId, path }: { chatId?: string; path: string }) {
+export function FilePathButton({ chatId, icon: Icon = FileText, path }: { chatId?: string; icon?: LucideIcon; path: string }) {
   const gestures = useOpenGestures({ kind: 'path', path, ...(chatId === undefined ? {} : { chatId }) })
   const name = path.split(/[\\/]/).findLast(Boolean) ?? path
   const folder = path.slice(0, path.lastIndexOf(name)).replace(/(?<=.)[\\/]+$/, '')
@@ -68,6 +67,7 @@ export function FilePathButton({ chatId, path }: { chatId?: string; path: string
       title={path}
       type="button"
     >
+      <Icon absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />
       <span className="truncate font-medium">{name}</span>
       {folder && <span className="min-w-0 shrink-[99] truncate text-xs text-muted-foreground">{folder}</span>}
     </button>

@@ -38,7 +38,7 @@ export function RowLine(props: RowLineProps) {
     detail === undefined ? 'items-center' : 'items-start py-1',
     isLive ? 'text-foreground' : 'text-soft-foreground',
     onClick && 'transition-colors hover:text-foreground',
-    THREAD_CLASS_NAME,
+    detail === undefined && THREAD_CLASS_NAME,
   )
   return (
     <div
@@ -62,7 +62,7 @@ export function RowLine(props: RowLineProps) {
 
 const THREAD_CLASS_NAME = [
   'after:absolute after:top-[25px] after:left-[9.5px] after:hidden after:h-2 after:w-px after:bg-input after:opacity-55',
-  'group-data-open/row:after:block group-not-last/row:after:block',
+  'group-not-last/row:group-not-data-open/row:after:block group-has-data-[slot=tool-card]/row:after:block',
 ].join(' ')
 
 /** A sentence stands at the label's edge, a card takes the whole width. */

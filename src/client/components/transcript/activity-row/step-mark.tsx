@@ -1,5 +1,4 @@
 import {
-  AppWindow,
   FilePenLine,
   FileText,
   Globe,
@@ -43,12 +42,11 @@ const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
   write_file: FilePenLine,
 }
 
-function iconOf(step: StepPart | undefined): LucideIcon {
-  if (!step) return Wrench
+function glyphOf(step: StepPart | undefined): keyof typeof TOOL_ICONS {
   // A command that drives the browser is known by the page.
-  if (step.shows?.kind === 'page') return AppWindow
-  const tool = toolOf(step)
-  return Object.hasOwn(TOOL_ICONS, tool) ? TOOL_ICONS[tool as ToolName] : Wrench
+  if (step?.shows?.kind === 'page') return 'web_fetch'
+  const tool = step ? toolOf(step) : ''
+  return Object.hasOwn(TOOL_ICONS, tool) ? (tool as keyof typeof TOOL_ICONS) : 'unavailable'
 }
 
 type StepMarkProps = {
@@ -61,7 +59,7 @@ type StepMarkProps = {
 
 export function StepMark({ arrives = false, step, warns = step !== undefined && isWarned(step) }: StepMarkProps) {
   if (warns) return <WarningMark />
-  const Icon = iconOf(step)
+  const Icon = TOOL_ICONS[glyphOf(step)]
   return (
     <span
       aria-hidden

@@ -15,18 +15,24 @@ export function thin(samples: readonly Sample[], tolerances: readonly number[]):
   return samples.filter((_, index) => kept.has(index))
 }
 
+// Plain loops: the window's first working mark waits for this.
 function farthest(samples: readonly Sample[], from: number, to: number, tolerances: readonly number[]): number | undefined {
-  const [start, end] = [samples[from], samples[to]]
+  const start = samples[from]
+  const end = samples[to]
   const span = end.t - start.t
   let worst: number | undefined
   let distance = 1
-  for (let index = from + 1; index < to; index++) {
-    const { t, values } = samples[index]
-    const part = span ? (t - start.t) / span : 0
-    for (const [value, tolerance] of tolerances.entries()) {
-      const [first, last] = [start.values[value] ?? 0, end.values[value] ?? 0]
-      const off = Math.abs((values[value] ?? 0) - (first + part * (last - first))) / tolerance
-      if (off > distance) [worst, distance] = [index, off]
+  for (let value = 0; value < tolerances.length; value++) {
+    const first = start.values[value] ?? 0
+    const slope = span ? ((end.values[value] ?? 0) - first) / span : 0
+    const tolerance = tolerances[value]
+    for (let index = from + 1; index < to; index++) {
+      const { t, values } = samples[index]
+      const off = Math.abs((values[value] ?? 0) - first - slope * (t - start.t)) / tolerance
+      if (off > distance || (off === distance && worst !== undefined && index < worst)) {
+        worst = index
+        distance = off
+      }
     }
   }
   return worst

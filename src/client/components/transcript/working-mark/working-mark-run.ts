@@ -9,8 +9,8 @@ export type MarkStep =
 
 /** The same run in every window, every time. */
 const SEED = 11
-/** Cycles are added while the run is shorter than this. With the longest cycle it stays within the frames that are made. */
-const LENGTH = 96
+/** Cycles are added while the run is shorter than this: long enough to look unplanned, short enough to work out at once. */
+const LENGTH = 40
 const BREATHS = { fewest: 2, most: 4 }
 const DEEP_CHANCE = 0.5
 export const BREATH_TIME = 2.4

@@ -1,0 +1,128 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+/** The app's own icons are not served here. */
+const expectedErrors = /Failed to load resource/
+
+/** What is written to the clipboard from now on; with `fails` nothing is. */
+const watchClipboard = (page: Page, fails = false) =>
+  page.evaluate((isRefused) => {
+    navigator.clipboard.writeText = (text) => {
+      if (isRefused) return Promise.reject(new Error('refused'))
+      document.title = text
+      return Promise.resolve()
+    }
+  }, fails)
+
+test.each([
+  ['Streaming', 'Searching the web…', 3],
+  ['Running', /^Running · 0:1\d$/, 3],
+  ['Done', 'Connected as maren@example.org', 1],
+  ['Failed', "Tesselwick doesn't have permission to do this.", 20],
+  ['Stopped', 'This action was stopped by you.', 20],
+])('every tool has something to show: %s', async (state, words, count) => {
+  const page = await openScene(import.meta.url, state, { expectedErrors })
+  expect(await page.locator('[data-slot=row-line]').count()).toBe(20)
+  await expect.poll(() => page.getByText(words).count()).toBe(count)
+})
+
+test('a region shows its own controls alone, and says "Copied" only of what was copied', async () => {
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
+  const regions = page.locator('[data-slot=tool-card]').first().locator('.group\\/section')
+  const opacities = () => regions.evaluateAll((all) => all.map((region) => getComputedStyle(region.lastElementChild!).opacity))
+  await regions.nth(1).hover()
+  await expect.poll(opacities).toEqual(['0', '1'])
+
+  await watchClipboard(page, true)
+  const copy = regions.nth(1).getByRole('button', { name: 'Copy' })
+  await copy.click()
+  await page.getByText('Couldn’t copy the text').waitFor()
+  expect(await page.getByRole('tooltip').textContent()).toBe('Copy')
+
+  await watchClipboard(page)
+  await copy.click()
+  await expect.poll(() => page.getByRole('tooltip').textContent()).toBe('Copied')
+  expect(await page.title()).toBe('39')
+})
+
+test('a card’s copy button confirms for two seconds after its last press, and never a failure', async () => {
+  const page = await openScene(import.meta.url, 'CardCopy')
+  const copy = page.getByRole('button', { name: 'Copy' })
+  await watchClipboard(page, true)
+  await copy.click()
+  await page.getByText('Couldn’t copy the text').waitFor()
+  expect(await page.getByText('Copied!').count()).toBe(0)
+  await watchClipboard(page)
+  await copy.click()
+  await page.getByText('Copied!').waitFor()
+  await page.waitForTimeout(1500)
+  await copy.click()
+  await page.waitForTimeout(1500)
+  expect(await page.getByText('Copied!').count()).toBe(1)
+  await expect.poll(() => page.getByText('Copied!').count()).toBe(0)
+})
+
+test('a command that still runs can be stopped, and one that cannot be says so', async () => {
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
+  const stop = page.getByRole('button', { name: 'Stop this command' })
+  await stop.click()
+  expect(await stop.isDisabled()).toBe(true)
+  await page.getByText('Couldn’t stop the command').waitFor()
+  expect(await stop.isEnabled()).toBe(true)
+})
+
+test('a long region opens, and whoever opens something keeps the view', async () => {
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
+  const card = page.locator('[data-slot=tool-card]').nth(1)
+  const height = async () => (await card.boundingBox())?.height ?? 0
+  const folded = await height()
+  await card.getByRole('button', { name: 'Show more' }).click()
+  expect(await height()).toBeGreaterThan(folded + 300)
+  expect(await page.title()).toBe('released')
+  await page.evaluate(() => (document.title = ''))
+  await page.getByRole('button', { name: 'Count who has signed up' }).click()
+  expect(await page.title()).toBe('released')
+  expect(await page.locator('[data-slot=tool-card]').count()).toBe(2)
+})
+
+test('a search without a provider leads to one, and then runs again', async () => {
+  const page = await openScene(import.meta.url, 'Done', { expectedErrors })
+  await page.getByRole('button', { name: 'Add an AI Provider' }).last().click()
+  await page.getByRole('button', { name: 'Retry search' }).click()
+  expect(await page.title()).toBe('Try the search again.')
+})
+
+test('words that change in a burst roll once, to the newest', async () => {
+  const page = await openScene(import.meta.url, 'Work', { expectedErrors })
+  const rolling = page.locator('.roll-window-y')
+  await page.evaluate(async () => {
+    const next = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Next')!
+    for (let press = 0; press < 5; press++) {
+      next.click()
+      await new Promise(requestAnimationFrame)
+    }
+  })
+  expect(await rolling.locator('> span').count()).toBe(2)
+  await expect.poll(() => rolling.count()).toBe(0)
+  await page.getByText('Adding up · 0:16').waitFor()
+  await page.waitForTimeout(100)
+  expect(await rolling.count()).toBe(0)
+})
+
+test('all working marks show one moment, and stand still for who asks for less motion', async () => {
+  const page = await openScene(import.meta.url, 'Marks')
+  await page.waitForTimeout(700)
+  await page.getByRole('button').click()
+  const poses = () =>
+    page
+      .locator('[data-slot=working-mark]')
+      .evaluateAll((marks) => marks.map((mark) => [...mark.children].map((piece) => getComputedStyle(piece).transform).join()))
+  const [first, second] = await poses()
+  expect(second).toBe(first)
+  await expect.poll(async () => (await poses())[0]).not.toBe(first)
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await expect.poll(() => page.evaluate(() => document.getAnimations().length)).toBe(0)
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
+  await expect.poll(() => page.evaluate(() => document.getAnimations().length)).toBe(10)
+})

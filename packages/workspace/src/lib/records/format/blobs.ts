@@ -31,7 +31,9 @@ export async function writeBlob(chatFolder: string, bytes: Uint8Array): Promise<
 export async function readBlob(chatFolder: string, name: string): Promise<Buffer> {
   const file = blobPath(chatFolder, name)
   const bytes = await withHandle(file, { ownFolder: blobsDir(chatFolder) }, (handle) => handle.readFile())
-  if (isBlobName(name) && nameOf(bytes) !== name) throw new Error(`${file} does not hold the bytes that it is named after`)
+  // The bytes are not there, whatever the file holds.
+  if (isBlobName(name) && nameOf(bytes) !== name)
+    throw Object.assign(new Error(`${file} does not hold the bytes that it is named after`), { code: 'ENOENT' })
   return bytes
 }
 

@@ -271,7 +271,9 @@ export class ChatRecords {
 
   /** Folds in what other devices' files of a chat gained. Answers whether the chat was in memory; otherwise its next use reads them. */
   async catchUp(chatId: ChatId): Promise<boolean> {
-    const chat = this.#isDisposed ? undefined : this.#chats.get(chatId)?.open
+    const entry = this.#isDisposed ? undefined : this.#chats.get(chatId)
+    // A fold under way may have read a file before it grew.
+    const chat = entry?.open ?? (await entry?.ready?.catch(() => undefined))
     if (!chat) return false
     await chat.catchUp()
     return true

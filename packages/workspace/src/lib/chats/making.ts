@@ -1,0 +1,138 @@
+import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
+import { randomInt } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { removeFolderLeftEmpty } from '../files/found-files.ts'
+import { codeOf } from '../files/own-file.ts'
+import { ChatIdSchema, MAX_FOLDER_NAME_LENGTH, type ChatId } from '../ids/folder-name.ts'
+import type { SessionId } from '../ids/store-id.ts'
+import type { SessionRow } from '../records/write/session-row.ts'
+import { fileSystemError, TypedError } from '../typed-error.ts'
+import { addChat, chatOfSession, folderOf, forgetChat, resolveChat, sessionOfChat } from './chat-index.ts'
+import { ChatReads } from './chat-reads.ts'
+import { ChatWrites } from './chat-writes.ts'
+import { generateSessionTitle } from './session-titles.ts'
+
+const SUFFIX_LENGTH = 6
+const SUFFIX_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
+/** What the day and the suffix leave of a chat's id. */
+export const MAX_SLUG_LENGTH = MAX_FOLDER_NAME_LENGTH - '2026-07-03-'.length - SUFFIX_LENGTH - 1
+
+/** How much of what was first asked a session's header repeats. */
+const MAX_OPENING_LENGTH = 120
+
+/**
+ * The chat whose own session this is, made when there is none. Two calls for one session answer the same
+ * chat. Throws when it cannot be made.
+ */
+export async function ensureChat({ firstWords, sessionId }: { firstWords: string; sessionId: SessionId }): Promise<{ id: ChatId }> {
+  const known = chatOfSession(sessionId)
+  // The index has the chat before its session can be written to.
+  if (known && !underWay.has(sessionId)) return { id: known }
+  const making = underWay.get(sessionId) ?? initializeChat(newChatName(firstWords), firstWords, sessionId)
+  underWay.set(sessionId, making)
+  try {
+    return { id: unwrap(await making).chatId }
+  } catch (error) {
+    const appeared = chatOfSession(sessionId)
+    if (appeared) return { id: appeared }
+    throw error
+  } finally {
+    underWay.delete(sessionId)
+  }
+}
+
+type Made = Result<{ chatId: ChatId }, TypedError>
+/** Both of two first messages sent at once wait for the same chat. */
+const underWay = new Map<SessionId, Promise<Made>>()
+
+const initializeChat = (chatId: ChatId, opening: string, sessionId: SessionId) =>
+  initializeRecord({ place: () => folderOf(chatId), chatId, opening, sessionId })
+
+type NewChat = {
+  /** Answers where the chat's record folder is to be. */
+  place: () => string
+  chatId: ChatId
+  /** What was first asked. */
+  opening?: string
+  sessionId: SessionId
+}
+
+/** Makes a chat's folder and its first session. The chat is known from the start, and forgotten when that fails. */
+export async function initializeRecord({ chatId, opening, place, sessionId }: NewChat): Promise<Made> {
+  let dir: string
+  try {
+    dir = place()
+  } catch (error) {
+    return fail(new TypedError.Conflict(error instanceof Error ? error.message : String(error), { cause: error }))
+  }
+  // The chat that has the folder already keeps its place in the index.
+  const isNew = sessionOfChat(chatId) === undefined
+  if (isNew) addChat(chatId, sessionId)
+  const made = await makeFolder(dir)
+  const session = made.ok ? await createSession({ chatId, opening, sessionId }) : made
+  if (session.ok) return ok({ chatId })
+  if (made.ok) await removeFolderLeftEmpty(dir)
+  if (isNew) forgetChat(chatId)
+  return session
+}
+
+async function makeFolder(dir: string): Promise<Result<void, TypedError>> {
+  try {
+    await mkdir(path.dirname(dir), { recursive: true })
+    await mkdir(dir)
+    return ok()
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return fail(new TypedError.Conflict(`Chat directory already exists: ${dir}`, { cause: error }))
+    return fail(fileSystemError(error))
+  }
+}
+
+/** The chat's own session, written now for a chat of an earlier build that has none in its records. */
+export async function ensureChatSession(id: string, opening?: string): Promise<Result<SessionRow, TypedError>> {
+  const chatId = resolveChat(id)
+  const sessionId = chatId && sessionOfChat(chatId)
+  if (!sessionId) return fail(new TypedError.NotFound(`${id} is not a chat.`))
+  const session = await ChatReads.session({ chatId, sessionId })
+  if (session.ok || session.error.type !== 'workspace-not-found-error') return session
+  return createSession({ chatId, opening, sessionId })
+}
+
+async function createSession({ chatId, opening, sessionId }: Omit<NewChat, 'place'>): Promise<Result<SessionRow, TypedError>> {
+  const now = new Date()
+  const row = { id: sessionId, createdAt: now, updatedAt: now, title: await generateSessionTitle(chatId) }
+  const startedAs = plainWords(opening ?? '')
+    .trim()
+    .slice(0, MAX_OPENING_LENGTH)
+  return ChatWrites.saveSession(row, chatId, startedAs || undefined)
+}
+
+/** An id for a chat that begins with these words: the day, a few of them and a random end. */
+export function newChatName(firstWords: string, now = new Date()): ChatId {
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((number) => String(number).padStart(2, '0'))
+  const begin = [...day, folderSlug(firstWords)].filter(Boolean).join('-')
+  for (;;) {
+    const end = Array.from({ length: SUFFIX_LENGTH }, () => SUFFIX_CHARACTERS[randomInt(SUFFIX_CHARACTERS.length)]).join('')
+    const id = ChatIdSchema.parse(`${begin}-${end}`)
+    if (!resolveChat(id)) return id
+  }
+}
+
+/** A prompt's first words as part of a folder's name; nothing when no letter or digit of it can be written there. */
+export function folderSlug(prompt: string, maxLength = MAX_SLUG_LENGTH): string {
+  const plain = plainWords(prompt)
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036F]/g, '')
+    .toLowerCase()
+  let slug = ''
+  for (const [word] of plain.matchAll(/[a-z0-9]+/g)) {
+    const longer = slug ? `${slug}-${word}` : word
+    if (longer.length > maxLength) return slug || word.slice(0, maxLength)
+    slug = longer
+  }
+  return slug
+}
+
+const plainWords = (prompt: string) => stripDictatedMarks(renderSkillMentionsAsText(prompt))

@@ -1,0 +1,234 @@
+import { appendFileSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ChatReads } from '../../chats/chat-reads.ts'
+import { listChatIds } from '../../chats/chat-index.ts'
+import { newChat, openWorkspace } from '../../chats/open-workspace.fixture.ts'
+import { host } from '../../host.ts'
+import { newDeviceId } from '../../ids/device-id.ts'
+import { StoreId } from '../../ids/store-id.ts'
+import { chat, headerOf, linesOf, message, newFolder, session } from '../chat-records.fixture.ts'
+import type { NewRecord } from '../format/chat-records.ts'
+import { logFileName, settingsFileName } from '../format/record-file-names.ts'
+import { createComputer, messageOf } from '../write/records.fixture.ts'
+import { attendChatArrivals, startRecordArrivals } from './follow-arrivals.ts'
+import { RecordArrivals, type Arrival, type RecordArrivalsOptions } from './record-arrivals.ts'
+import { startWatching } from './start-watching.ts'
+
+const own = newDeviceId()
+const other = newDeviceId()
+const sessionId = StoreId.newSessionId()
+let chatsDir: string
+let dir: string
+let heard: (Arrival | string)[]
+const running: { stop: () => void }[] = []
+
+beforeEach(() => {
+  chatsDir = newFolder()
+  dir = path.join(chatsDir, chat)
+  mkdirSync(dir)
+  heard = []
+})
+afterEach(() => running.splice(0).forEach((each) => each.stop()))
+
+async function start(options: Partial<RecordArrivalsOptions> = {}) {
+  const arrivals = new RecordArrivals({
+    chatsDir,
+    device: own,
+    onArrival: (arrival) => void heard.push(arrival),
+    onGone: (id) => void heard.push(id),
+    onError: (error) => heard.push(String(error)),
+    settleMs: 10,
+    ...options,
+  })
+  running.push(arrivals)
+  await arrivals.start()
+  return arrivals
+}
+
+const header = (device = other) => session(headerOf(device, sessionId))
+const fileOf = (device = other) => path.join(dir, logFileName(sessionId, device))
+/** Messages as a log has them, with the entries that they are told by. */
+function messages(count: number) {
+  const records: NewRecord[] = Array.from({ length: count }, () => message(sessionId))
+  const entries = records.map((record) => ({ id: record.t === 'message' && record.message.id, removed: false, sessionId }))
+  return { records, entries }
+}
+
+test('what a log gained is told line by line, also one that was cut in two when the app started', async () => {
+  const { entries, records } = messages(4)
+  const bytes = linesOf([header(), ...records])
+  const ends = Array.from(bytes.entries()).flatMap(([at, byte]) => (byte === 10 ? [at + 1] : []))
+  const arrive = (from: number, to?: number) => appendFileSync(fileOf(), bytes.subarray(from, to))
+  arrive(0, ends[0] + 20)
+  const arrivals = await start({ watch: false })
+  expect(heard).toEqual([])
+
+  arrive(ends[0] + 20, ends[2] + 10)
+  await arrivals.look()
+  arrive(ends[2] + 10)
+  await arrivals.look([chat])
+  await arrivals.look()
+  const told = { chat, new: false, session: false }
+  expect(heard).toEqual([
+    { ...told, messages: entries.slice(0, 2) },
+    { ...told, messages: entries.slice(2) },
+  ])
+})
+
+test('a file that a sync service replaced or filled later is read again, and one that went is told', async () => {
+  const { entries, records } = messages(2)
+  const bytes = linesOf([header(), ...records])
+  const arrivals = await start({ watch: false })
+  // At its full length from the start, the last line still missing.
+  const lastLine = bytes.lastIndexOf(10, -2) + 1
+  writeFileSync(fileOf(), Buffer.concat([bytes.subarray(0, lastLine), Buffer.alloc(bytes.length - lastLine - 1), Buffer.from('\n')]))
+  await arrivals.look()
+  writeFileSync(fileOf(), bytes)
+  await arrivals.look()
+  truncateSync(fileOf(), lastLine)
+  await arrivals.look()
+  rmSync(fileOf())
+  await arrivals.look()
+  rmSync(dir, { recursive: true })
+  await arrivals.look()
+  await arrivals.look()
+  expect(heard.map((each) => (typeof each === 'string' ? each : each.messages))).toEqual([
+    [entries[0]],
+    [entries[1]],
+    [entries[0]],
+    [],
+    chat,
+  ])
+})
+
+test('a chat that is new here is told without being read, and own files are never looked at', async () => {
+  const arrivals = await start({ watch: false })
+  writeFileSync(fileOf(own), linesOf([header(own), ...messages(1).records]))
+  await arrivals.look()
+  expect(heard).toEqual([])
+  writeFileSync(path.join(dir, settingsFileName(other)), '')
+  appendFileSync(
+    path.join(dir, settingsFileName(other)),
+    linesOf([{ t: 'set', at: new Date(), session: sessionId, device: other, field: 'starred', value: true }]),
+  )
+  const next = path.join(chatsDir, '2026-07-04-next-aaaaaa')
+  mkdirSync(next)
+  writeFileSync(path.join(next, logFileName(sessionId, other)), linesOf([header()]))
+  mkdirSync(path.join(chatsDir, 'Not a chat'))
+  await arrivals.look()
+  expect(heard).toEqual([
+    { chat, new: false, session: true, messages: [] },
+    { chat: path.basename(next), new: true, session: false, messages: [] },
+  ])
+})
+
+test('where a whole tree can be watched one watch serves all chats, and only files that can matter count', async () => {
+  type Watch = NonNullable<RecordArrivalsOptions['watchFs']>
+  const watches: Parameters<Watch>[] = []
+  const watchFs: Watch = (...given) => {
+    watches.push(given)
+    return () => {}
+  }
+  const arrivals = await start({ platform: 'win32', watchFs })
+  arrivals.attend(chat)()
+  expect(watches.map(([folder, options]) => [folder, options.recursive])).toEqual([[chatsDir, true]])
+  const look = vi.spyOn(arrivals, 'look')
+  const event = async (name: string | undefined) => {
+    look.mockClear()
+    watches[0][2](name)
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    return look.mock.calls.flat()
+  }
+  const log = path.basename(fileOf())
+  expect(await event(`${chat}\\${log}`)).toEqual([[chat]])
+  expect(await event(chat)).toEqual([[chat]])
+  expect(await event(undefined)).toEqual([undefined])
+  for (const name of [`${chat}/blobs/${log}`, `${chat}\\${path.basename(fileOf(own))}`, `${chat}/notes.txt`, '']) {
+    expect(await event(name)).toEqual([])
+  }
+})
+
+test.runIf(process.platform === 'linux')('a chat is watched for as long as anybody attends it', async () => {
+  writeFileSync(fileOf(), linesOf([header()]))
+  const arrivals = await start()
+  const count = () => heard.length
+  const grow = () => appendFileSync(fileOf(), linesOf(messages(1).records, 1 + count()))
+  const [first, second] = [arrivals.attend(chat), arrivals.attend(chat)]
+  first()
+  first()
+  grow()
+  await vi.waitFor(() => expect(count()).toBe(1))
+  second()
+  grow()
+  await new Promise((resolve) => setTimeout(resolve, 60))
+  expect(count()).toBe(1)
+  arrivals.setForeground(true)
+  await vi.waitFor(() => expect(count()).toBe(2))
+})
+
+test('what another computer writes is read here while the chat is open, and its chats are found', async () => {
+  const workspace = await openWorkspace()
+  const { chatId, sessionId: shared } = await newChat()
+  running.push(await startRecordArrivals({ settleMs: 10 }))
+  const release = attendChatArrivals(chatId)
+  // A screen, which reads only when it is told of a change.
+  let shown = 0
+  const read = async () => {
+    const ids = await ChatReads.messageIds({ chatId, sessionId: shared })
+    shown = ids.ok ? ids.value.length : -1
+  }
+  running.push({ stop: host.publisher.subscribe('record.changed', ({ message: changed }) => void (changed && read())) })
+  await read()
+
+  const { records } = createComputer({ folder: workspace.chatsDir })
+  for (let count = 1; count <= 3; count++) {
+    await records.appendMessageWithParts(chatId, messageOf(shared, ['From the other computer']))
+    await vi.waitFor(() => expect(shown).toBe(count))
+  }
+  release()
+
+  await records.startSession(chat, { id: StoreId.newSessionId(), createdAt: new Date() })
+  await vi.waitFor(() => expect(listChatIds()).toContain(chat))
+  await records.dispose()
+  rmSync(path.join(workspace.chatsDir, chat), { recursive: true })
+  await vi.waitFor(() => expect(listChatIds()).toEqual([chatId]))
+  expect(workspace.errors).toEqual([])
+})
+
+test('a folder is watched to its depth, also after it went and came back', async () => {
+  const folder = path.join(newFolder(), 'notes')
+  const write = (...names: string[]) => {
+    const file = path.join(folder, ...names)
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, String(Math.random()).slice(0, names.length + 4))
+  }
+  write('a.md')
+  const onChange = vi.fn<() => void>()
+  running.push({ stop: startWatching(folder, { depth: 1, recheckMs: 60_000 }, onChange) })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(onChange).not.toHaveBeenCalled()
+  const changes = [
+    () => write('b.md'),
+    () => write('inside', 'c.md'),
+    () => rmSync(folder, { recursive: true }),
+    () => write('a.md'),
+    () => write('d.md'),
+  ]
+  for (const change of changes) {
+    onChange.mockClear()
+    change()
+    await vi.waitFor(() => expect(onChange).toHaveBeenCalled())
+    await new Promise((resolve) => setTimeout(resolve, 30))
+  }
+  onChange.mockClear()
+  write('node_modules', 'x.js')
+  write('inside', 'deeper', 'y.md')
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalled())
+  await new Promise((resolve) => setTimeout(resolve, 30))
+  onChange.mockClear()
+  write('node_modules', 'z.js')
+  write('inside', 'deeper', 'z.md')
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(onChange).not.toHaveBeenCalled()
+})

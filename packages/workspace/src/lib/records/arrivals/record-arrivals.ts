@@ -1,0 +1,254 @@
+import { lstat, mkdir, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { keptByNameOnly } from '../../files/found-files.ts'
+import { codeOf } from '../../files/own-file.ts'
+import { watchOne } from '../../files/watch-devices.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
+import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
+import type { RecordChange } from '../../topics.ts'
+import { parseRecordFileName } from '../format/record-file-names.ts'
+import { readArrived, type ReadTo } from './read-arrived.ts'
+
+/** What other devices' files of one chat brought since the last look. */
+export type Arrival = {
+  chat: ChatId
+  /** The chat's folder was not there before; its records were not read. */
+  new: boolean
+  /** Something other than messages changed. */
+  session: boolean
+  /** In the order of the files; one message can come several times. */
+  messages: NonNullable<RecordChange['message']>[]
+}
+
+export type RecordArrivalsOptions = {
+  chatsDir: string
+  /** This device, whose own files tell nothing new. */
+  device: DeviceId
+  /** The next chat waits for it. */
+  onArrival: (arrival: Arrival) => Promise<void> | void
+  onGone?: (chat: ChatId) => Promise<void> | void
+  onError?: (error: unknown) => void
+  platform?: NodeJS.Platform
+  settleMs?: number
+  sweepMs?: number
+  /** False for one that looks only when it is asked to. */
+  watch?: boolean
+  watchFs?: typeof watchOne
+}
+
+/** A sync service writes in bursts; one look serves them all. */
+export const SETTLE_MS = 150
+/** How often every chat is looked at while a window is in front. */
+export const SWEEP_MS = 30_000
+
+type Seen = ReadTo & { size: number; mtimeMs: number }
+type Attended = { holders: number; stop: () => void }
+
+/**
+ * Notices what other computers write into the chats' folders and tells which chats and messages it
+ * concerns. A look costs a listing and what the files gained. Where a whole tree can be watched, one watch
+ * serves all chats; elsewhere the chats on screen are watched, and a sweep finds what came into the others.
+ */
+export class RecordArrivals {
+  readonly #options: Required<RecordArrivalsOptions>
+  readonly #seen = new Map<ChatId, Map<string, Seen>>()
+  readonly #attended = new Map<ChatId, Attended>()
+  readonly #dirty = new Set<ChatId>()
+  #isEverythingDirty = false
+  #looks: Promise<void> = Promise.resolve()
+  #settling: NodeJS.Timeout | undefined
+  #sweeping: NodeJS.Timeout | undefined
+  /** Stands for one stay in front. */
+  #round: object | undefined
+  #stopWatch = () => {}
+  #isStopped = false
+
+  constructor(options: RecordArrivalsOptions) {
+    this.#options = {
+      onGone: () => {},
+      onError: () => {},
+      platform: process.platform,
+      settleMs: SETTLE_MS,
+      sweepMs: SWEEP_MS,
+      watch: true,
+      watchFs: watchOne,
+      ...options,
+    }
+  }
+
+  /** Takes all that is there as known, since a chat is folded whole when it is first read, and begins to watch. */
+  async start(): Promise<void> {
+    const { chatsDir, onError, watch } = this.#options
+    try {
+      await mkdir(chatsDir, { recursive: true })
+    } catch (error) {
+      onError(error)
+      return
+    }
+    // Watching first: what comes while the folders are listed is looked at afterwards.
+    if (watch && !this.#isStopped) this.#stopWatch = this.#watchChats()
+    this.#looks = this.#looks.then(() => this.#takeAsSeen()).catch(onError)
+    await this.#looks
+  }
+
+  /** Has a chat's changes noticed at once until the answered function is called. */
+  attend(chat: ChatId): () => void {
+    if (this.#isStopped || !this.#options.watch || this.#watchesTree) return () => {}
+    const attended = this.#attended.get(chat) ?? { holders: 0, stop: this.#watchChat(chat) }
+    attended.holders++
+    this.#attended.set(chat, attended)
+    let isHeld = true
+    return () => {
+      if (!isHeld) return
+      isHeld = false
+      if (--attended.holders) return
+      attended.stop()
+      this.#attended.delete(chat)
+    }
+  }
+
+  /** Looks at these chats, or at all. Resolves once everything it found was told. */
+  look(chats?: readonly ChatId[]): Promise<void> {
+    this.#looks = this.#looks.then(() => this.#look(chats)).catch(this.#options.onError)
+    return this.#looks
+  }
+
+  /** Whether a window of the app is in front. */
+  setForeground(isInFront: boolean): void {
+    clearTimeout(this.#sweeping)
+    const round = isInFront && !this.#isStopped ? {} : undefined
+    this.#round = round
+    const sweep = async () => {
+      await this.look()
+      // Counted from its end: a look at many chats on a slow disk takes its time.
+      if (round && this.#round === round) this.#sweeping = setTimeout(() => void sweep(), this.#options.sweepMs).unref()
+    }
+    if (round) void sweep()
+  }
+
+  stop(): void {
+    this.setForeground(false)
+    this.#isStopped = true
+    clearTimeout(this.#settling)
+    this.#stopWatch()
+    for (const { stop } of this.#attended.values()) stop()
+    this.#attended.clear()
+  }
+
+  get #watchesTree() {
+    return this.#options.platform === 'darwin' || this.#options.platform === 'win32'
+  }
+
+  #watchChats() {
+    const { chatsDir, onError, watchFs } = this.#options
+    const heard = (name: string | undefined) => {
+      if (name === undefined) return this.#mark()
+      const [chat, file, ...deeper] = name.split(/[\\/]/)
+      const id = ChatIdSchema.safeParse(chat).data
+      if (id && !deeper.length && (file === undefined || this.#isOthers(file))) this.#mark(id)
+    }
+    return watchFs(chatsDir, { persistent: false, recursive: this.#watchesTree }, heard, onError)
+  }
+
+  #watchChat(chat: ChatId) {
+    const { chatsDir, onError, watchFs } = this.#options
+    const heard = (file: string | undefined) => {
+      if (file === undefined || this.#isOthers(file)) this.#mark(chat)
+    }
+    const stop = watchFs(path.join(chatsDir, chat), { persistent: false }, heard, onError)
+    // What came since the last sweep.
+    this.#mark(chat)
+    return stop
+  }
+
+  /** Whether another device writes a file of this name, or a sync service made it of one of ours. */
+  #isOthers(name: string) {
+    const file = parseRecordFileName(name)
+    return file !== undefined && (file.device !== this.#options.device || file.copy !== undefined)
+  }
+
+  #mark(chat?: ChatId) {
+    if (this.#isStopped) return
+    if (chat) this.#dirty.add(chat)
+    else this.#isEverythingDirty = true
+    clearTimeout(this.#settling)
+    this.#settling = setTimeout(() => {
+      const chats = this.#isEverythingDirty ? undefined : Array.from(this.#dirty)
+      this.#isEverythingDirty = false
+      this.#dirty.clear()
+      void this.look(chats)
+    }, this.#options.settleMs).unref()
+  }
+
+  async #look(chats?: readonly ChatId[]) {
+    if (this.#isStopped) return
+    const { onArrival, onError, onGone } = this.#options
+    for (const chat of chats ?? new Set([...(await this.#chatsThere()), ...this.#seen.keys()])) {
+      if (this.#isStopped) return
+      try {
+        const found = await this.#lookAt(chat)
+        if (found === 'gone') await onGone(chat)
+        else if (found) await onArrival(found)
+      } catch (error) {
+        onError(error)
+      }
+    }
+  }
+
+  async #chatsThere(): Promise<ChatId[]> {
+    const entries = await readdir(this.#options.chatsDir, { withFileTypes: true })
+    const isChat = (name: string): name is ChatId => this.#seen.has(name as ChatId) || ChatIdSchema.safeParse(name).success
+    return entries.filter((entry) => entry.isDirectory()).flatMap(({ name }) => (isChat(name) ? [name] : []))
+  }
+
+  async #takeAsSeen() {
+    for (const chat of await this.#chatsThere()) {
+      if (this.#isStopped) return
+      await this.#lookAt(chat).catch(this.#options.onError)
+    }
+  }
+
+  async #lookAt(chat: ChatId): Promise<Arrival | 'gone' | undefined> {
+    const folder = path.join(this.#options.chatsDir, chat)
+    const names = await namesIn(folder)
+    if (!names) return this.#seen.delete(chat) ? 'gone' : undefined
+    const known = this.#seen.get(chat)
+    const files = known ?? new Map<string, Seen>()
+    this.#seen.set(chat, files)
+    const arrival: Arrival = { chat, new: !known, session: false, messages: [] }
+    let isChanged = !known
+    for (const name of names) {
+      const seen = files.get(name)
+      if (!seen && !this.#isOthers(name)) continue
+      const file = path.join(folder, name)
+      // Gone again, or still to be downloaded: another event comes with it.
+      const stats = await lstat(file).catch(() => undefined)
+      if (!stats?.isFile() || keptByNameOnly(stats)) continue
+      const { mtimeMs, size } = stats
+      if (seen?.size === size && seen.mtimeMs === mtimeMs) continue
+      const isShorter = seen && size < seen.offset
+      const read = known ? await readArrived(file, isShorter ? undefined : seen, arrival) : { offset: size, isUnread: true }
+      // Held by the sync service, say: the next look tries again.
+      if (!read) continue
+      files.set(name, { ...read, mtimeMs, size })
+      isChanged = true
+    }
+    for (const name of files.keys()) {
+      if (names.includes(name)) continue
+      files.delete(name)
+      arrival.session = true
+      isChanged = true
+    }
+    return isChanged ? arrival : undefined
+  }
+}
+
+/** What a folder holds, or nothing when there is none. */
+async function namesIn(folder: string): Promise<string[] | undefined> {
+  try {
+    return await readdir(folder)
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined
+    throw error
+  }
+}

@@ -196,6 +196,14 @@ test('what another computer writes is read here while the chat is open, and its 
   expect(workspace.errors).toEqual([])
 })
 
+test('news that comes while a chat is first read is not left to its next change', async () => {
+  writeFileSync(fileOf(), linesOf([header()]))
+  const { records } = createComputer({ folder: chatsDir })
+  const reading = records.read(chat)
+  expect(await records.catchUp(chat)).toBe(true)
+  await reading
+})
+
 test('a folder is watched to its depth, also after it went and came back', async () => {
   const folder = path.join(newFolder(), 'notes')
   const write = (...names: string[]) => {

@@ -1,6 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { NativeReach } from '../shell/contracts.ts'
 
 // One store for everything that belongs to one call of the agent and must reach whatever the call
@@ -20,10 +22,14 @@ export type CommandRunCollector = {
 /** The guide of a connected app, with the whole message that the model was given. */
 export type AppGuideHandOff = { app: string; guide: string; message: string }
 
+export type TurnContext = { chatId: ChatId; sessionId: SessionId }
+
 /** Hears of each tree of processes that the call's commands start, by its first process. */
 export type TreeListener = { started: (pid: number) => void; settled: (pid: number) => void }
 
 export type Call = {
+  /** The session whose turn the call belongs to. */
+  turn?: TurnContext
   commandRuns?: CommandRunCollector
   /** The command that a process start is recorded under, and the row that stands for it by now. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }
@@ -60,3 +66,14 @@ export function withinCall<Answer>(members: Call, work: () => Answer): Answer {
 export function captureCall(): <Answer>(work: () => Answer) => Answer {
   return AsyncLocalStorage.snapshot()
 }
+
+/** Runs `work` for a session's turn: everything that it starts knows which chat and session it works for. */
+export function withTurnContext<Answer>({ chatId, sessionId }: TurnContext, work: () => Answer): Answer {
+  return withinCall({ turn: { chatId, sessionId } }, work)
+}
+
+/** The session whose turn the code works for; nothing outside a turn. */
+export const getTurnContext = (): TurnContext | undefined => currentCall().turn
+
+/** Names what is kept for a session's running turn. */
+export const turnKey = ({ chatId, sessionId }: TurnContext): string => `${chatId}:${sessionId}`

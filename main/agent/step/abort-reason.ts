@@ -1,0 +1,13 @@
+import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
+
+/**
+ * What cut a step off: who stopped the turn (the chat that stops its task is `agent`), a message that was
+ * to be heard at once, silence, or something nobody named. It is the reason of the step's abort signal.
+ */
+export type AbortReason = Stopper | 'message' | 'timeout' | 'unknown'
+
+const REASONS: ReadonlySet<unknown> = new Set<AbortReason>(['agent', 'app', 'message', 'person', 'timeout', 'unknown'])
+
+export function abortReasonOf({ reason }: Pick<AbortSignal, 'reason'>): AbortReason {
+  return REASONS.has(reason) ? (reason as AbortReason) : 'unknown'
+}

@@ -1,0 +1,35 @@
+export const ACTIVITY_INTERVAL_MS = 1000
+
+type Fetch = typeof globalThis.fetch
+
+/**
+ * Fetches as `fetch` does, and tells of the bytes of an answer as they come, at most once a second. A
+ * provider that holds a request in its queue sends comments that no part of the reply shows.
+ */
+export function fetchWithActivity({
+  onActivity,
+  fetch = globalThis.fetch,
+  now = Date.now,
+}: {
+  onActivity: () => void
+  fetch?: Fetch
+  now?: () => number
+}): Fetch {
+  return async (input, init) => {
+    const response = await fetch(input, init)
+    if (!response.body) return response
+    let told = -Infinity
+    const watched = new TransformStream<Uint8Array, Uint8Array>({
+      transform(bytes, controller) {
+        const at = now()
+        if (at - told >= ACTIVITY_INTERVAL_MS) {
+          told = at
+          onActivity()
+        }
+        controller.enqueue(bytes)
+      },
+    })
+    const { headers, status, statusText } = response
+    return new Response(response.body.pipeThrough(watched), { headers, status, statusText })
+  }
+}

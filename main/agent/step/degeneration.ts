@@ -1,0 +1,69 @@
+import { deflateRawSync } from 'node:zlib'
+
+/** How much of the newest text is judged at most. */
+const JUDGED_CHARS = 8192
+const CHECK_EVERY_CHARS = 1024
+/** A shorter text is never judged: a refrain or a few equal rows are no loop. */
+const WINDOW_CHARS = 4096
+/** Prose packs to a third, tables of numbers to a sixth; a sentence said over and over to a fiftieth. */
+const DEGENERATE_RATIO = 0.08
+const HITS_TO_TRIP = 6
+const FENCE_HEAD_MAX_CHARS = 64
+const FENCE_MARKER = /^(?:`{3}|~{3})/
+
+/**
+ * Notices a reply that fell into a loop, by how well its newest text packs. Fenced code is left out: it
+ * may well repeat itself. One guard follows one reply.
+ */
+export class StreamDegeneration {
+  #window = ''
+  #unchecked = 0
+  #hits = 0
+  #hasTripped = false
+  #isFenced = false
+  /** The current line's beginning, while it can still turn out to be a fence. */
+  #head = ''
+  #isMarker: boolean | undefined
+
+  /** Takes the next piece of the reply and tells whether it has gone astray, which stays true from then on. */
+  push(delta: string): boolean {
+    if (this.#hasTripped) return true
+    const pieces = delta.match(/[^\n]*\n|[^\n]+$/g) ?? []
+    let kept = pieces.map((piece) => this.keptOfLine(piece, piece.endsWith('\n'))).join('')
+    while (kept && !this.#hasTripped) {
+      const piece = kept.slice(0, CHECK_EVERY_CHARS - this.#unchecked)
+      kept = kept.slice(piece.length)
+      this.#window = (this.#window + piece).slice(-JUDGED_CHARS)
+      this.#unchecked += piece.length
+      if (this.#unchecked >= CHECK_EVERY_CHARS) this.#check()
+    }
+    return this.#hasTripped
+  }
+
+  /** What of a piece of the current line is judged. */
+  keptOfLine(segment: string, endsLine: boolean): string {
+    let undecided = segment
+    if (this.#isMarker === undefined) {
+      this.#head += segment
+      const head = this.#head.trimStart()
+      if (head.length < 3 && !endsLine && this.#head.length < FENCE_HEAD_MAX_CHARS) return ''
+      undecided = this.#head
+      this.#isMarker = FENCE_MARKER.test(head)
+      if (this.#isMarker) this.#isFenced = !this.#isFenced
+    }
+    const kept = this.#isMarker || this.#isFenced ? '' : undecided
+    if (endsLine) {
+      this.#head = ''
+      this.#isMarker = undefined
+    }
+    return kept
+  }
+
+  #check() {
+    this.#unchecked = 0
+    if (this.#window.length < WINDOW_CHARS) return
+    const ratio = deflateRawSync(this.#window, { level: 1 }).length / this.#window.length
+    this.#hits = ratio <= DEGENERATE_RATIO ? this.#hits + 1 : 0
+    this.#hasTripped = this.#hits >= HITS_TO_TRIP
+  }
+}

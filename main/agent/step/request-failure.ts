@@ -1,0 +1,80 @@
+import { classifyProviderError, refusesOneFile } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { APICallError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
+import type { PreparedMessages } from '../contracts.ts'
+import { readRetryHeaders } from './retry-headers.ts'
+import { isStorageFullError } from './storage-full.ts'
+
+/** Bodies of refusals are a few lines; a page of a proxy may be long. */
+const MAX_BODY_CHARS = 20_000
+const MAX_CAUSES = 5
+
+/** What a step's message keeps of a failure. */
+export type StepFailure = { error: MessageError; refusedMedia?: string[] }
+
+/** A write of the step itself failed: its parts or its message could not be kept. */
+export class StepWriteError extends Error {}
+
+export function failureOf(thrown: unknown, media?: PreparedMessages['media']): StepFailure {
+  const message = messageOf(thrown)
+  if (thrown instanceof StepWriteError) {
+    if (isStorageFullError(thrown)) return { error: { kind: 'disk-full', message } }
+    return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
+  }
+  if (NoSuchToolError.isInstance(thrown)) return { error: { kind: 'no-such-tool', message, toolName: thrown.toolName } }
+  if (InvalidToolInputError.isInstance(thrown)) return { error: { kind: 'invalid-tool-input', message, toolName: thrown.toolName } }
+
+  // A stream that ends before it said anything was cut off on its way.
+  const classification = NoOutputGeneratedError.isInstance(thrown) ? 'transient' : classifyProviderError(thrown).kind
+  const refused = refusesOneFile(thrown) ? refusedOf(media) : []
+  const refusedMedia = refused.length ? { refusedMedia: refused } : {}
+  if (!APICallError.isInstance(thrown)) {
+    return { error: { kind: 'unknown', message, classification, ...causeOf(thrown) }, ...refusedMedia }
+  }
+  const { responseBody, responseHeaders, statusCode, url } = thrown
+  const { shouldRetry } = readRetryHeaders(responseHeaders)
+  return {
+    error: {
+      kind: 'api-call',
+      message,
+      classification,
+      ...(statusCode !== undefined && { statusCode }),
+      ...(responseBody && { responseBody: responseBody.slice(0, MAX_BODY_CHARS) }),
+      ...(shouldRetry !== undefined && { shouldRetry }),
+      ...(url && { url: url.split('?', 1)[0] }),
+    },
+    ...refusedMedia,
+  }
+}
+
+/**
+ * The newest file is blamed: those before it were taken by earlier requests. What was left out already is
+ * kept out, or two refused files would bring each other back.
+ */
+function refusedOf({ leftOut, sent }: NonNullable<PreparedMessages['media']> = { leftOut: [], sent: [] }): string[] {
+  const newest = sent.at(-1)
+  return newest === undefined ? [] : [...new Set([...leftOut, newest])]
+}
+
+/** Providers also stream errors that are plain objects. */
+function messageOf(thrown: unknown): string {
+  const message = typeof thrown === 'object' && thrown !== null && 'message' in thrown ? thrown.message : thrown
+  if (typeof message === 'string' && message) return message
+  try {
+    return (typeof thrown === 'object' && JSON.stringify(thrown)) || 'Unknown error'
+  } catch {
+    // It refers to itself; there is nothing in it to read.
+    return 'Unknown error'
+  }
+}
+
+function causeOf(thrown: unknown): { cause?: string } {
+  const causes: string[] = []
+  let link = thrown instanceof Error ? thrown.cause : undefined
+  while (link instanceof Error && causes.length < MAX_CAUSES) {
+    const { code } = link as { code?: unknown }
+    causes.push(typeof code === 'string' ? `${code}: ${link.message}` : link.message)
+    link = link.cause
+  }
+  return causes.length ? { cause: causes.join('; ') } : {}
+}

@@ -1,0 +1,19 @@
+const MAX_CAUSES = 8
+const FULL_DISK_CODES: ReadonlySet<unknown> = new Set(['ENOSPC', 'SQLITE_FULL'])
+/** SQLite's own numbers. It cannot open its journal either when a disk is full. */
+const FULL_DATABASE_CODES: ReadonlySet<number> = new Set([13, 14])
+const FULL_DISK_WORDS = /no space left on device|not enough space on the disk/
+
+/** Whether a write failed because the disk is full, told from the error or from what caused it. */
+export function isStorageFullError(error: unknown): boolean {
+  let link = error
+  for (let depth = 0; depth < MAX_CAUSES; depth++) {
+    if (!(link instanceof Error)) return false
+    const { code, errcode } = link as { code?: unknown; errcode?: unknown }
+    if (FULL_DISK_CODES.has(code)) return true
+    if (typeof errcode === 'number' && FULL_DATABASE_CODES.has(errcode & 0xff)) return true
+    if (FULL_DISK_WORDS.test(link.message.toLowerCase())) return true
+    link = link.cause
+  }
+  return false
+}

@@ -1,0 +1,177 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { fail } from '@tesselwick/shared/result.ts'
+import type { ToolCall, ToolContract, ToolExecute, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { longDuration } from '@tesselwick/shared/duration-words.ts'
+import { withTurnContext } from '../../agent-tools/call-context.ts'
+import type { AbortReason } from './abort-reason.ts'
+
+// The calls that a reply made, run in the reply's order.
+
+/** Half of what providers were seen to serve one person at once, and well clear of one at a time. */
+export const MAX_CONCURRENT_TOOL_CALLS = 8
+
+/** What is known of a tool when a stored call of it is to run. */
+export type RunnableTool = Pick<ToolContract, 'execute' | 'readOnly' | 'timeoutMs'>
+export type ToolOfCall = (part: Pick<ToolPart, 'type'>) => RunnableTool | undefined
+
+/** The calls to run together next: read-only ones from the front, or one that changes something by itself. */
+export function nextToolCallBatch(queue: readonly ToolPart[], toolOf: ToolOfCall): ToolPart[] {
+  if (!queue.length) throw new Error('No tool call to execute')
+  const firstChange = queue.findIndex((part) => !toolOf(part)?.readOnly)
+  if (firstChange === 0) return [queue[0]]
+  return queue.slice(0, Math.min(firstChange < 0 ? queue.length : firstChange, MAX_CONCURRENT_TOOL_CALLS))
+}
+
+/** Providers use one call id twice in a reply; the part's own id is never used again. */
+export const toolCallActorId = ({ metadata }: Pick<ToolPart, 'metadata'>): string => `toolCall:${metadata.id}`
+
+export type ToolCallQueue = { toolCallQueue: readonly ToolPart[]; runningToolCallActorIds: readonly string[] }
+
+export function withoutFinishedToolCall({ runningToolCallActorIds, toolCallQueue }: ToolCallQueue, actorId: string): ToolCallQueue {
+  return {
+    runningToolCallActorIds: runningToolCallActorIds.filter((id) => id !== actorId),
+    toolCallQueue: toolCallQueue.filter((part) => toolCallActorId(part) !== actorId),
+  }
+}
+
+type RunningCall = {
+  chatId: ChatId
+  sessionId: SessionId
+  model: AIGatewayModel
+  part: ToolPart
+  tool: RunnableTool | undefined
+  /** Aborted when the session stops; the stop then writes how the call ended. */
+  signal: AbortSignal
+}
+
+const MAX_TIMER_MS = 2 ** 31 - 1
+
+/** Runs one call and writes what became of it. Rejects only when that could not be written. */
+export async function runToolCall({ chatId, model, part, sessionId, signal, tool }: RunningCall): Promise<void> {
+  const { id: partId, messageId } = part.metadata
+  const ids = { chatId, sessionId, messageId, partId }
+  const update = async (change: (current: ToolPart) => ToolPart) => {
+    // In the tick of the write: whoever ends the call first has the last word.
+    const written = await ChatWrites.updatePart(ids, (current) => (isToolPart(current) && isOpenCall(current) ? change(current) : current))
+    if (!written.ok) throw written.error
+  }
+  const end = (result: ToolResult) => update((current) => endedCall(current, result))
+
+  await update((current) => ({ ...current, metadata: { ...current.metadata, startedAt: new Date() } }))
+  if (!tool) return end(fail(new Error(`There is no tool for ${part.type}.`)))
+
+  const overdue = new AbortController()
+  const callSignal = AbortSignal.any([signal, overdue.signal])
+  const run = async () => {
+    // Left open, the call would be sent to the model without a result.
+    let last: ToolResult = fail(new Error('The tool ended without an answer.'))
+    try {
+      const call = { input: part.input, messageId, model, partId, sessionId, signal: callSignal, chatId }
+      for await (const { kind, result } of streamTool(tool.execute, call)) {
+        if (callSignal.aborted) return
+        if (kind === 'final') last = result
+        else if (result.ok) await update((current) => ({ ...endedCall(current, result), preliminary: true }))
+      }
+    } catch (error) {
+      const message = error instanceof Error ? error.message : 'An unexpected error occurred'
+      last = fail(new Error(`Something went wrong while running '${part.type}': ${message}`))
+    }
+    if (!callSignal.aborted) await end(last)
+  }
+
+  const limit = timeLimitOf(tool, part)
+  let timer: NodeJS.Timeout | undefined
+  const expired = new Promise<void>((resolve, reject) => {
+    if (limit === undefined) return
+    timer = setTimeout(() => {
+      overdue.abort(new Error('The call took too long'))
+      if (signal.aborted) resolve()
+      else end(fail(new Error(`The call was stopped because it took longer than ${longDuration(limit)}.`))).then(resolve, reject)
+    }, limit)
+  })
+  try {
+    await Promise.race([run(), expired])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function timeLimitOf({ timeoutMs }: RunnableTool, { input }: ToolPart): number | undefined {
+  try {
+    const limit = timeoutMs({ input })
+    return limit <= MAX_TIMER_MS ? Math.max(0, limit) : undefined
+  } catch {
+    // An input of another build: the tool itself tells what is wrong with it.
+    return undefined
+  }
+}
+
+function endedCall(current: ToolPart, result: ToolResult): ToolPart {
+  const { errorText: _, output: __, preliminary: ___, ...call } = current
+  const metadata = { ...current.metadata, endedAt: new Date() }
+  return result.ok
+    ? { ...call, metadata, state: 'output-available', output: result.value, preliminary: false }
+    : { ...call, metadata, state: 'output-error', errorText: result.error.message }
+}
+
+export type ToolStep = { kind: 'preliminary' | 'final'; result: ToolResult }
+
+/** What a tool answers, each value as it comes; the last of a stream comes once more as the final one. */
+export async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator<ToolStep, void> {
+  const inTurn = <Answer>(work: () => Answer) => withTurnContext(call, work)
+  const running = inTurn(() => execute(call))
+  if (!(Symbol.asyncIterator in running)) {
+    yield { kind: 'final', result: await running }
+    return
+  }
+  const values = inTurn(() => running[Symbol.asyncIterator]())
+  let last: ToolResult | undefined
+  let isOver = false
+  try {
+    for (;;) {
+      const next = await inTurn(() => values.next())
+      isOver = next.done === true
+      if (next.done) break
+      last = next.value
+      yield { kind: 'preliminary', result: last }
+    }
+    if (last) yield { kind: 'final', result: last }
+  } finally {
+    if (!isOver) await inTurn(() => values.return?.())
+  }
+}
+
+/** Why a call ended that somebody cut off, as the transcript keeps it. */
+const STOPPED_BECAUSE: Record<AbortReason, string> = {
+  // The note for the model tells a chat's stop of its task from the person's.
+  agent: 'This action was stopped by you.',
+  person: 'This action was stopped by you.',
+  app: 'This action was stopped because the app closed.',
+  message: 'This action was stopped because a new message came in.',
+  timeout: 'This action was stopped because it took too long.',
+  unknown: 'This action was stopped before it finished.',
+}
+
+type StoppedCall = { chatId: ChatId; part: ToolPart; reason: AbortReason }
+
+/** Ends a call that will not finish by itself. One whose result landed first keeps it. */
+export async function saveStoppedToolCallPart({ chatId, part, reason }: StoppedCall): Promise<void> {
+  const { id: partId, messageId, sessionId } = part.metadata
+  const written = await ChatWrites.updatePart({ chatId, messageId, partId, sessionId }, (current) => {
+    if (!isToolPart(current) || !isOpenCall(current)) return current
+    const { output: _, preliminary: __, ...call } = current
+    const metadata = { ...current.metadata, endedAt: new Date(), ...(reason === 'agent' && { stoppedBy: 'agent' as const }) }
+    return { ...call, metadata, state: 'output-error', errorText: STOPPED_BECAUSE[reason] }
+  })
+  if (!written.ok) throw written.error
+}
+
+/** Whether a call has yet to end: it waits, runs, or its input still arrives. */
+export function isOpenCall({ preliminary, state }: Pick<ToolPart, 'preliminary' | 'state'>): boolean {
+  return state === 'input-available' || state === 'input-streaming' || preliminary === true
+}

@@ -1,0 +1,48 @@
+import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { OfSession, RequestNote } from '../contracts.ts'
+
+export const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Carry on exactly where it stopped: repeat nothing and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`
+
+export const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do what it asks, all of it, and no more. When you are done, tell them the outcome first, in plain words.`
+
+/** How often a reply that reached its length limit is carried on before the run ends. */
+export const MAX_OUTPUT_LIMIT_RUN = 5
+
+/** The note that the session's next step carries to the model. `correction` is what the checks of the turn's reply had to say. */
+export async function turnNoteFor({
+  chatId,
+  correction,
+  sessionId,
+}: OfSession & { correction?: string }): Promise<RequestNote | undefined> {
+  const read = await ChatReads.modelHistory({ chatId, sessionId })
+  const messages = read.ok ? read.value : []
+  if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
+  if (correction) return { kind: 'correction', text: correction }
+  const opens = opensTypedTurn(messages) && (await sessionRole(chatId, sessionId)) === 'chat'
+  return opens ? { kind: 'turn', text: TURN_NOTE } : undefined
+}
+
+/** Whether the next step is the first of a turn that the person typed. A failed first step doesn't count. */
+export function opensTypedTurn(messages: readonly SessionMessage[]): boolean {
+  const newest = messages.findLastIndex(({ role }) => role === 'user')
+  const message = messages[newest]
+  if (!message || !isTypedByUser(message) || joinedMidTurn(message)) return false
+  return !messages.slice(newest + 1).some(isFinishedStep)
+}
+
+/** How many replies in a row, up to the newest, ended at the limit on their length. */
+export function outputLimitRun(messages: readonly SessionMessage[]): number {
+  let run = 0
+  for (const message of messages.toReversed()) {
+    if (message.role === 'user') break
+    if (!isFinishedStep(message)) continue
+    if (message.metadata.finishReason !== 'length') break
+    run++
+  }
+  return run
+}
+
+const isFinishedStep = ({ metadata, role }: SessionMessage) => role === 'assistant' && !metadata.error && !metadata.synthetic

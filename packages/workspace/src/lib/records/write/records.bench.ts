@@ -1,46 +1,52 @@
-import { open, rm } from 'node:fs/promises'
+import { open, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { measure } from '../../../../../../tests/bench/measure.ts'
+import { report } from '../../../../../../tests/bench/measure.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../workspace-config.ts'
-import { chat, newFolder } from '../chat-records.fixture.ts'
+import { newFolder, chat } from '../chat-records.fixture.ts'
 import { createComputer, messageOf, startedSession } from './records.fixture.ts'
 
 const MESSAGES = 1000
+const RUNS = 9
 const TEXT = 'Some words that a person would write in a chat with their agent. '.repeat(4)
 
 const folder = newFolder()
 setWorkspaceConfig({ workspaceDbFile: path.join(folder, 'workspace.db') } as WorkspaceConfig)
 
-/** What one message with its words comes to in the log. */
-let bytes = 0
+const timed = async (work: () => Promise<unknown>) => {
+  const began = performance.now()
+  await work()
+  return performance.now() - began
+}
 
-await measure({
+/** Each message is followed by its bytes in a plain file, so that both meet the same disk at the same time. */
+async function run() {
+  const { device, dir, records } = createComputer({ folder })
+  const session = await startedSession(records)
+  const log = path.join(dir, `${session}.${device}.jsonl`)
+  await records.appendMessageWithParts(chat, messageOf(session, [TEXT]))
+  const [, ...lines] = (await readFile(log, 'utf8')).split('\n')
+  const bytes = Buffer.from(lines.join('\n'))
+  const plain = await open(path.join(folder, `${session}.plain`), 'a')
+  const took = { ours: 0, floor: 0 }
+  for (const message of Array.from({ length: MESSAGES }, () => messageOf(session, [TEXT]))) {
+    took.ours += await timed(() => records.appendMessageWithParts(chat, message))
+    took.floor += await timed(async () => {
+      await plain.write(bytes)
+      await plain.sync()
+    })
+  }
+  await plain.close()
+  await records.dispose()
+  return took
+}
+
+// The first run warms up and does not count.
+await run()
+const runs: Awaited<ReturnType<typeof run>>[] = []
+while (runs.length < RUNS) runs.push(await run())
+report({
   name: `appending ${MESSAGES} messages until each is acknowledged, against writing and flushing the same bytes as often`,
-  async ours() {
-    const { dir, records } = createComputer({ folder })
-    const session = await startedSession(records)
-    const messages = Array.from({ length: MESSAGES }, () => messageOf(session, [TEXT]))
-    const began = performance.now()
-    for (const message of messages) await records.appendMessageWithParts(chat, message)
-    const took = performance.now() - began
-    await records.dispose()
-    const log = await open(path.join(dir, `${session}.${records.device}.jsonl`))
-    bytes = Math.round((await log.stat()).size / MESSAGES)
-    await log.close()
-    await rm(dir, { recursive: true })
-    return took
-  },
-  async floor() {
-    const line = Buffer.alloc(bytes, 'a')
-    const file = await open(path.join(folder, 'floor'), 'w')
-    const began = performance.now()
-    for (let count = 0; count < MESSAGES; count++) {
-      await file.write(line)
-      await file.sync()
-    }
-    const took = performance.now() - began
-    await file.close()
-    return took
-  },
+  ours: runs.map(({ ours }) => ours),
+  floor: runs.map(({ floor }) => floor),
   atMost: 1.5,
 })

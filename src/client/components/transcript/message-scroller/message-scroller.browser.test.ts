@@ -26,11 +26,19 @@ const firstLine = (page: Page) =>
   })
 const topOf = (page: Page, line: string) => page.locator(`[data-line="${line}"]`).evaluate((element) => element.getBoundingClientRect().top)
 
+/** The browser lets wheels and keys glide: waits until the view has stood still for a while. */
+const atRest = (page: Page) =>
+  page.getByRole('region').evaluate(async (viewport) => {
+    for (let still = 0, last = -1; still < 12; last = viewport.scrollTop) {
+      await new Promise(requestAnimationFrame)
+      still = viewport.scrollTop === last ? still + 1 : 0
+    }
+  })
+
 async function wheel(page: Page, deltaY: number) {
   await page.getByRole('region').hover()
   await page.mouse.wheel(0, deltaY)
-  // The browser lets the wheel glide.
-  await page.waitForTimeout(250)
+  await atRest(page)
 }
 
 async function stream(page: Page, id: string, lines: number) {
@@ -182,7 +190,7 @@ test('keys move the view as the wheel does, and a jump waits for a row that is n
   await page.evaluate(() => window.transcript.running(true))
   await page.getByRole('region').focus()
   await page.keyboard.press('PageUp')
-  await page.waitForTimeout(300)
+  await atRest(page)
   const eye = await firstLine(page)
   await stream(page, 'a19', 10)
   expect(await topOf(page, eye.line)).toBe(eye.top)

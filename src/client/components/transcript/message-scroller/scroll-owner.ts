@@ -35,7 +35,6 @@ type Pin = {
 }
 
 const now = () => performance.now()
-const isItem = (element: Element) => element.hasAttribute('data-message-scroller-item')
 
 /**
  * Owns the scroll position of one transcript, and works on its elements directly: what streams costs no drawing of React's.
@@ -448,21 +447,25 @@ export class ScrollOwner {
 
   /** The browser keeps what is read in place when rows come above it, except at the very top. */
   private noteTopRow(): void {
-    const { content, viewport } = this
-    const isAtTop = viewport !== null && this.mode.kind === 'keep' && viewport.scrollTop < 1
-    const element = isAtTop ? [...(content?.children ?? [])].find(isItem) : undefined
+    const isAtTop = this.viewport !== null && this.mode.kind === 'keep' && this.viewport.scrollTop < 1
+    const element = isAtTop ? this.firstItem() : undefined
     const top = element && this.scrollTopOf(element)
     this.topRow = element && top !== undefined ? { element, top } : undefined
   }
 
   private holdTopRow(): void {
-    const { content, topRow, viewport } = this
-    const first = [...(content?.children ?? [])].find(isItem)
-    if (topRow?.element.isConnected && viewport && viewport.scrollTop < 1 && first !== topRow.element) {
+    const { topRow, viewport } = this
+    if (topRow && viewport && viewport.scrollTop < 1 && this.firstItem() !== topRow.element) {
       const top = this.scrollTopOf(topRow.element)
       if (top !== undefined && top > topRow.top) this.writeScroll(top - topRow.top)
     }
     this.noteTopRow()
+  }
+
+  private firstItem(): Element | undefined {
+    let row = this.content?.firstElementChild
+    while (row && !row.hasAttribute('data-message-scroller-item')) row = row.nextElementSibling
+    return row ?? undefined
   }
 
   // Measuring and writing

@@ -1,0 +1,106 @@
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { FOLDER_VARIABLES } from '../../shell/paths/folder-variables.ts'
+import { line, systemNote } from './system-note.ts'
+
+// What the agent is told of the computer that it works on: once as a session begins, and again where it changed.
+
+/** The facts that name a folder, with the shell's variable for it; in the order in which they are told. */
+export const VARIABLE_FOLDERS = [
+  { fact: 'outputFolder', name: "The user's Tesselwick folder for finished work", variable: FOLDER_VARIABLES.files },
+  { fact: 'workFolder', name: "This chat's work folder", variable: FOLDER_VARIABLES.work },
+  { fact: 'chatsFolder', name: "The records of the user's chats", variable: FOLDER_VARIABLES.chats },
+  { fact: 'skillsFolder', name: "The workspace's skills", variable: FOLDER_VARIABLES.workspaceSkills },
+] as const
+
+export const folderLines = (facts: DataParts['environmentChange']): string[] =>
+  VARIABLE_FOLDERS.flatMap(({ fact, name, variable }) => (facts[fact] ? [`- ${name} (\`$${variable}\`): \`${line(facts[fact])}\``] : []))
+
+/** The Mac's own apps that are served as apps of the workspace, by the names of their servers. */
+export const MAC_APPS = ['Calendar', 'Contacts', 'Mail', 'Messages', 'Notes', 'Reminders'].map((name) => ({
+  name,
+  server: `apple-${name.toLowerCase()}`,
+}))
+
+/** Advice that holds on one platform alone; the system prompt, which is the same everywhere, has none of it. */
+export function platformGuidance(platform: string | undefined): string | undefined {
+  if (platform === 'darwin') {
+    const names = MAC_APPS.map(({ name }) => name).join(', ')
+    const servers = MAC_APPS.map(({ server }) => `\`${server}\``).join(', ')
+    return `The Mac's own ${names} are apps like any other (${servers}), set up from \`tesselwick app catalog\`.`
+  }
+  return platform === 'win32' ? WINDOWS : undefined
+}
+
+const WINDOWS = [
+  'The shell spells a Windows path the POSIX way (`C:\\Users\\sam` is `/c/Users/sam`); when you name a path to the user, write it the Windows way.',
+  "Paths you pass a program as arguments are converted, but paths written inside a script's own code are not: write those the Windows way.",
+  '`/tmp` in the shell is the temp folder (`%TEMP%`); a script gets it from its language (`tempfile.gettempdir()`, `os.tmpdir()`, `$env:TEMP`) rather than writing `/tmp`.',
+  "`tasklist` lists every process on the computer; a program you start (PowerShell's `Get-Process` included) may see only its own.",
+].join(' ')
+
+export function environmentChangeModelNote(change: DataParts['environmentChange']): string | undefined {
+  const { commands, computer, homeFolder, imageOptions, platform, timeZone } = change
+  const folders = folderLines(change)
+  const facts = [
+    computer && `- The computer: ${line(computer)}`,
+    timeZone && `- Time zone: ${line(timeZone)}`,
+    homeFolder && `- The user's home folder: \`${line(homeFolder)}\``,
+    ...folders,
+    commands !== undefined &&
+      (commands ? `- Commands beyond the bash tool's list:\n${commands}` : '- Your shell has only the commands the bash tool lists.'),
+    imageOptions !== undefined && `- For \`generate_image\`: ${imageOptions}`,
+  ].filter(Boolean)
+  if (!facts.length) return undefined
+  const lines = [
+    'These facts about the computer changed since the system information above was written, which they supersede:',
+    ...facts,
+    computer || homeFolder
+      ? 'Paths named earlier in this conversation may belong to the computer it ran on before; check one before you rely on it.'
+      : folders.length > 0 &&
+        'Paths named earlier in this conversation, such as the files the user sent, may point where these folders were before; look under the new ones instead.',
+    platformGuidance(platform),
+  ]
+  return systemNote`${lines.filter(Boolean).join('\n')}`
+}
+
+type FolderChange = DataParts['folderChanges']['added'][number]
+
+export function folderChangesModelNote(
+  { added, removed }: DataParts['folderChanges'],
+  shellPath: (hostPath: string) => string = (hostPath) => hostPath,
+): string | undefined {
+  const named = ({ agentPath, path }: FolderChange) => `- "${line(lastSegment(path))}" at \`${line(agentPath ?? shellPath(path))}\``
+  const paragraphs = [
+    added.length > 0 && [
+      'You have been given these folders since your last activity. They are ready to read now, alongside the ones your folders context lists:',
+      ...added.map(named),
+    ],
+    removed.length > 0 && [
+      'These folders were taken back from this chat since your last activity, so do not attempt to read or search them:',
+      ...removed.map(named),
+    ],
+  ].filter((lines) => lines !== false)
+  return paragraphs.length ? systemNote`${paragraphs.map((lines) => lines.join('\n')).join('\n\n')}` : undefined
+}
+
+const lastSegment = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path
+
+/** What the agent reads where the session ran past midnight. */
+export function dateChangeModelNote({ date }: DataParts['dateChange']): string {
+  return systemNote`The date changed while this session went on. Today is ${dayInWords(date)}, which supersedes the date above.`
+}
+
+const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
+const MONTHS = 'January February March April May June July August September October November December'.split(' ')
+
+/** "Monday, May 4, 2026" for 2026-05-04; written here, so that no update of the system's own words changes it. */
+export function dayInWords(key: string): string {
+  const day = new Date(`${key}T00:00:00Z`)
+  if (Number.isNaN(day.getTime())) return line(key)
+  return `${DAYS[day.getUTCDay()]}, ${MONTHS[day.getUTCMonth()]} ${day.getUTCDate()}, ${day.getUTCFullYear()}`
+}
+
+/** The computer's local day, as records keep it. */
+export function contextDateKey(at: Date): string {
+  return [at.getFullYear(), at.getMonth() + 1, at.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
+}

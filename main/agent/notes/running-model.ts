@@ -1,0 +1,42 @@
+import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { line, systemNote } from './system-note.ts'
+
+// The agent is told which model it runs on as a session begins, and again as the person switches.
+
+type Named = { modelId: string; name?: string }
+
+export function modelDisplayName({ modelId, name }: Named): string {
+  return line(name?.trim() || generateModelName(modelId.slice(modelId.lastIndexOf('/') + 1)))
+}
+
+export function modelChangeModelNote({ from, to }: DataParts['modelChange']): string {
+  const name = modelDisplayName(to)
+  const provider = to.providerName?.trim()
+  return systemNote`The user switched this chat's model from ${modelDisplayName(from)} to ${name}. From this turn on you run on ${name}${provider ? ` from ${line(provider)}` : ''}; this supersedes the model named above.`
+}
+
+const WHEN_ASKED =
+  'When the user asks which model they are talking to, say this name, whatever you remember of your training. Notes further down may name a newer one.'
+
+/** For the message that a session begins with. */
+export function runningModelText({
+  canonicalId,
+  name,
+  providerName,
+}: {
+  canonicalId: string
+  name?: string
+  providerName?: string
+}): string {
+  const from = providerName?.trim()
+  const runsOn = `Model: you run on ${modelDisplayName({ modelId: canonicalId, ...(name !== undefined && { name }) })}${from ? ` from ${line(from)}` : ''}`
+  return isRouterModel(canonicalId)
+    ? `${runsOn}, which picks a model for each request; which one answered is not known to you. ${WHEN_ASKED}`
+    : `${runsOn}, the model the user picked for this chat. ${WHEN_ASKED}`
+}
+
+/** An automatic model, which hands each request on to one of its choosing. */
+export const isRouterModel = (canonicalId: string): boolean =>
+  canonicalId === OUR_MODELS.text.id || /^(?:openrouter\/)?auto$/.test(canonicalId)

@@ -1,0 +1,48 @@
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { viewContextModelNote } from './screen.ts'
+import { projectModelNote, workspaceInstructionsModelNote } from './standing.ts'
+import { browserStatusModelNote } from './tabs.ts'
+
+/** `shellPath` spells a host path as the agent's shell does. */
+export type NoteOptions = { shellPath: (hostPath: string) => string }
+
+export type StateName = 'browserStatus' | 'project' | 'viewContext' | 'workspaceInstructions'
+type StateNotes = {
+  [Name in StateName]: {
+    /** Whether the state has nothing to tell, unless something was told before. */
+    isEmpty: (data: DataParts[Name]) => boolean
+    note: (data: DataParts[Name], options: NoteOptions) => string
+  }
+}
+
+/** Parts that restate a whole state on every message. The agent reads one only where it differs from the last. */
+export const STATE_NOTES: StateNotes = {
+  browserStatus: { isEmpty: ({ closed, tabs }) => !tabs.length && !closed?.length, note: browserStatusModelNote },
+  project: { isEmpty: ({ project }) => !project, note: projectModelNote },
+  viewContext: { isEmpty: () => false, note: (data, { shellPath }) => viewContextModelNote(data, shellPath) },
+  workspaceInstructions: { isEmpty: ({ instructions }) => !instructions, note: workspaceInstructionsModelNote },
+}
+
+export type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }
+
+/** The state that a part holds, or nothing for a part of another kind. */
+export function stateOf(part: SessionMessagePart): BoundState | undefined {
+  switch (part.type) {
+    case 'data-browserStatus':
+      return bound('browserStatus', part.data)
+    case 'data-project':
+      return bound('project', part.data)
+    case 'data-viewContext':
+      return bound('viewContext', part.data)
+    case 'data-workspaceInstructions':
+      return bound('workspaceInstructions', part.data)
+    default:
+      return undefined
+  }
+}
+
+function bound<Name extends StateName>(name: Name, data: DataParts[Name]): BoundState {
+  const { isEmpty, note } = STATE_NOTES[name]
+  return { name, isEmpty: () => isEmpty(data), note: (options) => note(data, options) }
+}

@@ -1,0 +1,128 @@
+import os from 'node:os'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { MessageMetadata, SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { folderReach } from '../../agent-tools/permissions/grants/folder-reach.ts'
+import type { ModelTool } from '../../agent-tools/model-tools/model-tool.ts'
+import { TOOLS_BY_NAME } from '../../agent-tools/model-tools/tool-set.ts'
+import { folderVariables } from '../../shell/paths/folder-variables.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import type { Agent, OfSession } from '../contracts.ts'
+import { VARIABLE_FOLDERS } from '../notes/computer.ts'
+import { runningModelText } from '../notes/running-model.ts'
+import { currentChatApps, currentSkills, grantedFolders } from './recorded-values.ts'
+import { setupSources } from './setup-sources.ts'
+import { buildAppsContextText, foldersContextText, renderAvailableSkillsContext } from './start-context.ts'
+import { getSystemInfoText, osName } from './system-info.ts'
+import { systemPrompt } from './system-prompt.ts'
+
+type AgentBasis = Pick<Agent, 'agentTools' | 'name'>
+
+/** An agent's definition: `create` hands name and tools to what makes the rest of it. */
+export function setupAgent({ agentTools, name }: AgentBasis) {
+  const tools = Object.values(agentTools)
+  return {
+    create: <Made extends object>(
+      construct: (basis: AgentBasis) => Made,
+    ): Made & AgentBasis & { getTools: () => ModelTool[]; tools: ModelTool[] } => ({
+      ...construct({ agentTools, name }),
+      agentTools,
+      getTools: () => tools,
+      name,
+      tools,
+    }),
+  }
+}
+
+/** The agent of every chat and task. */
+export function createAgent({
+  agentTools = Object.fromEntries(TOOLS_BY_NAME),
+  clock = () => new Date(),
+}: { agentTools?: Agent['agentTools']; clock?: () => Date } = {}): Agent {
+  return setupAgent({ agentTools, name: 'tesselwick' }).create(({ name }) => ({
+    async getMessages({ chatId, model, sessionId }) {
+      const now = clock()
+      const [environment, folders, apps, skills, reach, appsText, skillsText] = await Promise.all([
+        currentEnvironment({ chatId, model, sessionId }),
+        grantedFolders(chatId),
+        currentChatApps(),
+        currentSkills(),
+        folderReach(chatId),
+        buildAppsContextText(),
+        skillsContextText(),
+      ])
+      const texts = [
+        getSystemInfoText({ environment, startedAt: now }),
+        runningModelText(model),
+        foldersContextText(reach),
+        appsText,
+        skillsText,
+      ]
+      const told = { folders, ...(apps && { apps }), ...(skills && { skills }) }
+      return [
+        createSystemMessage({ agentName: name, now, sessionId, text: systemPrompt() }),
+        createContextMessage({ agentName: name, environment, now, sessionId, texts, told }),
+      ]
+    },
+  }))
+}
+
+async function skillsContextText(): Promise<string | undefined> {
+  const source = setupSources().skills
+  return source && renderAvailableSkillsContext(await source.listSkills(), source.renderSkillCatalog)
+}
+
+/** The computer's facts as a session is told of them; a later message tells those that changed. */
+export async function currentEnvironment({ chatId, model, sessionId }: OfSession & { model: AIGatewayModel }): Promise<Environment> {
+  const { commands, imageOptions } = setupSources()
+  const [computer, layout, commandsText, imageText] = await Promise.all([
+    osName(),
+    sessionLayout({ chatId, sessionId }),
+    commands?.(),
+    imageOptions?.(model),
+  ])
+  const variables = folderVariables(layout)
+  const folders = VARIABLE_FOLDERS.flatMap(({ fact, variable }) => (variables[variable] ? [[fact, variables[variable]]] : []))
+  return {
+    computer,
+    platform: process.platform,
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    homeFolder: os.homedir(),
+    ...Object.fromEntries(folders),
+    ...(commandsText !== undefined && { commands: commandsText }),
+    ...(imageText !== undefined && { imageOptions: imageText }),
+  }
+}
+
+type Start = { agentName: string; now: Date; sessionId: SessionId }
+
+/** The message that tells the agent where it is, in the person's place. `told` is what it records as known. */
+export function createContextMessage({
+  environment,
+  texts,
+  told,
+  ...start
+}: Start & {
+  environment: Environment
+  texts: readonly (string | undefined)[]
+  told: Pick<MessageMetadata, 'apps' | 'folders' | 'skills'>
+}): SessionMessage {
+  const text = texts.flatMap((each) => each?.trim() || []).join('\n\n')
+  return startMessage({ ...start, text, more: { ...told, environment, realRole: 'user' } })
+}
+
+export const createSystemMessage = ({ text, ...start }: Start & { text: string }): SessionMessage =>
+  startMessage({ ...start, text, more: { realRole: 'system' } })
+
+function startMessage({ agentName, more, now, sessionId, text }: Start & { more: Partial<MessageMetadata>; text: string }): SessionMessage {
+  const messageId = StoreId.newMessageId()
+  return {
+    id: messageId,
+    role: 'session-context',
+    metadata: { ...more, agentName, createdAt: now, sessionId },
+    parts: [
+      { type: 'text', text, state: 'done', metadata: { id: StoreId.newPartId(), createdAt: now, endedAt: now, messageId, sessionId } },
+    ],
+  }
+}

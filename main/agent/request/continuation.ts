@@ -1,0 +1,49 @@
+import { AskPermissionOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/ask-permission.ts'
+import { askedOnCard } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+
+type Given = { messages: readonly SessionMessage[] }
+
+/** Whether the model still has to read what its calls returned. */
+export async function shouldContinueWithToolCalls({ messages }: Given): Promise<boolean> {
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  return !last || last.parts.some((part) => isToolPart(part) && part.providerExecuted !== true)
+}
+
+/**
+ * The same for a whole run, which also ends where the next word is not the agent's: once a card asks the person,
+ * or a task went off with the work and the person was told so.
+ */
+export async function shouldContinueAfterHandingOff({ messages }: Given): Promise<boolean> {
+  const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1).filter(({ role }) => role === 'assistant')
+  const last = turn.at(-1)
+  if (!last) return shouldContinueWithToolCalls({ messages })
+  if (last.parts.some(putUpCard)) return false
+  if (!last.parts.some((part) => hasAny(part, 'handOffs'))) return shouldContinueWithToolCalls({ messages })
+  // A model that spoke already would only tell the hand-off again.
+  return !turn.some(({ parts }) => parts.some((part) => part.type === 'text' && /\S/.test(part.text)))
+}
+
+function putUpCard(part: SessionMessagePart): boolean {
+  if (!isToolPart(part) || part.state !== 'output-available') return false
+  const { output } = part
+  switch (part.type) {
+    case 'tool-ask_permission':
+      return AskPermissionOutputSchema.safeParse(output).data?.state === 'asked'
+    case 'tool-choose':
+      return typeof output === 'object' && output !== null && 'asked' in output && Boolean(output.asked)
+    case 'tool-connect_app':
+      return askedOnCard(output).length > 0
+    default:
+      return hasAny(part, 'asks')
+  }
+}
+
+/** Whether a finished shell call left any of these behind. */
+function hasAny(part: SessionMessagePart, left: 'asks' | 'handOffs'): boolean {
+  if (part.type !== 'tool-bash' || !isToolPart(part) || part.state !== 'output-available') return false
+  const found = typeof part.output === 'object' && part.output !== null ? (part.output as Record<string, unknown>)[left] : undefined
+  return Array.isArray(found) && found.length > 0
+}

@@ -1,0 +1,97 @@
+import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { SessionMessagePart, type ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isDataPart, isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
+import { withHandOffCalls, withHandOffResults, withStoppedToolCallModelText } from '../notes/hand-off.ts'
+import { modelNotesOf } from '../notes/model-notes.ts'
+import { stateOf, type NoteOptions, type StateName } from '../notes/state-notes.ts'
+import { carried } from '../notes/system-note.ts'
+
+type Converted = Pick<UIMessage, 'parts' | 'role'>
+type UIPart = UIMessage['parts'][number]
+
+/**
+ * A stored history as a model reads it, with every note in its place. It depends on the history alone, and what is
+ * added to the history later only adds to the end.
+ */
+export async function toModelMessages(
+  history: readonly SessionMessage[],
+  { tools, ...options }: NoteOptions & { tools: ToolSet },
+): Promise<ModelMessage[]> {
+  const { messages, results } = withHandOffCalls(history)
+  const notesOf = createNoteReader(options)
+  const converted = messages.flatMap((message) => (message.role === 'assistant' ? replyOf(message, notesOf) : wordsOf(message, notesOf)))
+  // A call without an end has no result, and providers refuse a request that holds one.
+  return withHandOffResults(await convertToModelMessages(converted, { ignoreIncompleteToolCalls: true, tools }), results)
+}
+
+type ReadNotes = (part: SessionMessagePart) => string[]
+
+/** Reads parts in the order of the history: a state is told where it differs from the last one told. */
+function createNoteReader(options: NoteOptions): ReadNotes {
+  const told = new Map<StateName, string>()
+  return (part) => {
+    if (!isDataPart(part)) return []
+    const state = stateOf(part)
+    if (!state) return modelNotesOf(part, options)
+    const { name } = state
+    const note = state.note(options)
+    if (told.get(name) === note || (state.isEmpty() && !told.has(name))) return []
+    told.set(name, note)
+    return [note]
+  }
+}
+
+const textPart = (text: string): UIPart => ({ type: 'text', text })
+
+/** What a session begins with, the person's words and the notes that came with them or without any. */
+function wordsOf({ metadata, parts, role }: SessionMessage, notesOf: ReadNotes): Converted[] {
+  const isContext = role === 'session-context'
+  const read = parts.flatMap((part): UIPart[] => {
+    if (part.type === 'text') return textsOf(isContext ? part.text : personsWords(part.text))
+    return isSendableFile(part) ? [SessionMessagePart.toUIPart(part) as UIPart] : notesOf(part).map(textPart)
+  })
+  return read.length ? [{ role: isContext ? (metadata.realRole ?? 'system') : 'user', parts: read }] : []
+}
+
+// Pasted text can hold anything, also what looks like a note of the app.
+const personsWords = (text: string) => carried(renderSkillMentionsAsText(stripDictatedMarks(text)))
+
+const textsOf = (text: string) => (text.trim() ? [textPart(text)] : [])
+
+/**
+ * A reply, with the notes of its request before it and what was noted on it since after it. One that failed
+ * before it said anything never was, for the model: its notes go out again with the next attempt.
+ */
+function replyOf({ parts }: SessionMessage, notesOf: ReadNotes): Converted[] {
+  const said = parts.flatMap((part): UIPart[] => {
+    if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
+    if (part.type === 'file' && !isSendableFile(part)) return []
+    const read = withStoppedToolCallModelText(part)
+    return [SessionMessagePart.toUIPart(isToolPart(read) ? withObjectInput(read) : read) as UIPart]
+  })
+  const isReply = said.some(
+    (part) => part.type === 'text' || part.type === 'file' || (isToolPart(part as { type: string }) && hasEnded(part as ToolPart)),
+  )
+  const notes = (ofRequest: boolean): Converted[] =>
+    parts
+      .filter(({ type }) => (type === 'data-requestNote') === ofRequest)
+      .flatMap(notesOf)
+      .map((text) => ({ role: 'user', parts: [textPart(text)] }))
+  return [...(isReply ? [...notes(true), { role: 'assistant' as const, parts: said }] : []), ...notes(false)]
+}
+
+const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' || (state === 'output-available' && !preliminary)
+
+/** Providers take a call's input back as an object alone; a model may have written something else. */
+function withObjectInput(part: ToolPart): ToolPart {
+  const { input } = part
+  if (typeof input === 'object' && input !== null && !Array.isArray(input)) return part
+  return { ...part, input: input === undefined || input === null ? {} : { input } }
+}
+
+/** A file whose bytes stayed in the records has no address that a provider could open. */
+const isSendableFile = (part: SessionMessagePart): boolean =>
+  part.type === 'file' && /^(?:data|https?):/i.test(part.url) && URL.canParse(part.url)

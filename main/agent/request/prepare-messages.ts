@@ -1,0 +1,72 @@
+import { ok } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ModelMessage } from 'ai'
+import { shellPath } from '../../shell/paths/spelling.ts'
+import type { PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
+import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
+import { sessionBaseline } from './baseline.ts'
+import { addCacheControlToMessages } from './cache-markers.ts'
+import { toModelMessages } from './model-messages.ts'
+
+/** A provider takes no request that ends with the agent's own words, as one does whose reply broke off. */
+const CARRY_ON: RequestNote = {
+  kind: 'carry-on',
+  text: 'Your last reply broke off before it was done. Go on from where it stops, and repeat nothing.',
+}
+
+/**
+ * Makes the messages of each request from the stored records alone: the baseline, the history with its notes, what the
+ * step has to say, and at the very end what holds for this one request. Each request begins with the one before.
+ */
+export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } = {}): PrepareMessages {
+  return async ({ agent, chatId, model, notes = [], readOnly, sessionId, signal, summarize }) => {
+    await fitting?.decide({ chatId, model, readOnly, sessionId })
+    const [session, read] = await Promise.all([
+      ChatReads.session({ chatId, sessionId }),
+      ChatReads.modelHistory({ chatId, model: model.canonicalId, sessionId }),
+    ])
+    if (!session.ok) return session
+    if (!read.ok) return read
+    const { rolledOverAfterMessageId: after, rolloverWindows: windows } = session.value
+    const boundary = rolledOverAfter({ ...(after && { after }), ...(windows && { windows }) }, model.canonicalId)
+    const baseline = await sessionBaseline({
+      agent,
+      chatId,
+      contextMessages: read.value.filter(isContext),
+      model,
+      readOnly,
+      rolledOverAfterMessageId: boundary,
+      sessionId,
+    })
+    if (!baseline.ok) return baseline
+
+    const history = applyContextRollover({ messages: read.value, ...(boundary && { rolledOverAfterMessageId: boundary }) }).filter(
+      (message) => !isContext(message),
+    )
+    const tools = Object.fromEntries(Object.values(agent.agentTools).map((tool) => [tool.name, tool.staticAISDKTool()]))
+    const convert = (part: readonly SessionMessage[]) => toModelMessages([...baseline.value, ...part], { shellPath, tools })
+    const given = { chatId, convert, history, model, readOnly, sessionId, signal, ...(summarize && { summarize }) }
+    const fitted = fitting ? await fitting.fit(given) : { messages: await convert(history), notes: [] }
+
+    const { closing, media, messages } = fitted
+    const own = [...fitted.notes, ...notes]
+    if (!own.length && !readOnly && messages.at(-1)?.role === 'assistant') own.push(CARRY_ON)
+    // A standing note that the history tells already is not told twice.
+    const told = notesToRecord(own, history, sessionId)
+    const request = addCacheControlToMessages({ messages: [...messages, ...told.map(noteMessage)], model })
+    if (closing) request.push(noteMessage(closing))
+    return ok({
+      heard: new Set(read.value.map(({ id }) => id)),
+      ...(media && { media }),
+      messages: request,
+      notesToRecord: readOnly ? [] : [...told, ...(closing ? notesToRecord([closing], history, sessionId) : [])],
+    })
+  }
+}
+
+const isContext = ({ role }: SessionMessage) => role === 'session-context'
+
+/** In the shape in which the history tells a kept note again. */
+const noteMessage = (note: RequestNote): ModelMessage => ({ role: 'user', content: [{ type: 'text', text: requestNoteText(note) }] })

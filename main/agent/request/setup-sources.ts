@@ -1,0 +1,57 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+
+// What rooms that keep the person's setup tell of it. Each is handed in once, as the app starts; while one is
+// absent, sessions are told nothing of its subject and record nothing of it.
+
+/** An app of the workspace, as it stands on this computer. */
+export type ListedApp = {
+  slug: string
+  name: string
+  /** The manifest's type; `web` is worked on at its `url`. */
+  type: string
+  url?: string
+  account?: string
+  /** Differs as soon as the app's folder holds something else. */
+  fingerprint: string
+  /** For the manifest as it stands. */
+  isConnected: boolean
+  /** The connection in words for a chat. */
+  standing: string
+}
+
+export type AppsSource = {
+  /** By name; an app whose setup cannot be read stands apart, with what is wrong. */
+  listApps: () => Promise<{ apps: readonly ListedApp[]; invalid: readonly { slug: string; message: string }[] }>
+  /** The slugs of the services that the app's directory knows, in its order. */
+  catalogSlugs: () => Promise<readonly string[]>
+  readAppGuide: (slug: string) => Promise<string | null>
+}
+
+export type ListedSkill = {
+  name: string
+  description: string
+  fingerprint: string
+  /** Whether the model may load it by itself. */
+  modelInvocable: boolean
+}
+/** The list of skills within its budget of characters, with how much of it was cut. */
+export type RenderSkillCatalog = (skills: readonly ListedSkill[]) => { text: string; shortened: number; omitted: number }
+
+export type SkillsSource = { listSkills: () => Promise<readonly ListedSkill[]>; renderSkillCatalog: RenderSkillCatalog }
+
+export type SetupSources = {
+  apps?: AppsSource
+  skills?: SkillsSource
+  /** The commands of this computer's shell beyond those that the bash tool lists; empty for none. */
+  commands?: () => Promise<string>
+  /** What `generate_image` takes for a model's connection. */
+  imageOptions?: (model: AIGatewayModel) => Promise<string | undefined>
+}
+
+let installed: SetupSources = {}
+
+export function installSetupSources(sources: SetupSources): void {
+  installed = sources
+}
+
+export const setupSources = (): SetupSources => installed

@@ -1,0 +1,65 @@
+import type { FolderReach } from '../../shell/contracts.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
+import { enclosed, line } from '../notes/system-note.ts'
+import { instructionsInContext } from '../notes/standing.ts'
+import { setupSources, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from './setup-sources.ts'
+
+// The pieces about folders, apps and skills of the message that a session begins with. Later changes are news on
+// later messages.
+
+export function foldersContextText(folders: FolderReach): string {
+  const rows = Object.values(folders).map(
+    ({ access, path }) => `- \`${line(shellPath(path))}\`${access === 'read-only' ? ' (you can read it, not change it)' : ''}`,
+  )
+  return [
+    'Folders of this computer that you reach. Private places inside them can be closed; a refusal then says what to ask for:',
+    ...rows,
+  ].join('\n')
+}
+
+/** Nothing while no room knows of apps. */
+export async function buildAppsContextText(): Promise<string | undefined> {
+  const source = setupSources().apps
+  if (!source) return undefined
+  const [{ apps, invalid }, directory] = await Promise.all([source.listApps(), source.catalogSlugs()])
+  const rows = [...apps.map(appRow), ...invalid.map(({ message, slug }) => `- ${line(slug)}: broken manifest, ${line(message)}`)]
+  const list = rows.length
+    ? [
+        'Apps in this workspace, by the id the `tesselwick app` command names each by (`tesselwick app list` for the current standing):',
+        ...rows,
+      ].join('\n')
+    : 'No apps are connected yet. An app is a service you reach with the `tesselwick app` command once it is set up with it.'
+  const known = `The directory (\`tesselwick app catalog <words>\`) knows these services and how they are reached: ${directory.join(', ')}.`
+  const guides = await Promise.all(apps.filter(({ isConnected }) => isConnected).map((app) => appInstructionsText(app, source)))
+  return [`${list}\n${known}`, ...guides.filter((guide) => guide !== undefined)].join('\n\n').trimEnd()
+}
+
+function appRow({ account, name, slug, standing, type, url }: ListedApp): string {
+  const kind = type === 'web' && url !== undefined ? `web at ${line(url)}` : line(type)
+  return `- ${line(slug)} (${line(name)}, ${account ? `signed in as ${line(account)}, ` : ''}${kind}): ${line(standing)}`
+}
+
+/** The guide of a connected app. It is the work of others, and speaks for the app alone. */
+export async function appInstructionsText(
+  { name, slug }: Pick<ListedApp, 'name' | 'slug'>,
+  { readAppGuide }: Pick<AppsSource, 'readAppGuide'>,
+): Promise<string | undefined> {
+  const guide = instructionsInContext({ file: `\`tesselwick app guide ${line(slug)}\``, instructions: (await readAppGuide(slug)) ?? '' })
+  return guide && `The instructions for "${line(name)}" (${line(slug)}), its guide:\n${enclosed('app_instructions', guide)}`
+}
+
+export function renderAvailableSkillsContext(skills: readonly ListedSkill[], renderSkillCatalog: RenderSkillCatalog): string {
+  const { omitted, shortened, text } = renderSkillCatalog(skills.filter(({ modelInvocable }) => modelInvocable))
+  const cut = [
+    shortened > 0 &&
+      `${shortened} description(s) were shortened to fit the skills context budget; a skill's full instructions come with loading it.`,
+    omitted > 0 && `${omitted} further skill(s) were left out of this list entirely. \`load_skill\` still accepts them by name.`,
+  ].filter((each) => each !== false)
+  return [
+    'The skills installed on this machine when this session started. Load one with `load_skill` by the exact name shown here.',
+    text,
+    cut.join('\n'),
+  ]
+    .join('\n\n')
+    .trim()
+}

@@ -1,0 +1,87 @@
+import { readFile } from 'node:fs/promises'
+import os from 'node:os'
+import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { contextDateKey, dayInWords, folderLines, platformGuidance } from '../notes/computer.ts'
+import { line } from '../notes/system-note.ts'
+
+/** What the agent's calls reach of the network; the sandbox holds files, not connections. */
+export const NETWORK_TEXT =
+  'The network is open to your shell and to the programs that you run in it. A site that needs the user to be signed in is opened with `agent-browser`.'
+
+/** The computer, as a session is told of it once. `startedAt` is when. */
+export function getSystemInfoText({
+  environment,
+  network = NETWORK_TEXT,
+  startedAt,
+}: {
+  environment: Environment
+  network?: string
+  startedAt: Date
+}): string {
+  const { commands, computer = 'unknown', homeFolder, imageOptions, platform, timeZone } = environment
+  const guidance = platformGuidance(platform)
+  const folders = folderLines(environment)
+  const lines = [
+    `The user's computer: ${line(computer)}. You run on it: their files and apps, and whatever you write for them to run, belong to it.${guidance ? ` ${guidance}` : ''}`,
+    `Your shell: an emulated POSIX shell with GNU coreutils spellings, whatever the computer is: \`stat -c\`, \`date -d\` and \`sed -i\` without a backup suffix. The BSD forms (\`stat -f\`, \`date -r\`, \`sed -i ''\`) do not exist in it. ${network}`,
+    homeFolder && `The user's home folder: \`${line(homeFolder)}\``,
+    folders.length > 0 && ['Folders that your shell names by variables:', ...folders].join('\n'),
+    commands !== undefined &&
+      (commands ? `Commands beyond the bash tool's list:\n${commands}` : 'Your shell has only the commands the bash tool lists.'),
+    imageOptions !== undefined && `For \`generate_image\`: ${imageOptions}`,
+    `Current date: ${dayInWords(contextDateKey(startedAt))} -- the day this session started. If it runs past midnight, you are told the new date on the turn it happens.`,
+    `Time zone: ${timeZone ? `${line(timeZone)}, the computer's, which is a fair guide to where the user is` : 'unknown'}. This session started at ${clockTime(startedAt)}; \`date\` in the shell gives the time now.`,
+  ]
+  return `<system_info>\n${lines.filter(Boolean).join('\n').trim()}\n</system_info>`
+}
+
+function clockTime(at: Date): string {
+  const [hours, minutes] = [at.getHours(), at.getMinutes()]
+  return `${hours % 12 || 12}:${String(minutes).padStart(2, '0')} ${hours < 12 ? 'AM' : 'PM'}`
+}
+
+type System = { platform?: NodeJS.Platform; release?: string; read?: (file: string) => Promise<string> }
+
+/** The operating system as its own settings name it. */
+export async function osName({
+  platform = process.platform,
+  release = os.release(),
+  read = (file) => readFile(file, 'utf8'),
+}: System = {}): Promise<string> {
+  const found = async (file: string, pattern: RegExp) => {
+    try {
+      return pattern.exec(await read(file))?.[1]
+    } catch {
+      // Some systems have no such file, and are then named by their release.
+      return undefined
+    }
+  }
+  switch (platform) {
+    case 'darwin': {
+      const version = await found(
+        '/System/Library/CoreServices/SystemVersion.plist',
+        /<key>ProductVersion<\/key>\s*<string>([^<]+)<\/string>/,
+      )
+      return version ? `macOS ${version}` : `macOS (Darwin ${release})`
+    }
+    case 'win32':
+      return windowsName(release)
+    case 'linux': {
+      const name = await found('/etc/os-release', /^PRETTY_NAME=["']?(.*?)["']?$/m)
+      return name ? `${name} (Linux ${release})` : `Linux ${release}`
+    }
+    default:
+      return `${platform} ${release}`
+  }
+}
+
+/** Windows 11 kept the release of Windows 10; only the build tells them apart. */
+const FIRST_BUILD_OF_11 = 22_000
+
+function windowsName(release: string): string {
+  const build = Number(release.split('.')[2])
+  const isNumber = Number.isInteger(build) && build > 0
+  const [major] = release.split('.')
+  const version = isNumber && build >= FIRST_BUILD_OF_11 ? '11' : major
+  return isNumber ? `Windows ${version} (build ${build})` : `Windows ${version}`
+}

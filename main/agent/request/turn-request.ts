@@ -1,0 +1,56 @@
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { ToolSet } from 'ai'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import type { MakeTurnRequest, OfSession } from '../contracts.ts'
+
+const CLAUDE_ACCOUNT: AIProviderType = 'claude-account'
+
+const searchTools = new Map<AIProviderType, () => ToolSet>()
+
+/** A kind of connection whose provider searches the web itself joins here, with the tools that it takes for that. */
+export function registerNativeSearchTools(type: AIProviderType, tools: () => ToolSet): void {
+  searchTools.set(type, tools)
+}
+
+/** Everything of a request but its messages: the same for a step and for a question asked beside it, so that they share the cache. */
+export const turnRequest: MakeTurnRequest = async ({ aiSDKModel, aside = false, chatId, effort, model, sessionId, tools }) => {
+  const nativeTools = searchTools.get(model.params.provider as AIProviderType)?.()
+  const searchesNatively = nativeTools !== undefined || aiSDKModel.provider === CLAUDE_ACCOUNT
+  const cacheSession = cacheSessionFor({ chatId, sessionId })
+  const providerOptions = providerOptionsForModel(aiSDKModel, {
+    effort: effort ?? getWorkspaceConfig().reasoningEffort ?? model.reasoning?.defaultEffort,
+    reasoning: model.reasoning,
+  })
+  if (searchesNatively) {
+    providerOptions[CLAUDE_ACCOUNT] = {
+      ...providerOptions[CLAUDE_ACCOUNT],
+      ...(aside && { aside }),
+      builtInTools: ['WebSearch'],
+      sessionId,
+      ...(cacheSession !== sessionId && { parentSessionId: cacheSession }),
+    }
+  }
+  const own = searchesNatively ? tools.filter(({ name }) => name !== TOOL_NAMES.webSearch) : tools
+  const definitions = await Promise.all(own.map(async (tool) => [tool.name, await tool.aiSDKTool(chatId, model)] as const))
+  return {
+    headers: { [CLIENT_SESSION_ID_HEADER]: cacheSession },
+    ...(nativeTools && { ownToolNames: new Set(own.map(({ name }) => name)) }),
+    providerOptions,
+    tools: { ...Object.fromEntries(definitions), ...nativeTools },
+  }
+}
+
+/** The session whose cached beginning a request shares: a task's is its chat's. */
+export function cacheSessionFor({ chatId, sessionId }: OfSession): SessionId {
+  try {
+    return sessionOfChat(chatId) ?? sessionId
+  } catch {
+    // The chats were not read yet.
+    return sessionId
+  }
+}

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import type {
   AskRecord,
   PermissionAskRecord,
@@ -140,21 +139,4 @@ export async function signInOfCall(
   return state ? { ...signInAskOf(state, await drawerFor([state], here)), live: state.live } : null
 }
 
-/** One line that says what an ask waits on. */
-export function cardLine(card: AskRecord | DrawnAsk): string {
-  if (card.kind === 'question')
-    return ('question' in card ? card.question : (card.questions[0] ?? '')).trim() || 'Waiting for you to answer'
-  if (card.kind === 'sign-in') {
-    const waiting = card.apps.filter(({ standing }) => standing === 'waiting')
-    return `Waiting for you to connect ${(waiting.length ? waiting : card.apps).map(({ name }) => name).join(', ')}`
-  }
-  const on = card.kind === 'permission' ? card.on : card.kind
-  if (on === 'page') return card.askers[0]?.title ?? `Waiting for you on ${siteOf(card.page?.url)}`
-  const status = 'status' in card ? card.status : card.stage.is === 'waiting' ? card.stage.on : 'open'
-  const name = on === 'folder' ? path.basename(card.target) || card.target : card.target
-  if (status === 'macos-asking') return `Your Mac is asking about ${name}`
-  if (status === 'windows-blocked') return `Windows is blocking changes to ${name}`
-  return `Waiting for your OK to use ${name}`
-}
-
-const siteOf = (url: string | undefined) => (url && URL.parse(url)?.hostname.replace(/^www\./, '')) || 'a page'
+export { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'

@@ -1,0 +1,72 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { beforeAll, expect, test } from 'vitest'
+import { saveMark } from '../chats/marks.ts'
+import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
+import type { ChatId } from '../ids/folder-name.ts'
+import type { ChatRecords } from '../records/write/chat-records.ts'
+import { messageOf } from '../records/write/records.fixture.ts'
+import { followChatList } from './live/follow-chat-list.ts'
+import { currentReading, refreshChatRow, startReading } from './live/reading.ts'
+import type { ChatListChange } from './rows/chat-list-row.ts'
+import { foldChatList } from './rows/fold-chat-list.ts'
+
+let records: ChatRecords
+beforeAll(async () => {
+  ;({ records } = await openWorkspace())
+})
+
+const rename = (id: ChatId, title: string) => saveMark(id, (row) => ({ ...row, title, titleSettledAt: new Date() }))
+
+test('a rename among 500 chats reads one chat and sends one small change', async () => {
+  const chats: ChatId[] = []
+  for (let count = 0; count < 500; count++) {
+    const { chatId, sessionId } = await newChat(`Plan trip ${count}`)
+    await records.appendMessageWithParts(chatId, messageOf(sessionId, [`Plan trip ${count}`]))
+    chats.push(chatId)
+  }
+  const stop = new AbortController()
+  const list = followChatList(stop.signal)
+  const first = (await list.next()).value
+  expect(first).toMatchObject({ kind: 'snapshot', rows: { length: 500 } })
+  await pause(200)
+
+  const read: string[] = []
+  const original = records.read.bind(records)
+  records.read = (id) => {
+    read.push(id)
+    return original(id)
+  }
+  await rename(chats[250], 'Boat trip')
+  read.length = 0
+  const at = await refreshChatRow(chats[250])
+  const change = (await list.next()).value as ChatListChange
+  expect(change).toMatchObject({ from: first!.rev, rev: at?.rev, removed: [], upserts: [{ id: chats[250], title: 'Boat trip' }] })
+  expect(JSON.stringify(change).length).toBeLessThan(2_000)
+  await pause(200)
+  expect(read).toEqual([chats[250]])
+  expect(currentReading()?.rev).toBe(at?.rev)
+
+  const held = foldChatList(undefined, first!)
+  const after = foldChatList(held, change)
+  expect(after?.rows.filter((row, index) => row !== held?.rows[index])).toHaveLength(1)
+
+  records.read = original
+  // A reader that fell behind is sent the whole list, and what it goes on with follows that.
+  await rename(chats[1], 'One')
+  await refreshChatRow(chats[1])
+  await rename(chats[2], 'Two')
+  const last = await refreshChatRow(chats[2])
+  const caughtUp = (await list.next()).value
+  expect(caughtUp).toMatchObject({ kind: 'snapshot', rev: last?.rev, rows: { length: 500 } })
+  stop.abort()
+  expect(await list.next()).toEqual({ done: true, value: undefined })
+})
+
+test('a request never waits on a list that nobody reads any more', async () => {
+  const { chatId } = await newChat()
+  const reading = startReading()
+  const asked = refreshChatRow(chatId)
+  reading.stop.abort()
+  expect(await asked).toBeUndefined()
+  expect(await refreshChatRow(chatId)).toBeUndefined()
+})

@@ -1,0 +1,110 @@
+import type { AskRecords } from '../agent-tools/asks/ask-state.ts'
+import { movedPastOf } from '../agent-tools/asks/ask-states.ts'
+import { cacheByChatGeneration } from '../chats/by-generation.ts'
+import { withChatRecords } from '../chats/with-chat-records.ts'
+import type { ChatId } from '../ids/folder-name.ts'
+import type { SessionId } from '../ids/store-id.ts'
+import type { FoldedChat, FoldedSession } from '../records/fold/folded-chat.ts'
+import { sessionOf, type SessionRow } from '../records/write/session-row.ts'
+import type { SessionMessage } from '../session-message/message.ts'
+import { joinedMidTurn } from '../session-message/predicates.ts'
+import { textForMessage } from '../session-message/readings.ts'
+import { excerptOf } from '../transcript/excerpt.ts'
+import { latestStepIn } from '../transcript/latest-step.ts'
+import { opensTurn } from '../transcript/turns/opener.ts'
+import { askedIn, firstLine, heldIn, newestLast, type Held } from './message-facts.ts'
+
+/** What a chat's row is made of besides what is live in memory, read from the chat's own session. Times are in milliseconds. */
+export type ChatDigest = {
+  session: SessionRow
+  /** The session's asks and answers. Where they stand depends on the clock too, so it is worked out at each reading. */
+  asks: AskRecords
+  /** What the agent worked with; as its sites count also those that the browser of the chat or of a task was on. */
+  used: Held
+  /** What the person sent. */
+  sent: Held
+  firstAsk: string
+  firstAskedAt?: number
+  lastAsk: string
+  lastUserMessageAt?: number
+  lastMessageAt?: number
+  lastReplyAt?: number
+  /** The last words that the agent said. */
+  spoken?: { at: number; text: string }
+  stepInTurn?: string
+  /** How the last turn ended. */
+  failed: boolean
+  limited: boolean
+  stopped: boolean
+  tasks: SessionId[]
+}
+
+const digests = cacheByChatGeneration<ChatDigest | undefined>({ keepWhen: (digest) => digest !== undefined })
+
+/**
+ * Reads a chat once for all who look at every chat: the list and the pass over their asks. It is kept
+ * until the chat's own session changes; nothing for a chat that cannot be read.
+ */
+export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDigest | undefined> {
+  return digests(chatId, sessionId, async () => {
+    const read = await withChatRecords(chatId, async (records) => (await records.read(chatId)).chat)
+    const session = read.ok ? read.value.sessions.find(({ id }) => id === sessionId) : undefined
+    return read.ok && session ? digestOf(session, read.value) : undefined
+  })
+}
+
+export function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions: [] }): ChatDigest {
+  const { messages, sites = [], stopped } = session
+  const tasks = sessions.filter(({ parent }) => parent === session.id)
+  const used = heldIn(messages, (facts) => facts.used)
+  const visited = [...tasks.flatMap((task) => task.sites ?? []), ...sites]
+
+  const asked = messages.filter(({ role }) => role === 'user')
+  const typed = asked.findLast((message) => !isNewsAlone(message))
+  const replies = messages.filter(({ role }) => role === 'assistant')
+  const spoken = replies.findLast(hasWords)
+  const finished = replies.findLast((message) => message.metadata.finishedAt && hasWords(message))
+
+  const opening = messages.findLastIndex((message) => opensTurn(message) && !joinedMidTurn(message))
+  const opener = messages.at(opening)
+  const stepInTurn = latestStepIn(messages.slice(opening + 1))
+  const isStopped = stopped?.by === 'person' && (opening < 0 || stopped.at >= opener!.metadata.createdAt)
+  return {
+    session: sessionOf(session),
+    asks: session.asks?.length
+      ? { asks: Array.from(session.asks), answers: Array.from(session.answers ?? []), movedPast: movedPastOf(session) }
+      : NO_ASKS,
+    used: { ...used, sites: newestLast([...visited, ...used.sites]) },
+    sent: heldIn(messages, (facts) => facts.sent),
+    firstAsk: asked.length ? askedIn(asked[0]) : '',
+    lastAsk: firstLine(asked.length ? askedIn(asked.at(-1)!) : ''),
+    ...(asked.length && { firstAskedAt: timeOf(asked[0]) }),
+    ...(typed && { lastUserMessageAt: timeOf(typed) }),
+    ...(messages.length && { lastMessageAt: timeOf(messages.at(-1)!) }),
+    ...(finished && { lastReplyAt: finished.metadata.finishedAt!.getTime() }),
+    ...(spoken && {
+      spoken: { at: (spoken.metadata.finishedAt ?? spoken.metadata.createdAt).getTime(), text: excerptOf(textForMessage(spoken)) },
+    }),
+    ...(stepInTurn && { stepInTurn }),
+    ...endOfTurn(messages.findLast(({ role }, index) => role === 'assistant' && index > opening)),
+    stopped: isStopped,
+    tasks: tasks.map(({ id }) => id),
+  }
+}
+
+const NO_ASKS: AskRecords = { asks: [], answers: [] }
+
+const timeOf = ({ metadata }: SessionMessage) => metadata.createdAt.getTime()
+const hasWords = ({ parts }: SessionMessage) => parts.some((part) => part.type === 'text' && /\S/.test(part.text))
+
+const NEWS: ReadonlySet<string> = new Set(['data-taskEvent', 'data-appEvent', 'data-jobEvent'])
+/** Whether nobody typed the message: it only brings the agent news. */
+const isNewsAlone = ({ parts }: SessionMessage) => parts.length > 0 && parts.every(({ type }) => NEWS.has(type))
+
+/** How a turn ended, given its last reply. A reply that somebody stopped has not failed. */
+function endOfTurn(reply: SessionMessage | undefined): Pick<ChatDigest, 'failed' | 'limited'> {
+  const { error, finishReason } = reply?.metadata ?? {}
+  const isError = error ? error.kind !== 'aborted' || error.reason === 'timeout' : finishReason === 'error'
+  const limited = isError && error?.classification === 'usage-limit'
+  return { failed: isError && !limited, limited }
+}

@@ -1,0 +1,63 @@
+import { chatActivity } from '../chats/activity.ts'
+import { chatAgents } from '../chats/chat-agents.ts'
+import { listChatIds, sessionOfChat } from '../chats/chat-index.ts'
+import { withChatRecords } from '../chats/with-chat-records.ts'
+import type { ChatId } from '../ids/folder-name.ts'
+import type { SessionId } from '../ids/store-id.ts'
+import { liveView } from '../records/views/session-views.ts'
+import { latestStepIn } from '../transcript/latest-step.ts'
+import { chatDigest } from './digest.ts'
+import { chatListApps } from './neighbours.ts'
+import { chatFor, type AtWork } from './row.ts'
+import type { ChatListRow } from './rows/chat-list-row.ts'
+
+/** How many chats are read side by side. More only wait for each other at the disk. */
+const READ_LIMIT = 8
+/** How long rows are made before others get their turn. */
+const READING_MS = 4
+
+export const loadShared = async () => ({ knownApps: await chatListApps.knownApps() })
+
+/**
+ * The rows of these chats, as the whole list has them. One that the index does not know, or that
+ * cannot be read, has none.
+ */
+export async function listedChats(
+  chatIds: readonly ChatId[],
+  shared?: { knownApps: ReadonlySet<string> },
+): Promise<Map<ChatId, ChatListRow>> {
+  const { knownApps } = shared ?? (await loadShared())
+  const rows = new Map<ChatId, ChatListRow>()
+  const now = new Date()
+  const waiting = chatIds.values()
+  let pause = performance.now() + READING_MS
+  const read = async () => {
+    for (const chatId of waiting) {
+      const sessionId = sessionOfChat(chatId)
+      const digest = sessionId && (await chatDigest(chatId, sessionId))
+      if (digest) rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, await atWork(chatId, sessionId)))
+      if (performance.now() < pause) continue
+      await new Promise(setImmediate)
+      pause = performance.now() + READING_MS
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(READ_LIMIT, chatIds.length) }, read))
+  return rows
+}
+
+const AT_REST: AtWork = { tasks: [] }
+
+async function atWork(chatId: ChatId, sessionId: SessionId): Promise<AtWork> {
+  if (!chatAgents.isWorking(chatId)) return AT_REST
+  const { running } = await chatActivity(chatId)
+  if (!chatAgents.isWorking(chatId, sessionId)) return { tasks: running }
+  // What the running turn has written is in the digest; only what it holds in memory is read here.
+  const turn = await withChatRecords(chatId, async (records) => liveView(await records.read(chatId), sessionId))
+  const ownStep = turn.ok ? latestStepIn(turn.value) : undefined
+  return { tasks: running, ...(ownStep && { ownStep }) }
+}
+
+/** Every row, in no order. */
+export const listChats = async (): Promise<ChatListRow[]> => Array.from((await listedChats(listChatIds())).values())
+
+export const chatById = async (chatId: ChatId): Promise<ChatListRow | undefined> => (await listedChats([chatId])).get(chatId)

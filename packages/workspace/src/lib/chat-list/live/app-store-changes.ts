@@ -1,0 +1,28 @@
+import { host } from '../../host.ts'
+import { chatListApps } from '../neighbours.ts'
+
+let listeners = 0
+let subscription: Promise<() => void> | undefined
+
+/**
+ * Tells every change of the workspace's apps as `app.updated`, once however many want to hear of it.
+ * Answers a stop for this listener; with the last of them the telling ends.
+ */
+export function sayAppStoreChanges(): () => void {
+  listeners++
+  subscription ??= chatListApps
+    .subscribeApps(() => host.publisher.publish('app.updated', null))
+    .catch((error: unknown) => {
+      host.captureException(error)
+      return () => {}
+    })
+  let isListening = true
+  return () => {
+    if (!isListening) return
+    isListening = false
+    if (--listeners) return
+    const ended = subscription
+    subscription = undefined
+    void ended?.then((stop) => stop())
+  }
+}

@@ -1,0 +1,49 @@
+import type { ChatId } from '../../ids/folder-name.ts'
+import { woken } from './streams.ts'
+
+export type HeldReads = ReturnType<typeof heldReads>
+
+/** Chats that are to be read again in a while, so that a chat that keeps changing is read a few times a second and no more. */
+export function heldReads(signal: AbortSignal) {
+  const timers = new Map<ChatId, NodeJS.Timeout>()
+  let due = new Set<ChatId>()
+  let isStopped = false
+  let wake = () => {}
+  const stop = () => {
+    isStopped = true
+    for (const timer of timers.values()) clearTimeout(timer)
+    timers.clear()
+    wake()
+  }
+  if (signal.aborted) stop()
+  else signal.addEventListener('abort', stop, { once: true })
+  return {
+    /** Makes a chat due that many milliseconds from now, unless it is held already. */
+    hold(id: ChatId, wait: number) {
+      if (isStopped || timers.has(id) || due.has(id)) return
+      const timer = setTimeout(() => {
+        timers.delete(id)
+        due.add(id)
+        wake()
+      }, wait)
+      timers.set(id, timer.unref())
+    },
+    /** A read has taken the chat in. */
+    drop(id: ChatId) {
+      clearTimeout(timers.get(id))
+      timers.delete(id)
+      due.delete(id)
+    },
+    /** At each pull all that came due since the one before. */
+    async *due(): AsyncGenerator<ChatId[], void, void> {
+      while (!isStopped) {
+        if (due.size) {
+          const taken = Array.from(due)
+          due = new Set()
+          yield taken
+        } else await woken((resolve) => (wake = resolve))
+      }
+    },
+    stop,
+  }
+}

@@ -1,0 +1,108 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { chatAgents } from '../../chats/chat-agents.ts'
+import { listChatIds } from '../../chats/chat-index.ts'
+import { changesOf, recordChanges } from '../../chats/record-changes.ts'
+import { host } from '../../host.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import type { RecordChange } from '../../topics.ts'
+import { listedChats, loadShared } from '../listed-chats.ts'
+import type { ChatListChange } from '../rows/chat-list-row.ts'
+import { sayAppStoreChanges } from './app-store-changes.ts'
+import { heldReads } from './held-reads.ts'
+import { refreshesOf, type Reading, type Refresh } from './reading.ts'
+import { chatListRereads, type Cause } from './rereads.ts'
+import { collapsed, mergeGenerators } from './streams.ts'
+
+/** A write is told as it is asked for and again as it lands; one read serves both. */
+const WRITTEN_WAIT_MS = 50
+/** A chat at work changes all the time. */
+const AT_WORK_WAIT_MS = 300
+/** Of a reply that arrives, the row shows only the step it is on. */
+const ARRIVING_WAIT_MS = 1_000
+
+type Event = { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps'
+
+/** Reads every row once, and from then on the rows that a change moved, until the reading is stopped. */
+export async function readChatList(reading: Reading, tell: (event: ChatListChange | 'snapshot') => void): Promise<void> {
+  const { epoch, rows } = reading
+  const { signal } = reading.stop
+  const rereads = chatListRereads()
+  const held = heldReads(signal)
+  /** How many written changes of each chat its row has taken in. */
+  const takenIn = new Map<ChatId, number>()
+  let shared = { knownApps: new Set() as ReadonlySet<string> }
+  // Listening begins before the first read: what changes during it is read again after it.
+  const changes = recordChanges({ signal, keep: ({ kind }) => kind === 'session' || kind === 'agent' })
+  const appChanges = collapsed(host.publisher.subscribe('app.updated', signal))
+  const stopApps = sayAppStoreChanges()
+  signal.addEventListener('abort', stopApps, { once: true })
+
+  async function read(ids: readonly ChatId[]) {
+    const began = performance.now()
+    for (const id of ids) {
+      held.drop(id)
+      takenIn.set(id, changesOf(id))
+    }
+    return { found: await listedChats(ids, shared), ms: performance.now() - began }
+  }
+
+  async function readAgain(ids: readonly ChatId[], cause: Cause) {
+    const { found, ms } = await read(ids)
+    if (signal.aborted) return
+    const removed = ids.filter((id) => !found.has(id) && rows.delete(id))
+    const upserts = Array.from(found.values()).filter((row) => !deepEqual(row, rows.get(row.id)))
+    const fresh = upserts.filter(({ id }) => !rows.has(id)).length
+    for (const row of upserts) rows.set(row.id, row)
+    rereads.burst({ cause, fresh, listed: rows.size, ms, read: ids.length })
+    if (removed.length || upserts.length) tell({ kind: 'change', epoch, from: reading.rev, rev: ++reading.rev, removed, upserts })
+  }
+
+  /** Answers the chats to be read at once; the others are held. */
+  function toReadNow(batch: readonly RecordChange[]): ChatId[] {
+    const now = new Set<ChatId>()
+    for (const { id, kind, live } of batch) {
+      if (kind === 'agent') now.add(id)
+      else if (live) held.hold(id, ARRIVING_WAIT_MS)
+      else if (changesOf(id) !== takenIn.get(id)) held.hold(id, chatAgents.isWorking(id) ? AT_WORK_WAIT_MS : WRITTEN_WAIT_MS)
+    }
+    return Array.from(now)
+  }
+
+  try {
+    shared = await loadShared()
+    const all = await read(listChatIds())
+    for (const [id, row] of all.found) rows.set(id, row)
+    rereads.first({ ms: all.ms, read: all.found.size })
+    reading.rev++
+    tell('snapshot')
+    const events = mergeGenerators<Event>(
+      mapped(changes, (batch) => ({ changes: batch })),
+      mapped(refreshesOf(reading), (refreshes) => ({ refreshes })),
+      mapped(held.due(), (due) => ({ due })),
+      mapped(appChanges, () => 'apps' as const),
+    )
+    for await (const event of events) {
+      if (event === 'apps') {
+        const before = shared
+        shared = await loadShared()
+        // Only the rows that name an app change, and no chat is read for it.
+        if (!deepEqual(Array.from(before.knownApps), Array.from(shared.knownApps))) await readAgain(Array.from(rows.keys()), 'apps')
+      } else if ('changes' in event) await readAgain(toReadNow(event.changes), 'changed')
+      else if ('due' in event) await readAgain(event.due, 'held')
+      else {
+        await readAgain(Array.from(new Set(event.refreshes.map(({ id }) => id))), 'asked')
+        for (const refresh of event.refreshes) {
+          reading.refreshes.delete(refresh)
+          refresh.done(signal.aborted ? undefined : { epoch, rev: reading.rev })
+        }
+      }
+    }
+  } finally {
+    stopApps()
+    held.stop()
+  }
+}
+
+async function* mapped<From, To>(source: AsyncIterable<From>, to: (value: From) => To): AsyncGenerator<To, void, void> {
+  for await (const value of source) yield to(value)
+}

@@ -1,0 +1,151 @@
+import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { splitAppMentions } from '@tesselwick/shared/prompt-text/app-mentions.ts'
+import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { ViewContext } from '../session-message/data-parts/sent-with-message.ts'
+import type { SessionMessage } from '../session-message/message.ts'
+import type { ToolPart } from '../session-message/part.ts'
+import { isToolPart } from '../session-message/predicates.ts'
+import { textForMessage } from '../session-message/readings.ts'
+import { commandsIn } from '../transcript/command-line.ts'
+
+/** Apps by slug, files by path, sites by host. */
+export type Held = { apps: string[]; files: string[]; sites: string[] }
+
+/** What one message adds to what its chat holds. */
+export type MessageFacts = {
+  /** What the agent worked with. */
+  used: Held
+  /** What the person sent. */
+  sent: Held
+}
+
+const NOTHING: Held = { apps: [], files: [], sites: [] }
+const NO_FACTS: MessageFacts = { used: NOTHING, sent: NOTHING }
+const known = new WeakMap<SessionMessage, MessageFacts>()
+
+/** Read once for each message: one that did not change is the same object at the next reading of its chat. */
+export function factsOf(message: SessionMessage): MessageFacts {
+  const found = known.get(message)
+  if (found) return found
+  const facts = readFacts(message)
+  known.set(message, facts)
+  return facts
+}
+
+function readFacts(message: SessionMessage): MessageFacts {
+  if (message.role === 'user') return { used: NOTHING, sent: sentWith(message) }
+  if (message.role !== 'assistant') return NO_FACTS
+  const used: Held = { apps: [], files: [], sites: [] }
+  for (const part of message.parts) {
+    if (isToolPart(part)) {
+      const command = part.type === 'tool-bash' ? textField(part.input, 'command') : undefined
+      if (command?.includes('tesselwick')) {
+        used.apps.push(...appSlugsIn(command))
+        used.sites.push(...openedHostsIn(command))
+      }
+      used.files.push(...writtenBy(part))
+    } else if (part.type === 'data-stepFacts') {
+      used.apps.push(...part.data.apps.map(({ app }) => app))
+      used.files.push(...part.data.files.flatMap(({ change, path }) => (change === 'created' || change === 'changed' ? path : [])))
+    }
+  }
+  return used.apps.length || used.files.length || used.sites.length ? { used, sent: NOTHING } : NO_FACTS
+}
+
+/** The path that a call of a file tool says it wrote, as the agent's shell spells it. */
+export function writtenBy(part: ToolPart): string[] {
+  if (part.state !== 'output-available' || (part.type !== 'tool-write_file' && part.type !== 'tool-edit_file')) return []
+  const path = textField(part.output, 'filePath')
+  return path === undefined ? [] : [path]
+}
+
+function textField(value: unknown, field: string): string | undefined {
+  const found = typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[field] : undefined
+  return typeof found === 'string' ? found : undefined
+}
+
+/** What the person sent with their messages: the apps once each, files and sites with the newest last. */
+export function sentHeld(messages: readonly SessionMessage[]): Held {
+  return heldIn(messages, ({ sent }) => sent)
+}
+
+/** All that the messages hold together. */
+export function heldIn(messages: readonly SessionMessage[], pick: (facts: MessageFacts) => Held): Held {
+  const all = messages.map((message) => pick(factsOf(message))).filter((held) => held !== NOTHING)
+  return {
+    apps: Array.from(new Set(all.flatMap(({ apps }) => apps))),
+    files: newestLast(all.flatMap(({ files }) => files)),
+    sites: newestLast(all.flatMap(({ sites }) => sites)),
+  }
+}
+
+/** Each once, at the place of its last mention. */
+export const newestLast = (values: readonly string[]): string[] => Array.from(new Set(values.toReversed())).toReversed()
+
+function sentWith({ parts }: SessionMessage): Held {
+  const held: Held = { apps: [], files: [], sites: [] }
+  for (const part of parts) {
+    if (part.type === 'text') held.apps.push(...appsMentionedIn(part.text))
+    else if (part.type === 'data-attachments') held.files.push(...part.data.files.map(({ filePath }) => filePath))
+    else if (part.type === 'data-viewContext') addView(held, part.data)
+  }
+  return held.apps.length || held.files.length || held.sites.length ? held : NOTHING
+}
+
+function appsMentionedIn(text: string): string[] {
+  if (!text.includes('](')) return []
+  return text.split('\n').flatMap((line) => splitAppMentions(line).flatMap((found) => (found.kind === 'app' ? found.app.slug : [])))
+}
+
+/** Of what the window showed: by the paths through which the chat reaches it, so that a file outside adds nothing. */
+function addView(held: Held, { app, attached = [], chosen = [], file, folder, page, screen, url }: ViewContext) {
+  if (app) held.apps.push(app.slug)
+  if (file?.mount) held.files.push(file.mount)
+  if (folder?.mount) {
+    const inside = asFolder(folder.mount)
+    held.files.push(...(folder.selected.length ? folder.selected.map((name) => inside + name) : [inside]))
+  }
+  for (const { kind, mount } of chosen) if (mount) held.files.push(kind === 'folder' ? asFolder(mount) : mount)
+  const seen = webHostOf(page?.url ?? (screen === 'browser' ? url : undefined))
+  const chips = attached.flatMap((chip) => (chip.kind === 'page' ? webHostOf(chip.url) : []))
+  held.sites.push(...[seen, ...chips.filter((host) => host !== seen)].filter(Boolean))
+}
+
+const asFolder = (path: string) => (path.endsWith('/') ? path : `${path}/`)
+
+/** The host of a web page's address, else the empty text. */
+export function webHostOf(address: string | undefined): string {
+  const url = address === undefined ? null : URL.parse(address)
+  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.hostname : ''
+}
+
+/** The apps that a shell command calls. Other words of the program's `app` command may be among them: no app has such a name. */
+export function appSlugsIn(command: string): string[] {
+  return commandsIn(command).flatMap((words) => {
+    const at = words.indexOf('tesselwick')
+    return at >= 0 && words[at + 1] === 'app'
+      ? words
+          .slice(at + 2)
+          .filter((word) => !word.startsWith('-'))
+          .slice(0, 2)
+      : []
+  })
+}
+
+const SHOWS_PAGES = /(?:^|[\n;&|])[ \t]*tesselwick window show[ \t]([^\n;&|]*)/g
+
+/** The hosts of the pages that a shell command opened for the person. */
+export function openedHostsIn(command: string): string[] {
+  const opened = Array.from(command.matchAll(SHOWS_PAGES), ([, rest]) => rest)
+  return opened.flatMap((rest) => rest.match(/https?:\/\/[^\s'"]+/g) ?? []).flatMap((address) => webHostOf(address) || [])
+}
+
+/** Rows travel to every window at every change of theirs, so they carry only the beginning of long words. */
+const ASK_LENGTH = 200
+
+/** What a message of the person's asks, in plain words. */
+export const askedIn = (message: SessionMessage): string =>
+  startOfText(stripDictatedMarks(renderSkillMentionsAsText(textForMessage(message))), ASK_LENGTH)
+
+export const firstLine = (text: string): string => text.trimStart().split('\n', 1)[0].trimEnd()

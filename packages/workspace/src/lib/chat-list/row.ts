@@ -1,0 +1,103 @@
+import type { AskState } from '../agent-tools/asks/ask-state.ts'
+import type { AskRecord } from '../agent-tools/asks/ask-record.ts'
+import { askStates, isAskedAfter } from '../agent-tools/asks/ask-states.ts'
+import { cardLine } from '../agent-tools/asks/card-line.ts'
+import type { TaskAtWork } from '../chats/activity.ts'
+import { chatAgents } from '../chats/chat-agents.ts'
+import { isUntitledChatSessionTitle } from '../chats/session-titles.ts'
+import type { ChatId } from '../ids/folder-name.ts'
+import type { ChatDigest } from './digest.ts'
+import { firstLine } from './message-facts.ts'
+import type { ChatListRow, ChatStatus, LatestLine } from './rows/chat-list-row.ts'
+import { chatStatusOf } from './rows/chat-status.ts'
+
+/** What of a chat is in memory alone. */
+export type AtWork = { tasks: readonly TaskAtWork[]; ownStep?: string }
+/** What all rows of one reading share. */
+export type Shared = { knownApps: ReadonlySet<string>; now: Date }
+
+/** How many apps, files and sites of each kind a row names, the newest of them. */
+const HELD_AT_MOST = 12
+
+/** A chat as the list shows it. */
+export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: Shared, { ownStep, tasks }: AtWork): ChatListRow {
+  const { lastReplyAt, sent, session, used } = digest
+  const asks = openAsksIn(askStates({ ...digest.asks, now }))
+  const { ask, ownWorking, status, working } = statusOf(chatId, digest, tasks, asks)
+  const step = ownWorking ? (ownStep ?? digest.stepInTurn) : undefined
+  const latest = latestFor({ ask, digest, status, step: step ?? tasks[0]?.step ?? tasks[0]?.title })
+  const createdAt = digest.firstAskedAt ?? session.createdAt.getTime()
+  const isKnown = (slug: string) => knownApps.has(slug)
+  return {
+    id: chatId,
+    sessionId: session.id,
+    title: shownTitleFrom(session.title, digest.firstAsk),
+    titled: !isUntitledChatSessionTitle(session.title),
+    titleByApp: session.titleByApp === true,
+    archived: session.archivedAt !== undefined,
+    starred: session.starredAt !== undefined,
+    unread: session.unreadAt !== undefined,
+    unreadByUser: session.unreadByUser === true,
+    ...(session.project !== undefined && { project: session.project }),
+    createdAt,
+    updatedAt: Math.max(session.updatedAt.getTime(), lastReplyAt ?? 0, latest?.at ?? 0),
+    lastUserMessageAt: digest.lastUserMessageAt ?? createdAt,
+    ...(lastReplyAt !== undefined && { lastReplyAt }),
+    firstAsk: digest.firstAsk,
+    ...(digest.lastAsk && { lastAsk: digest.lastAsk }),
+    ...(latest && { latest }),
+    status,
+    working,
+    ownWorking,
+    ...(step && { ownStep: step }),
+    runningTasks: tasks.map((task) => ({ id: task.sessionId, title: task.title, ...(task.step && { step: task.step }) })),
+    holds: {
+      apps: behind(used.apps.filter(isKnown), sent.apps.filter(isKnown)),
+      files: behind(used.files, sent.files),
+      sites: behind(used.sites, sent.sites),
+    },
+  }
+}
+
+/** The newest of what the chat worked with, and behind it what it was given. */
+const behind = (first: readonly string[], last: readonly string[]) =>
+  Array.from(new Set([...first.slice(-HELD_AT_MOST), ...last.slice(-HELD_AT_MOST)])).slice(0, HELD_AT_MOST)
+
+/** A chat that nobody has named goes by what was first asked in it. */
+function shownTitleFrom(title: string, firstAsk: string): string {
+  return isUntitledChatSessionTitle(title) ? firstLine(firstAsk) || title : title
+}
+
+/** What the chat waits on the person for, the ask that was put first in front. */
+function openAsksIn(states: readonly AskState[]): AskRecord[] {
+  return states
+    .filter(({ ask, live }) => live && !(ask.kind === 'question' && ask.held) && !(ask.kind === 'sign-in' && !waitsForApps(ask)))
+    .map(({ ask }) => ask)
+    .toSorted((one, other) => (isAskedAfter(one, other) ? 1 : -1))
+}
+
+const waitsForApps = ({ apps }: Extract<AskRecord, { kind: 'sign-in' }>) => apps.some(({ standing }) => standing === 'waiting')
+
+/** How the chat stands, with the ask that its row shows, if any. */
+export function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork[], asks: readonly AskRecord[]) {
+  const { failed, lastUserMessageAt: spokeAt = 0, limited, session, stopped } = digest
+  const stands = chatStatusOf({
+    ...(asks.length && { askedAt: Math.max(...asks.map(({ askedAt }) => askedAt.getTime())) }),
+    failed,
+    limited,
+    stopped,
+    ownTurn: chatAgents.isWorking(chatId, session.id),
+    spokeAt,
+    tasksAtWork: tasks.length > 0,
+    wakeOnItsWay: chatAgents.hasWakeOnItsWay(chatId),
+  })
+  return { ...stands, ...(stands.status !== 'working' && asks.length > 0 && { ask: asks[0] }) }
+}
+
+type Latest = { ask?: AskRecord; digest: Pick<ChatDigest, 'lastMessageAt' | 'spoken'>; status: ChatStatus; step?: string }
+
+export function latestFor({ ask, digest: { lastMessageAt, spoken }, status, step }: Latest): LatestLine | undefined {
+  if (status === 'working' && step && lastMessageAt !== undefined) return { at: lastMessageAt, kind: 'step', text: step }
+  if (ask) return { at: ask.askedAt.getTime(), kind: 'question', text: cardLine(ask) }
+  return spoken && { ...spoken, kind: 'reply' }
+}

@@ -1,0 +1,58 @@
+import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
+import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
+import type { Nodes, Root } from 'mdast'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import type { SessionMessage } from '../../session-message/message.ts'
+
+const parser = unified().use(remarkParse).use(remarkGfm).freeze()
+
+/** The target of every link and image that a reply's Markdown draws, in its order. */
+export const linkTargetsIn = (text: string): string[] => targetsIn(parser.parse(text))
+
+/** The paths that a reply's files fences name, in their order. */
+export const filesNamedIn = (text: string): string[] => filesIn(parser.parse(text))
+
+function targetsIn(root: Root): string[] {
+  const nodes = Array.from(walk(root))
+  // Of two definitions of one name the first counts, as in Markdown.
+  const definitions = new Map<string, string>()
+  for (const node of nodes) {
+    if (node.type === 'definition' && !definitions.has(node.identifier)) definitions.set(node.identifier, node.url)
+  }
+  return nodes.flatMap((node) => {
+    if (node.type === 'link' || node.type === 'image') return node.url || []
+    if (node.type === 'linkReference' || node.type === 'imageReference') return definitions.get(node.identifier) || []
+    return []
+  })
+}
+
+const filesIn = (root: Root) =>
+  Array.from(walk(root)).flatMap((node) => (node.type === 'code' && node.lang === 'files' ? parseFilesBlock(node.value) : []))
+
+/** Every node in the order of the text, without a call for each level: outside text nests as deep as it likes. */
+function* walk(root: Nodes): Generator<Nodes> {
+  const waiting: Nodes[] = [root]
+  for (let node = waiting.pop(); node; node = waiting.pop()) {
+    yield node
+    if ('children' in node) for (const child of node.children.toReversed()) waiting.push(child)
+  }
+}
+
+const shown = new WeakMap<object, ReadonlySet<string>>()
+
+/** The files that a message already shows as something to click. One that its words only mention is not among them. */
+export function shownFilePaths(message: Pick<SessionMessage, 'parts'>): ReadonlySet<string> {
+  const known = shown.get(message)
+  if (known) return known
+  const paths = new Set<string>()
+  for (const part of message.parts) {
+    if (part.type !== 'text') continue
+    const root = parser.parse(part.text)
+    for (const path of filesIn(root)) paths.add(chatFilePathFromHref(path))
+    for (const target of targetsIn(root)) if (isChatFileHref(target)) paths.add(chatFilePathFromHref(target))
+  }
+  shown.set(message, paths)
+  return paths
+}

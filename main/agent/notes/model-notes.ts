@@ -1,6 +1,6 @@
 import type { DataPartName, DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { asksModelNote, pageTakeoverModelNote, permissionAnswerModelNote, questionAnswerModelNote } from './answers.ts'
+import { asksModelNote, pageTakeoverModelNote, permissionAnswerModelNote, questionAnswerModelNote } from './texts/answers.ts'
 import {
   branchedFromModelNote,
   intentModelNote,
@@ -9,16 +9,16 @@ import {
   undoneChatsModelNote,
   undoneMemoriesModelNote,
   undoneProjectsModelNote,
-} from './changes.ts'
-import { dateChangeModelNote, environmentChangeModelNote, folderChangesModelNote } from './computer.ts'
-import { backgroundProcessesModelNote, jobEventModelNote, maxStepsModelNote, outputLimitModelNote } from './processes.ts'
+} from './texts/changes.ts'
+import { dateChangeModelNote, environmentChangeModelNote, folderChangesModelNote } from './texts/computer.ts'
+import { backgroundProcessesModelNote, jobEventModelNote, maxStepsModelNote, outputLimitModelNote } from './texts/processes.ts'
 import { requestModelNote } from './request-notes.ts'
-import { modelChangeModelNote } from './running-model.ts'
-import { attachmentsModelNote, chatContextModelNote, signedInModelNote, skillMentionsModelNote } from './sent.ts'
-import { appEventModelNote } from './sign-ins.ts'
-import { actionsModelNote, memoryModelNote, setupNewsModelNote, skillChangesModelNote } from './standing.ts'
+import { modelChangeModelNote } from './texts/running-model.ts'
+import { attachmentsModelNote, chatContextModelNote, signedInModelNote, skillMentionsModelNote } from './texts/sent.ts'
+import { appEventModelNote } from './texts/sign-ins.ts'
+import { actionsModelNote, memoryModelNote, setupNewsModelNote, skillChangesModelNote } from './texts/standing.ts'
 import { STATE_NOTES, type NoteOptions } from './state-notes.ts'
-import { fromChatModelNote, taskEventModelNote } from './tasks.ts'
+import { fromChatModelNote, taskEventModelNote } from './texts/tasks.ts'
 
 type Notes = (string | undefined)[] | string | undefined
 type NoteOf = { [Name in DataPartName]: (data: DataParts[Name], options: NoteOptions) => Notes }

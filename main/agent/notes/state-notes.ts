@@ -1,8 +1,8 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { viewContextModelNote } from './screen.ts'
-import { projectModelNote, workspaceInstructionsModelNote } from './standing.ts'
-import { browserStatusModelNote } from './tabs.ts'
+import { viewContextModelNote } from './texts/screen.ts'
+import { projectModelNote, workspaceInstructionsModelNote } from './texts/standing.ts'
+import { browserStatusModelNote } from './texts/tabs.ts'
 
 /** `shellPath` spells a host path as the agent's shell does. */
 export type NoteOptions = { shellPath: (hostPath: string) => string }

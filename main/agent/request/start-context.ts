@@ -1,7 +1,7 @@
 import type { FolderReach } from '../../shell/contracts.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { enclosed, line } from '../notes/system-note.ts'
-import { instructionsInContext } from '../notes/standing.ts'
+import { instructionsInContext } from '../notes/texts/standing.ts'
 import { setupSources, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from './setup-sources.ts'
 
 // The pieces about folders, apps and skills of the message that a session begins with. Later changes are news on

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import { contextDateKey, dayInWords, folderLines, platformGuidance } from '../notes/computer.ts'
+import { contextDateKey, dayInWords, folderLines, platformGuidance } from '../notes/texts/computer.ts'
 import { line } from '../notes/system-note.ts'
 
 /** What the agent's calls reach of the network; the sandbox holds files, not connections. */

@@ -1,7 +1,7 @@
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { attachmentPathForModel } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import { line, systemNote } from './system-note.ts'
+import { line, systemNote } from '../system-note.ts'
 
 // What came with the person's words.
 

@@ -1,9 +1,9 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import { FOLDER_VARIABLES } from '../../shell/paths/folder-variables.ts'
-import { enclosed, line, systemNote } from './system-note.ts'
-import { agoInWords, counted } from './wording.ts'
+import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { enclosed, line, systemNote } from '../system-note.ts'
+import { agoInWords, counted } from '../wording.ts'
 
 // What the agent knows of the person and their standing setup: memory, skills, the project, instructions
 // that hold for every chat, and what they did in the app meanwhile.

@@ -1,6 +1,6 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import { FOLDER_VARIABLES } from '../../shell/paths/folder-variables.ts'
-import { line, systemNote } from './system-note.ts'
+import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { line, systemNote } from '../system-note.ts'
 
 // What the agent is told of the computer that it works on: once as a session begins, and again where it changed.
 

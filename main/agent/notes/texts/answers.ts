@@ -2,7 +2,7 @@ import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { signInProgressLine } from './sign-ins.ts'
-import { carried, line, systemNote } from './system-note.ts'
+import { carried, line, systemNote } from '../system-note.ts'
 
 // What the person did on a card, in a tab or in their files. They typed nothing, so each note also
 // says what comes next.
@@ -106,4 +106,4 @@ function markedPlace({ context, excerpt, file, instruction, target }: DataParts[
   ].join('\n')
 }
 
-const linesOf = (text = '') => (text.trim() ? carried(text.trim()).split('\n') : [])
+const linesOf = (text = '') => (text.trim() ? carried(text.trim()).split(/\r\n|[\n\r\u2028\u2029]/) : [])

@@ -6,7 +6,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
-import type { ModelMessage, ToolSet } from 'ai'
+import type { ModelMessage, streamText, ToolSet } from 'ai'
 import type { NotePart } from '../agent-tools/asks/neighbours.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
@@ -112,7 +112,11 @@ export type TurnStages = {
   hooks?: readonly TurnHook[]
   /** A message reached a session at work: commands that merely wait end their wait. */
   messageArrived?: (sessionId: SessionId) => void
+  /** Follows each request to the model, for the log of model requests. */
+  telemetry?: (of: OfSession & { model: AIGatewayModel }) => ModelTelemetry
 }
+
+export type ModelTelemetry = NonNullable<Parameters<typeof streamText>[0]['telemetry']>
 
 /**
  * How the request is held to the model's window; `prepareModelMessages` calls it and sends the history

@@ -1,11 +1,15 @@
-/** Who stopped a turn, and whether the chat that owns a stopped task should hear of it as news. */
-export type StopNotice = { by: 'person' | 'agent'; wakesChat: boolean }
+import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
+
+export type { StopNotice }
 
 /** What the rest of the main process asks of a chat's agent. `id` is always the chat's. */
 export type WorkspaceActorEvent<Message = unknown, Model = unknown> =
+  /** `saved`: it is in the session's log already. `interrupt`: the step under way makes room for it. */
   | { type: 'addMessage'; id: string; sessionId: string; message: Message; model: Model; saved: boolean; interrupt?: boolean }
   | { type: 'createSession'; id: string; sessionId: string; message: Message; model: Model }
+  /** Answers the session as it is stored. With `ifIdle` a session that has a live run is left to it. */
   | { type: 'runSession'; id: string; sessionId: string; model: Model; ifIdle?: boolean }
+  /** `reason`: the chat stops its task. */
   | { type: 'stopSessions'; id: string; sessionId?: string; notice: StopNotice; reason?: 'chat' }
   | { type: 'registerBrowserTarget'; targetId: string }
   | { type: 'prepareToTrashChat'; id: string }
@@ -22,4 +26,9 @@ export type WorkspaceActorRef = {
   /** Chats with a live session. */
   liveChatIds(): string[]
   isBeingTrashed(chatId: string): boolean
+}
+
+/** Whether a turn is at work in the chat, its tasks included, or in one session of it. */
+export function isWorking(workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'>, chatId: string, sessionId?: string): boolean {
+  return workspaceRef.sessionsOf(chatId).some((session) => session.working && (!sessionId || session.sessionId === sessionId))
 }

@@ -8,6 +8,5 @@ export type AbortReason = Stopper | 'message' | 'timeout' | 'unknown'
 
 const REASONS: ReadonlySet<unknown> = new Set<AbortReason>(['agent', 'app', 'message', 'person', 'timeout', 'unknown'])
 
-export function abortReasonOf({ reason }: Pick<AbortSignal, 'reason'>): AbortReason {
-  return REASONS.has(reason) ? (reason as AbortReason) : 'unknown'
-}
+export const isAbortReason = (reason: unknown): reason is AbortReason => REASONS.has(reason)
+export const abortReasonOf = ({ reason }: Pick<AbortSignal, 'reason'>): AbortReason => (isAbortReason(reason) ? reason : 'unknown')

@@ -14,6 +14,8 @@ export type StepFailure = { error: MessageError; refusedMedia?: string[] }
 
 /** A write of the step itself failed: its parts or its message could not be kept. */
 export class StepWriteError extends Error {}
+/** The reply fell into a loop. */
+export class RepetitionError extends Error {}
 
 export function failureOf(thrown: unknown, media?: PreparedMessages['media']): StepFailure {
   const message = messageOf(thrown)
@@ -21,6 +23,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     if (isStorageFullError(thrown)) return { error: { kind: 'disk-full', message } }
     return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
   }
+  if (thrown instanceof RepetitionError) return { error: { kind: 'repetition', message } }
   if (NoSuchToolError.isInstance(thrown)) return { error: { kind: 'no-such-tool', message, toolName: thrown.toolName } }
   if (InvalidToolInputError.isInstance(thrown)) return { error: { kind: 'invalid-tool-input', message, toolName: thrown.toolName } }
 

@@ -1,0 +1,404 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { DataPart, PartMetadata, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { OfSession, TurnStages } from '../contracts.ts'
+import type { AbortReason } from '../step/abort-reason.ts'
+import { CAPACITY_WAIT_FACTOR, getErrorAction, MAX_ATTEMPT_COUNT, MAX_CAPACITY_WAITS, retryWait } from '../step/error-action.ts'
+import { REQUEST_ABORT_BACKSTOP_MS, runStep, type SettledStep } from '../step/run-step.ts'
+import {
+  isOpenCall,
+  nextToolCallBatch,
+  runToolCall,
+  saveStoppedToolCallPart,
+  toolCallActorId,
+  withoutFinishedToolCall,
+  type ToolCallQueue,
+  type ToolOfCall,
+} from '../step/tool-calls.ts'
+import { MAX_OUTPUT_LIMIT_RUN, outputLimitRun } from '../step/turn-note.ts'
+import { abortedOrAfter } from './abortable.ts'
+
+/** How many steps a run takes before it waits for the person. */
+export const UNATTENDED_STEPS = 500
+/** After this a stopped run ends whatever it waits for: a second for its last writes, one more for a slow disk. */
+export const STOP_FAILSAFE_MS = REQUEST_ABORT_BACKSTOP_MS + 2000
+/** How long stopped calls get to wind down before the next run of the session may begin. */
+const CALLS_GRACE_MS = 1000
+/** The newest messages that the run has answered, for those that are announced late. */
+const HEARD_KEPT = 16
+
+export type SessionActorInput = OfSession & {
+  model: AIGatewayModel
+  stages: TurnStages
+  queuedMessages: readonly Omit<Arrival, 'model'>[]
+  /** Run over the stored session even with nothing queued. */
+  runRequested?: boolean
+  maxStepCount?: number
+  /** The base of every wait between attempts. */
+  baseLLMRetryDelayMs: number
+  /** How long a reply may stay silent. */
+  llmRequestChunkTimeoutMs: number
+  onDone: (done: SessionDone) => void
+}
+
+/** A message on its way to a session, with the model that is to answer it. */
+export type Arrival = { message: SessionMessage; model: AIGatewayModel; saved: boolean }
+export type SessionDone = {
+  actorId: string
+  chatId: OfSession['chatId']
+  error?: Error
+  /** Came too late for this run, and nobody stopped them: the session's next run answers them. */
+  leftOver: readonly Arrival[]
+}
+
+const capture = captureFor('agent-session')
+
+/**
+ * One run of one chat session: it answers the messages handed to it, step by step, until nothing is left
+ * to do, a failure ends it or somebody stops it. Its methods are the events it takes; the run itself is
+ * one loop, so that there is never a second request of a session.
+ */
+export class SessionActor {
+  readonly id = `session:${nextUlid()}`
+  readonly chatId: OfSession['chatId']
+  readonly sessionId: OfSession['sessionId']
+  readonly #input: SessionActorInput
+  /** Messages not yet taken into a step. */
+  #queued: Queued[]
+  /** Messages that came once the run was on its way out. */
+  #late: Arrival[] = []
+  /** Messages that a stop kept from being answered; they are written all the same. */
+  readonly #held: Queued[] = []
+  #runRequested: boolean
+  #model: AIGatewayModel
+  #calls: ToolCallQueue = { runningToolCallActorIds: [], toolCallQueue: [] }
+  #stopNotice: StopNotice | undefined
+  #error: Error | undefined
+  #state: 'running' | 'ending' | 'ended' = 'running'
+  /** Aborts with the whole run; `#interruption` only with what is under way. */
+  readonly #stop = new AbortController()
+  #interruption = new AbortController()
+  #failsafe: NodeJS.Timeout | undefined
+  #lastStep: SettledStep | undefined
+  /** The newest messages that requests of this run told the model of. */
+  heard: readonly MessageId[] = []
+  readonly #over = Promise.withResolvers<void>()
+  /** Settles once the run is over. */
+  readonly ended = this.#over.promise
+
+  constructor(input: SessionActorInput) {
+    this.#input = input
+    this.chatId = input.chatId
+    this.sessionId = input.sessionId
+    this.#model = input.model
+    this.#queued = input.queuedMessages.map((arrival) => ({ ...arrival, joins: false }))
+    this.#runRequested = input.runRequested ?? false
+  }
+
+  /** Readers ask two things: is there a run, and is it at work. */
+  get tags(): string[] {
+    if (this.#state === 'ended') return []
+    return this.#stopNotice ? ['alive', 'stopping', 'working'] : ['alive', 'working']
+  }
+
+  start(): void {
+    this.#tellTags()
+    void this.#run()
+  }
+
+  /** Hands the run a message for its next step; with `interrupt` that step begins at once. */
+  take({ interrupt = false, ...arrival }: Arrival & { interrupt?: boolean }): void {
+    const { message, model, saved } = arrival
+    if (this.#state !== 'running' || this.#stopNotice) return void this.#late.push(arrival)
+    this.#model = model
+    // A request that went out between the message's writing and now has told the model of it.
+    if (!this.heard.includes(message.id)) this.#queued.push({ message, saved, joins: true })
+    this.#input.stages.messageArrived?.(this.sessionId)
+    if (interrupt) this.#interruption.abort('message' satisfies AbortReason)
+  }
+
+  /** Has the run go over the stored session once more. */
+  requestRun(model: AIGatewayModel): void {
+    this.#model = model
+    this.#runRequested = true
+  }
+
+  /** Ends the run. What waits now stays in the log unanswered. The first stop counts. */
+  stop(notice: StopNotice, reason: AbortReason): void {
+    if (this.#state === 'ended') return
+    this.#held.push(...this.#queued, ...this.#late.map((late) => ({ ...late, joins: false })))
+    this.#queued = []
+    this.#late = []
+    this.#runRequested = false
+    if (this.#stopNotice) return
+    this.#stopNotice = notice
+    this.heard = []
+    this.#failsafe = setTimeout(() => this.#end(), STOP_FAILSAFE_MS)
+    this.#stop.abort(reason)
+    this.#tellTags()
+  }
+
+  async #run() {
+    let unpin = () => {}
+    try {
+      unpin = chatRecords().pin(this.chatId)
+      await this.#hooks('begins', this.#of)
+      await this.#takeSteps()
+    } catch (error) {
+      // Tried again at once, what waits would fail the same way.
+      this.#held.push(...this.#queued.splice(0))
+      this.#error = error instanceof Error ? error : new Error(String(error))
+      capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+    }
+    this.#state = 'ending'
+    try {
+      await this.#finish()
+    } catch (error) {
+      capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+    }
+    unpin()
+    this.#end()
+  }
+
+  /** Takes step after step. It returns in the tick in which the run is found to be over, so that no message falls in between. */
+  async #takeSteps(): Promise<void> {
+    const { baseLLMRetryDelayMs, maxStepCount = UNATTENDED_STEPS, stages } = this.#input
+    let steps = 0
+    /** Attempts at the same step that failed, and waits for room on our platform. */
+    let failed = 0
+    let waits = 0
+    let correction: string | undefined
+    let wasJudged = false
+
+    while (!this.#stop.signal.aborted) {
+      if (!failed && !waits && ++steps > maxStepCount) {
+        this.#state = 'ending'
+        return this.#noteMaxSteps(maxStepCount)
+      }
+      const step = await this.#step(correction)
+      if (this.#stop.signal.aborted) return
+      const action = getErrorAction(step.message)
+
+      if (action.type !== 'continue') {
+        if (this.#interruption.signal.aborted) {
+          failed = waits = 0
+          continue
+        }
+        if (action.type === 'error') this.#error = action.error
+        const mayAsk = action.type === 'retry' ? ++failed < MAX_ATTEMPT_COUNT : action.type === 'wait' && ++waits <= MAX_CAPACITY_WAITS
+        if (!mayAsk) {
+          this.#state = 'ending'
+          return
+        }
+        const wait = action.type === 'wait' ? CAPACITY_WAIT_FACTOR * baseLLMRetryDelayMs : retryWait(failed, baseLLMRetryDelayMs)
+        await abortedOrAfter(this.#signal, wait)
+        continue
+      }
+
+      failed = waits = 0
+      correction = undefined
+      await this.#runCalls(step)
+      if (this.#stop.signal.aborted) return
+      if (this.#hasMore) {
+        wasJudged = false
+        continue
+      }
+      const messages = await this.#messages()
+      if (step.message.metadata.finishReason === 'length') {
+        const run = outputLimitRun(messages)
+        if (run < MAX_OUTPUT_LIMIT_RUN) continue
+        await this.#noteOnLastStep({ type: 'data-outputLimit', data: { continuations: run - 1 } })
+      } else if (await stages.shouldContinue({ messages })) {
+        continue
+      } else if (!wasJudged && !madeCalls(step)) {
+        wasJudged = true
+        correction = await stages.endOfTurnNote?.({ ...this.#of, messages })
+        if (correction) continue
+      }
+      if (!this.#hasMore) {
+        this.#state = 'ending'
+        return
+      }
+    }
+  }
+
+  get #of(): OfSession {
+    return { chatId: this.chatId, sessionId: this.sessionId }
+  }
+
+  get #hasMore(): boolean {
+    return this.#queued.length > 0 || this.#runRequested
+  }
+
+  get #signal(): AbortSignal {
+    return AbortSignal.any([this.#stop.signal, this.#interruption.signal])
+  }
+
+  async #step(correction: string | undefined): Promise<SettledStep> {
+    const { llmRequestChunkTimeoutMs: chunkTimeoutMs, stages } = this.#input
+    while (this.#queued.some(isUnsettled)) await this.#settle(this.#queued)
+    this.#queued = []
+    this.#runRequested = false
+    this.#interruption = new AbortController()
+    const step = await runStep({
+      ...this.#of,
+      chunkTimeoutMs,
+      model: this.#model,
+      signal: this.#signal,
+      stages,
+      ...(correction && { correction }),
+    })
+    this.#lastStep = step
+    if (!this.#stopNotice) this.heard = Array.from(step.heard).toSorted().slice(-HEARD_KEPT)
+    this.#queued = this.#queued.filter(({ message }) => !step.heard.has(message.id))
+    return step
+  }
+
+  /** Runs the calls of a reply, in its order, until they are done or the run is cut off. */
+  async #runCalls({ parts }: SettledStep) {
+    const { agent } = this.#input.stages
+    const toolOf: ToolOfCall = ({ type }) => {
+      const name = type.slice('tool-'.length)
+      return Object.hasOwn(agent.agentTools, name) ? agent.agentTools[name] : undefined
+    }
+    const signal = this.#signal
+    this.#calls = { runningToolCallActorIds: [], toolCallQueue: parts.filter(isToolPart).filter(isToRun) }
+    while (this.#calls.toolCallQueue.length && !signal.aborted) {
+      const batch = nextToolCallBatch(this.#calls.toolCallQueue, toolOf)
+      this.#calls = { ...this.#calls, runningToolCallActorIds: batch.map(toolCallActorId) }
+      const calls = batch.map(async (part) => {
+        await runToolCall({ ...this.#of, model: this.#model, part, signal, tool: toolOf(part) })
+        this.#calls = withoutFinishedToolCall(this.#calls, toolCallActorId(part))
+      })
+      const finished = Promise.all(calls)
+      await Promise.race([finished, abortedOrAfter(signal)])
+      if (!signal.aborted) continue
+      await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
+      finished.catch((error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId }))
+      await Promise.race([Promise.allSettled(calls), abortedOrAfter(undefined, CALLS_GRACE_MS)])
+    }
+    if (signal.aborted) await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
+  }
+
+  async #stopCalls(calls: readonly ToolPart[], reason: AbortReason) {
+    await Promise.all(calls.map((part) => saveStoppedToolCallPart({ chatId: this.chatId, part, reason })))
+  }
+
+  /** Has the log hold each message, with whether it joined a turn: its sender could only guess. */
+  async #settle(messages: readonly Queued[]) {
+    for (const queued of messages.filter(isUnsettled)) {
+      const { joinedMidTurn: _, ...metadata } = queued.message.metadata
+      queued.message = { ...queued.message, metadata: { ...metadata, ...(queued.joins && { joinedMidTurn: true }) } }
+      const { parts: __, ...record } = queued.message
+      const write = queued.saved
+        ? ChatWrites.saveMessage(record, this.chatId)
+        : ChatWrites.saveMessageWithParts(queued.message, this.chatId)
+      queued.saved = true
+      const saved = await write
+      if (!saved.ok) throw saved.error
+    }
+  }
+
+  async #messages(): Promise<readonly SessionMessage[]> {
+    const read = await ChatReads.history(this.#of)
+    if (!read.ok) throw read.error
+    return read.value
+  }
+
+  /** The model reads of its limit with the next turn. */
+  async #noteMaxSteps(maxStepCount: number) {
+    const id = StoreId.newMessageId()
+    const now = new Date()
+    const part = this.#note({ type: 'data-maxSteps', data: { maxStepCount } }, id, now)
+    const metadata = {
+      createdAt: now,
+      finishedAt: now,
+      finishReason: 'max-steps',
+      modelId: SYNTHETIC_MODEL_ID,
+      providerId: 'system',
+      sessionId: this.sessionId,
+      synthetic: true,
+    }
+    const saved = await ChatWrites.saveMessageWithParts({ id, role: 'assistant', metadata, parts: [part] }, this.chatId)
+    if (!saved.ok) throw saved.error
+  }
+
+  async #noteOnLastStep(note: Pick<DataPart<'outputLimit'>, 'data' | 'type'>) {
+    if (!this.#lastStep) return
+    const saved = await ChatWrites.savePart(this.#note(note, this.#lastStep.message.id), this.chatId)
+    if (!saved.ok) throw saved.error
+  }
+
+  #note(
+    note: Pick<DataPart<'maxSteps' | 'outputLimit'>, 'data' | 'type'>,
+    messageId: MessageId,
+    createdAt = new Date(),
+  ): SessionMessagePart {
+    const metadata: PartMetadata = { id: StoreId.newPartId(), createdAt, messageId, sessionId: this.sessionId }
+    return { ...note, metadata } as SessionMessagePart
+  }
+
+  /** The last writes of the run, however it ended. */
+  async #finish() {
+    const { signal } = this.#stop
+    const last = this.#lastStep?.message.id
+    const read = last && (await ChatReads.transcript({ ...this.#of, inherited: false, only: new Set([last]) }))
+    const open = read && read.ok ? (read.value[0]?.parts ?? []).filter(isToolPart).filter(isOpenCall) : []
+    await this.#stopCalls(open, signal.aborted ? (signal.reason as AbortReason) : 'unknown')
+    await this.#settle(this.#held.filter(({ saved }) => !saved))
+    const history = await ChatReads.transcript({ ...this.#of, inherited: false, live: false })
+    await this.#hooks('ends', {
+      ...this.#of,
+      messages: history.ok ? history.value : [],
+      ...(last && { lastStep: last }),
+      ...(this.#stopNotice && { notice: this.#stopNotice }),
+    })
+  }
+
+  async #hooks<Moment extends 'begins' | 'ends'>(
+    moment: Moment,
+    turn: Parameters<NonNullable<NonNullable<TurnStages['hooks']>[number][Moment]>>[0],
+  ) {
+    for (const hook of this.#input.stages.hooks ?? []) {
+      try {
+        await (hook[moment] as ((given: typeof turn) => unknown) | undefined)?.(turn)
+      } catch (error) {
+        capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+      }
+    }
+  }
+
+  /** Everybody hears that the run is over; from then on the session can have another. */
+  #end() {
+    if (this.#state === 'ended') return
+    this.#state = 'ended'
+    clearTimeout(this.#failsafe)
+    const { chatId, sessionId } = this
+    publisher.publish('session.done', { id: chatId, sessionId, ...(this.#stopNotice && { notice: this.#stopNotice }) })
+    recordChanged(chatId, 'agent')
+    this.#over.resolve()
+    const waiting = this.#queued.map(({ message, saved }) => ({ message, model: this.#model, saved }))
+    this.#input.onDone({ actorId: this.id, chatId, leftOver: [...waiting, ...this.#late], ...(this.#error && { error: this.#error }) })
+  }
+
+  #tellTags() {
+    recordChanged(this.chatId, 'agent')
+  }
+}
+
+/** A message that waits for a step; `joins`: it came in the middle of the turn. */
+type Queued = { message: SessionMessage; saved: boolean; joins: boolean }
+
+const isUnsettled = ({ joins, message, saved }: Queued) => !saved || (message.metadata.joinedMidTurn ?? false) !== joins
+const isToRun = ({ providerExecuted, state }: ToolPart) => !providerExecuted && state === 'input-available'
+const madeCalls = ({ parts }: SettledStep) => parts.some((part) => isToolPart(part) && !part.providerExecuted)

@@ -1,0 +1,161 @@
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { ok, unwrap } from '@tesselwick/shared/result.ts'
+import type { ToolContract } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { convertToModelMessages, jsonSchema, type ToolSet } from 'ai'
+import { z } from 'zod'
+import { startProvider } from '../../../tests/provider/start-provider.ts'
+import type { ModelTool } from '../../agent-tools/model-tools/model-tool.ts'
+import { publisher } from '../../base/publisher.ts'
+import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
+import type { Agent, OfSession, PrepareMessages, TurnStages } from '../contracts.ts'
+import { findModel } from '../step/model-client.ts'
+import { createWorkspaceActor, type WorkspaceActorInput } from './workspace-actor.ts'
+
+/** A tool as the run sees it: `execute` is the test's. */
+export type SmallTool = Pick<ToolContract, 'execute' | 'readOnly'> & { timeoutMs?: number }
+
+const InputSchema = z.object({ name: z.string() })
+
+/** An agent with tools of the test's, each called with a `name`. */
+function agentWith(tools: Record<string, SmallTool>): Agent {
+  const agentTools = Object.fromEntries(
+    Object.entries(tools).map(([name, { timeoutMs = 60_000, ...tool }]) => [name, { name, ...tool, timeoutMs: () => timeoutMs }]),
+  ) as unknown as Record<string, ModelTool>
+  return { name: 'tester', agentTools, getMessages: async () => [], getTools: () => Object.values(agentTools) }
+}
+
+/** The history as it is, with the step's notes at its end. */
+const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessionId }) => {
+  const history = unwrap(await ChatReads.modelHistory({ chatId, sessionId }))
+  const told = history.filter(({ metadata }) => !metadata.error)
+  const messages = await convertToModelMessages(SessionMessage.toUIMessages(told), { ignoreIncompleteToolCalls: true })
+  return ok({
+    messages: [...messages, ...notes.map(({ text }) => ({ role: 'user' as const, content: `<note>${text}</note>` }))],
+    heard: new Set(history.map(({ id }) => id)),
+    notesToRecord: notes,
+  })
+}
+
+export type TurnsOptions = { tools?: Record<string, SmallTool>; stages?: Partial<TurnStages>; limits?: WorkspaceActorInput['limits'] }
+
+/** A whole workspace with one chat, whose agent asks a scripted provider through the app's own server. */
+export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {}) {
+  const provider = await startProvider()
+  const root = mkdtempSync(path.join(tmpdir(), 'turns-'))
+  const place = (name: string) => path.join(root, name)
+  mkdirSync(place('workspace'))
+  const connection: AIProviderConfig = {
+    id: AIProviderConfigIdSchema.parse('tests'),
+    type: 'openai-compatible',
+    apiKey: 'key',
+    baseURL: `${provider.address}/v1`,
+    cacheIdentifier: 'tests',
+  }
+  const lists = new Map<string, AIGatewayModel[]>()
+  const errors: unknown[] = []
+  installWorkspaceHost({ publisher, captureException: (error) => void errors.push(error) })
+  const definitions: ToolSet = Object.fromEntries(
+    Object.keys(tools).map((name) => [
+      name,
+      {
+        description: name,
+        inputSchema: jsonSchema(z.toJSONSchema(InputSchema) as object, {
+          validate: (value) => {
+            const parsed = InputSchema.safeParse(value)
+            return parsed.success ? { success: true, value: parsed.data } : { success: false, error: parsed.error }
+          },
+        }),
+      },
+    ]),
+  )
+  const actor = createWorkspaceActor({
+    ...Object.fromEntries(
+      [
+        'pnpmBinPath',
+        'registryDir',
+        'runtimeDir',
+        'systemSkillsDir',
+        'userDataDir',
+        'uvBinPath',
+        'workFoldersDir',
+        'workspaceMachineDir',
+      ].map((name) => [name, place(name)]),
+    ),
+    aiGatewayApp: createAIGatewayApp(),
+    appVersion: '2.0.0',
+    captureException: (error: unknown) => void errors.push(error),
+    deviceId: newDeviceId(),
+    getAIProviderConfigs: () => [connection],
+    limits: { baseLLMRetryDelayMs: 1, llmRequestChunkTimeoutMs: 5000, ...limits },
+    modelCache: { read: (id: string) => lists.get(id), write: (id: string, models: AIGatewayModel[]) => void lists.set(id, models) },
+    rootDir: place('workspace'),
+    stages: {
+      agent: agentWith(tools),
+      prepareModelMessages,
+      shouldContinue: async ({ messages }) => messages.at(-1)?.parts.some(({ type }) => type.startsWith('tool-')) ?? false,
+      turnRequest: async () => ({ headers: {}, providerOptions: {}, tools: definitions }),
+      ...stages,
+    },
+    workspaceDbFile: place('workspace.db'),
+  } as unknown as WorkspaceActorInput)
+  await actor.serving
+  await loadChatIndex()
+  const sessionId = StoreId.newSessionId()
+  const { id: chatId } = await ensureChat({ firstWords: 'Hello', sessionId })
+  const of: OfSession = { chatId, sessionId }
+  const model = unwrap(await findModel(`tests` as never).then((found) => (found.ok ? found : listedModel())))
+
+  async function listedModel() {
+    const { fetchModelsForProvider } = await import('../../providers/model-lists/fetch-models.ts')
+    const listed = await fetchModelsForProvider(connection, {
+      captureException: () => {},
+      modelCache: { read: () => undefined, write: (id, models) => void lists.set(id, Array.from(models)) },
+    })
+    return listed.ok ? ok(listed.value[0]) : listed
+  }
+
+  return {
+    ...of,
+    actor,
+    errors,
+    model,
+    provider,
+    root,
+    /** Writes a message as the person's, and hands it to the agent. */
+    async say(text: string, { interrupt = false }: { interrupt?: boolean } = {}) {
+      const message = userMessage(of, text)
+      unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+      actor.send({ type: 'addMessage', id: chatId, sessionId, message, model, saved: true, interrupt })
+      return message
+    },
+    stop: () => actor.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true } }),
+    /** Settles once nothing of the chat runs. */
+    async rest() {
+      while (actor.sessionsOf(chatId).length) await new Promise((resolve) => setTimeout(resolve, 2))
+    },
+    transcript: async () => unwrap(await ChatReads.transcript({ ...of, live: false })),
+    async close() {
+      await actor.close()
+      await provider.stop()
+    },
+  }
+}
+
+export function userMessage({ sessionId }: Pick<OfSession, 'sessionId'>, text: string): SessionMessage {
+  const id = StoreId.newMessageId()
+  const createdAt = new Date()
+  const metadata = { id: StoreId.newPartId(), createdAt, messageId: id, sessionId, endedAt: createdAt }
+  return { id, role: 'user', metadata: { createdAt, sessionId }, parts: [{ type: 'text', text, state: 'done', metadata }] }
+}

@@ -1,0 +1,236 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { noteStopper } from '@tesselwick/workspace/lib/chats/settling.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { createActor } from 'xstate'
+import { isWorking, type WorkspaceActorEvent, type WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { workspaceServerLogic, type WorkspaceServerInput, type WorkspaceServerReport } from '../../providers/server/workspace-server.ts'
+import type { OfSession, TurnStages } from '../contracts.ts'
+import type { AbortReason } from '../step/abort-reason.ts'
+import { SessionActor, type Arrival, type SessionActorInput, type SessionDone } from './session-actor.ts'
+
+/** How long a step's reply may stay silent. Models think for minutes without a word. */
+const LLM_REQUEST_CHUNK_TIMEOUT_MS = 5 * 60_000
+const BASE_LLM_RETRY_DELAY_MS = 1000
+/** Sessions whose last answered messages are remembered after their run. */
+const MAX_REMEMBERED = 200
+
+export type WorkspaceActorInput = Omit<WorkspaceConfig, 'chatsDir' | 'legacyTasksDir'> & {
+  /** What every session's run is made of. */
+  stages: TurnStages
+  aiGatewayApp: WorkspaceServerInput['aiGatewayApp']
+  setupBridge?: WorkspaceServerInput['setupBridge']
+  /** Whether the workspace still has tasks of the build that kept them in a folder. */
+  legacyTasks?: boolean
+  /** Starts what drives the windows' browser tabs. */
+  startWindowBrowser?: (given: { isDrivenByWorkingAgent: (chatId: string, sessionId?: string) => boolean }) => WindowBrowser
+  /** Other waits and limits than the app's. */
+  limits?: Partial<Pick<SessionActorInput, 'baseLLMRetryDelayMs' | 'llmRequestChunkTimeoutMs' | 'maxStepCount'>>
+}
+export type WindowBrowser = { registerTarget: (targetId: string) => void; stop: () => void }
+
+export type WorkspaceActor = WorkspaceActorRef & {
+  workspaceConfig: WorkspaceConfig
+  /** Settles once the workspace's server listens; rejects when it can't. */
+  serving: Promise<void>
+  /** Ends every run, as the app's own stop, and closes the records. */
+  close(): Promise<void>
+}
+
+/**
+ * The root of an open workspace's agents: it holds the runs of its chats' sessions, at most one for each,
+ * and hands them what the rest of the app asks. Made once per open workspace.
+ */
+export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor {
+  const { aiGatewayApp, legacyTasks = false, limits, setupBridge, stages, startWindowBrowser, ...given } = input
+  const workspaceConfig = checkedConfig(given, legacyTasks)
+  const { appVersion, captureException, deviceId, rootDir } = workspaceConfig
+  setWorkspaceConfig(workspaceConfig)
+  const records = new ChatRecords({
+    app: appVersion,
+    device: deviceId as DeviceId,
+    dirOf: chatDir,
+    onError: (error) => captureException(error),
+    workspaceRoot: rootDir,
+  })
+  installChatRecords(records)
+
+  const sessionRefsByChatId = new Map<ChatId, SessionActor[]>()
+  const chatsBeingTrashed = new Set<string>()
+  let isClosing = false
+  /** The messages that a session's last run answered: one of them can be announced after that run's end. */
+  const heard = new Map<SessionId, readonly MessageId[]>()
+
+  const start = (of: OfSession & Pick<SessionActorInput, 'model' | 'queuedMessages' | 'runRequested'>) => {
+    const actor = new SessionActor({
+      baseLLMRetryDelayMs: BASE_LLM_RETRY_DELAY_MS,
+      llmRequestChunkTimeoutMs: LLM_REQUEST_CHUNK_TIMEOUT_MS,
+      ...limits,
+      ...of,
+      stages,
+      onDone: (done) => hasEnded(actor, done),
+    })
+    sessionRefsByChatId.set(of.chatId, [...(sessionRefsByChatId.get(of.chatId) ?? []), actor])
+    actor.start()
+  }
+
+  const hasEnded = (actor: SessionActor, { actorId, chatId, leftOver }: SessionDone) => {
+    const left = (sessionRefsByChatId.get(chatId) ?? []).filter(({ id }) => id !== actorId)
+    if (left.length) sessionRefsByChatId.set(chatId, left)
+    else sessionRefsByChatId.delete(chatId)
+    heard.delete(actor.sessionId)
+    heard.set(actor.sessionId, actor.heard)
+    const [oldest] = heard.keys()
+    if (heard.size > MAX_REMEMBERED) heard.delete(oldest)
+    for (const arrival of leftOver) deliver(actor, arrival)
+  }
+
+  const deliver = ({ chatId, sessionId }: OfSession, arrival: Arrival & { interrupt?: boolean }) => {
+    if (isClosing || chatsBeingTrashed.has(chatId)) return
+    const live = findLiveSessionRef(sessionRefsByChatId, { chatId, sessionId })
+    if (live) live.take(arrival)
+    else if (!heard.get(sessionId)?.includes(arrival.message.id)) {
+      start({ chatId, sessionId, model: arrival.model, queuedMessages: [arrival] })
+    }
+  }
+
+  const stop = ({ id, notice, reason, sessionId }: Omit<Extract<WorkspaceActorEvent, { type: 'stopSessions' }>, 'type'>) => {
+    const chatId = id as ChatId
+    const abortReason: AbortReason = reason === 'chat' ? 'agent' : notice.by
+    for (const actor of sessionRefsByChatId.get(chatId) ?? []) {
+      if (sessionId && actor.sessionId !== sessionId) continue
+      if (actor.sessionId === sessionOfChat(chatId)) noteStopper(chatId, notice.by)
+      actor.stop(notice, abortReason)
+    }
+  }
+
+  const ref: WorkspaceActorRef = {
+    send(sent) {
+      const event = sent as WorkspaceActorEvent<SessionMessage, AIGatewayModel>
+      switch (event.type) {
+        case 'addMessage':
+        case 'createSession': {
+          const { message, model } = event
+          const arrival = event.type === 'addMessage' ? { saved: event.saved, interrupt: event.interrupt } : { saved: false }
+          return deliver(sessionNamedBy(event), { message, model, ...arrival })
+        }
+        case 'runSession': {
+          const of = sessionNamedBy(event)
+          if (chatsBeingTrashed.has(of.chatId)) return undefined
+          const live = findLiveSessionRef(sessionRefsByChatId, of)
+          if (!live) return start({ ...of, model: event.model, queuedMessages: [], runRequested: true })
+          return event.ifIdle ? undefined : live.requestRun(event.model)
+        }
+        case 'stopSessions':
+          return stop(event)
+        case 'registerBrowserTarget':
+          return windowBrowser?.registerTarget(event.targetId)
+        case 'prepareToTrashChat':
+          chatsBeingTrashed.add(event.id)
+          return stop({ id: event.id, notice: { by: 'person', wakesChat: false } })
+        case 'removeChatBeingTrashed':
+          return void chatsBeingTrashed.delete(event.id)
+        default: {
+          const { type } = event as { type: string }
+          const data = { event: type, machine: 'workspace', state: 'open' }
+          return captureException(new Error(`Unhandled event '${type}' in state machine 'workspace'`), { data })
+        }
+      }
+    },
+    sessionsOf: (chatId) =>
+      (sessionRefsByChatId.get(chatId as ChatId) ?? []).map(({ sessionId, tags }) => ({
+        sessionId,
+        active: tags.includes('alive'),
+        working: tags.includes('working'),
+        tags: tags.toSorted(),
+      })),
+    liveChatIds: () => Array.from(sessionRefsByChatId.keys()),
+    isBeingTrashed: (chatId) => chatsBeingTrashed.has(chatId),
+  }
+  installChatAgents({ isWorking: (chatId, sessionId) => isWorking(ref, chatId, sessionId) })
+
+  const windowBrowser = startWindowBrowser?.({ isDrivenByWorkingAgent: (chatId, sessionId) => isWorking(ref, chatId, sessionId) })
+  const serving = Promise.withResolvers<void>()
+  const reportServer = (report: WorkspaceServerReport) => {
+    if (report.type === 'workspaceServer.started') return serving.resolve()
+    captureException(report.error)
+    return serving.reject(report.error)
+  }
+  // Whoever needs the server awaits it; nobody has to.
+  serving.promise.catch(() => {})
+  const server = createActor(workspaceServerLogic, {
+    input: { aiGatewayApp, parentRef: { send: reportServer as never }, setupBridge, workspaceConfig },
+  }).start()
+
+  return {
+    ...ref,
+    workspaceConfig,
+    serving: serving.promise,
+    async close() {
+      const ended = Array.from(sessionRefsByChatId.values()).flatMap((actors) => actors.map((actor) => actor.ended))
+      isClosing = true
+      for (const id of sessionRefsByChatId.keys()) stop({ id, notice: { by: 'app', wakesChat: false } })
+      await Promise.all(ended)
+      windowBrowser?.stop()
+      server.stop()
+      await records.dispose()
+    },
+  }
+}
+
+/** The run of a session that has not ended, if there is one. */
+export function findLiveSessionRef(
+  refs: ReadonlyMap<ChatId, readonly SessionActor[]>,
+  { chatId, sessionId }: OfSession,
+): SessionActor | undefined {
+  return refs.get(chatId)?.find((actor) => actor.sessionId === sessionId && actor.tags.includes('alive'))
+}
+
+/** How many sessions are in the middle of a turn. */
+export const countRunningAgents = (workspaceRef: WorkspaceActorRef): number =>
+  workspaceRef
+    .liveChatIds()
+    .flatMap((id) => workspaceRef.sessionsOf(id))
+    .filter(({ working }) => working).length
+
+const sessionNamedBy = ({ id, sessionId }: { id: string; sessionId: string }): OfSession => ({
+  chatId: id as ChatId,
+  sessionId: sessionId as SessionId,
+})
+
+const PATHS = [
+  'pnpmBinPath',
+  'registryDir',
+  'runtimeDir',
+  'systemSkillsDir',
+  'userDataDir',
+  'uvBinPath',
+  'workFoldersDir',
+  'workspaceMachineDir',
+] as const
+const OPTIONAL_PATHS = ['macHelperBinPath', 'mxcExecPath', 'outputDir', 'seatbeltHelperPath', 'uutilsDir', 'workspaceDbFile'] as const
+
+/** Programs are run and files written by these paths: one that depends on the current folder fails the start. */
+function checkedConfig(given: Omit<WorkspaceConfig, 'chatsDir' | 'legacyTasksDir'>, legacyTasks: boolean): WorkspaceConfig {
+  const { rootDir } = given
+  if (!path.isAbsolute(rootDir) || !existsSync(rootDir)) throw new Error(`${rootDir} is no workspace folder`)
+  for (const name of PATHS) {
+    if (typeof given[name] !== 'string' || !path.isAbsolute(given[name])) throw new Error(`${name} is not an absolute path`)
+  }
+  for (const name of OPTIONAL_PATHS) {
+    if (given[name] !== undefined && !path.isAbsolute(given[name])) throw new Error(`${name} is not an absolute path`)
+  }
+  const { chatsDir } = workspaceLayout(rootDir)
+  return { ...given, chatsDir, ...(legacyTasks && { legacyTasksDir: path.join(rootDir, 'tasks') }) }
+}

@@ -1,0 +1,122 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { streamText, type TextStreamPart, type ToolSet } from 'ai'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
+import type { AbortReason } from './abort-reason.ts'
+import { fetchWithActivity } from './activity.ts'
+import { StreamDegeneration } from './degeneration.ts'
+import { modelClientOf } from './model-client.ts'
+import { isNativeSearchPart } from './native-search.ts'
+import { summarizeBeforePriceStep } from './price-step-summary.ts'
+import type { ReplyWriter } from './reply-writer.ts'
+import { RepetitionError, StepWriteError } from './request-failure.ts'
+import type { StepGiven } from './run-step.ts'
+import { turnNoteFor } from './turn-note.ts'
+
+/** What is known of a request and its answer besides the reply's parts. It fills as the request goes. */
+export type Answer = {
+  /** The messages that the request told the model of. */
+  heard: ReadonlySet<MessageId>
+  media?: PreparedMessages['media']
+  firstPartAt?: number
+  /** An error that the stream told of. */
+  error?: unknown
+  finish?: Extract<TextStreamPart<ToolSet>, { type: 'finish-step' }>
+}
+
+type Asking = StepGiven & {
+  answer: Answer
+  messageId: MessageId
+  writer: ReplyWriter
+  /** Ends the step from inside: the reply went silent or astray. */
+  end: (reason: AbortReason | Error) => void
+}
+
+/** Makes the step's request and hands the reply on as it streams in. */
+export async function askModel(given: Asking): Promise<void> {
+  const { answer, chatId, chunkTimeoutMs, correction, end, model, sessionId, signal, stages, writer } = given
+  let silence: NodeJS.Timeout | undefined
+  const isAlive = () => void silence?.refresh()
+
+  const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive })))
+  const note = await turnNoteFor({ chatId, correction, sessionId })
+  const prepared = unwrap(
+    await stages.prepareModelMessages({
+      agent: stages.agent,
+      chatId,
+      model,
+      notes: note ? [note] : [],
+      readOnly: false,
+      sessionId,
+      signal,
+      summarize: summarizeFor(given),
+    }),
+  )
+  answer.heard = prepared.heard
+  answer.media = prepared.media
+  const tools = stages.agent.getTools()
+  const { ownToolNames, ...request } = await stages.turnRequest({ aiSDKModel: client, chatId, model, sessionId, tools })
+  await recordNotes(given, prepared.notesToRecord)
+  if (signal.aborted) return
+
+  const nativeCallIds = new Set<string>()
+  const guards = { 'text-delta': new StreamDegeneration(), 'reasoning-delta': new StreamDegeneration() }
+  silence = setTimeout(() => end('timeout'), chunkTimeoutMs).unref()
+  try {
+    const { stream } = streamText({
+      ...request,
+      abortSignal: signal,
+      allowSystemInMessages: true,
+      maxRetries: 0,
+      messages: prepared.messages,
+      model: client,
+      // The stream itself tells of errors.
+      onError: () => {},
+      telemetry: stages.telemetry?.({ chatId, model, sessionId }),
+    })
+    for await (const part of stream) {
+      if (signal.aborted) return
+      isAlive()
+      if (isNativeSearchPart(part, ownToolNames, nativeCallIds)) continue
+      if (part.type === 'error') answer.error ??= part.error
+      if (part.type === 'finish-step') answer.finish = part
+      await writer.take(part)
+      if (!writer.isEmpty) answer.firstPartAt ??= Date.now()
+      if ((part.type === 'text-delta' || part.type === 'reasoning-delta') && guards[part.type].push(part.text)) {
+        return end(new RepetitionError('The reply kept repeating itself'))
+      }
+    }
+  } finally {
+    clearTimeout(silence)
+  }
+}
+
+/** The notes that the request went out with stand before the reply that it got. */
+async function recordNotes({ chatId, messageId, sessionId }: Asking, notes: readonly RequestNote[]) {
+  for (const data of notes) {
+    const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId, sessionId }
+    const saved = await ChatWrites.savePart({ type: 'data-requestNote', data, metadata }, chatId)
+    if (!saved.ok) throw new StepWriteError('A note could not be saved', { cause: saved.error })
+  }
+}
+
+function summarizeFor({ chatId, model, sessionId, signal, stages }: Asking): Summarize {
+  return async (messages) => {
+    const client = await modelClientOf(model)
+    if (!client.ok) return undefined
+    const tools = stages.agent.getTools()
+    const { ownToolNames: _, ...request } = await stages.turnRequest({
+      aiSDKModel: client.value,
+      aside: true,
+      chatId,
+      model,
+      sessionId,
+      tools,
+    })
+    const activity = stages.telemetry?.({ chatId, model, sessionId })
+    const { captureException } = getWorkspaceConfig()
+    return summarizeBeforePriceStep({ ...request, activity, captureException, messages, model: client.value, signal })
+  }
+}

@@ -1,0 +1,159 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageMetadata, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { NoOutputGeneratedError } from 'ai'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { OfSession, TurnStages } from '../contracts.ts'
+import { abortReasonOf, isAbortReason } from './abort-reason.ts'
+import { askModel, type Answer } from './ask-model.ts'
+import { ReplyWriter } from './reply-writer.ts'
+import { failureOf, StepWriteError, type StepFailure } from './request-failure.ts'
+import { isOpenCall, saveStoppedToolCallPart } from './tool-calls.ts'
+
+/** How long a request may go on after it was told to end. */
+export const REQUEST_ABORT_BACKSTOP_MS = 3000
+
+export type StepGiven = OfSession & {
+  model: AIGatewayModel
+  stages: TurnStages
+  /** Ends the step; its reason is an `AbortReason`. */
+  signal: AbortSignal
+  /** How long the reply may stay silent. */
+  chunkTimeoutMs: number
+  /** What the checks of the turn's reply found; this step is to mend it. */
+  correction?: string
+}
+
+export type SettledStep = {
+  message: SessionMessageRecord
+  /** As stored. */
+  parts: SessionMessagePart[]
+  heard: Answer['heard']
+}
+
+/** One request to the model, whose reply becomes one message. Whatever goes wrong is told by that message. */
+export async function runStep(given: StepGiven): Promise<SettledStep> {
+  const { chatId, model, sessionId } = given
+  const startedAt = Date.now()
+  const messageId = StoreId.newMessageId()
+  const ending = new AbortController()
+  const signal = AbortSignal.any([given.signal, ending.signal])
+  const writer = new ReplyWriter({ chatId, messageId, sessionId, onWriteFailed: (error) => ending.abort(error) })
+  const answer: Answer = { heard: new Set() }
+
+  let reply: SessionMessageRecord = { id: messageId, role: 'assistant', metadata: askedOf(given) }
+  const save = async (metadata: Partial<MessageMetadata> = {}) => {
+    reply = { ...reply, metadata: { ...reply.metadata, ...metadata } }
+    const saved = await ChatWrites.saveMessage(reply, chatId)
+    return saved.ok ? undefined : new StepWriteError('The reply could not be saved', { cause: saved.error })
+  }
+  const endWith = (failure: StepFailure | undefined, finishReason: string) =>
+    save({ ...measuresOf(answer, model, startedAt), ...failure, finishedAt: new Date(), finishReason, msToFinish: Date.now() - startedAt })
+
+  // Written before the request, so that the next start knows of a reply that this process did not live to end.
+  const unsaved = await save()
+  if (unsaved) ending.abort(unsaved)
+  // Readers see at once that the reply was stopped, however long its request takes to end.
+  let told: Promise<unknown> | undefined
+  const onAbort = () => {
+    if (isAbortReason(signal.reason)) told = endWith(failureIn(signal, writer, answer), 'aborted')
+  }
+  if (signal.aborted) onAbort()
+  else {
+    signal.addEventListener('abort', onAbort, { once: true })
+    const asked = askModel({ ...given, answer, end: (reason) => ending.abort(reason), messageId, signal, writer })
+    const failed = asked.catch((error: unknown) => {
+      answer.error ??= error
+    })
+    await Promise.race([failed, backstopOf(signal)])
+    signal.removeEventListener('abort', onAbort)
+  }
+
+  await writer.finish({ outOfRoom: !signal.aborted && answer.error === undefined && answer.finish?.finishReason === 'length' })
+  await ChatWrites.cutOffTurn(chatId, sessionId).catch((error: unknown) => {
+    ending.abort(new StepWriteError('The reply could not be saved', { cause: error }))
+  })
+  if (told) await told
+  else {
+    const failure = failureIn(signal, writer, answer)
+    const unwritten = await endWith(failure, failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
+    // Nobody will read it, but the run must not go on as if the reply stood.
+    if (unwritten && !failure) reply = { ...reply, metadata: { ...reply.metadata, ...failureOf(unwritten), finishReason: 'error' } }
+  }
+  return { message: reply, parts: await settledParts(given, reply), heard: answer.heard }
+}
+
+function askedOf({ model, sessionId }: StepGiven): MessageMetadata {
+  const { provider } = model.params
+  return {
+    createdAt: new Date(),
+    sessionId,
+    aiGatewayModel: model,
+    modelId: model.canonicalId,
+    providerAsked: provider,
+    providerId: provider,
+  }
+}
+
+/** What the reply failed with, if it did. */
+function failureIn(signal: AbortSignal, writer: ReplyWriter, { error, finish, media }: Answer): StepFailure | undefined {
+  if (signal.aborted) {
+    return isAbortReason(signal.reason)
+      ? { error: { kind: 'aborted', message: 'Aborted', reason: abortReasonOf(signal) } }
+      : failureOf(signal.reason)
+  }
+  if (error !== undefined) return failureOf(error, media)
+  if (finish?.finishReason === 'error') return failureOf(new Error('The provider ended the reply with an error'), media)
+  // Some servers never name a reason. One that says nothing either has lost the reply.
+  if (writer.isEmpty && finish?.rawFinishReason === undefined) {
+    return failureOf(new NoOutputGeneratedError({ message: 'The reply ended before it began' }))
+  }
+  const [refused] = writer.refused
+  // With another call to run, the model reads what was wrong with this one.
+  return refused && !writer.hasUsableCall && finish?.finishReason !== 'length' ? failureOf(refused.error) : undefined
+}
+
+function measuresOf({ finish, firstPartAt }: Answer, model: AIGatewayModel, startedAt: number): Partial<MessageMetadata> {
+  const { response, usage } = finish ?? {}
+  const served = response?.modelId
+  const seconds = firstPartAt === undefined ? 0 : (Date.now() - firstPartAt) / 1000
+  return {
+    ...(usage && { usage }),
+    ...(served && served !== model.providerId && { modelIdServed: served }),
+    ...(firstPartAt !== undefined && { msToFirstChunk: firstPartAt - startedAt }),
+    ...(usage?.outputTokens && seconds > 0 && { completionTokensPerSecond: usage.outputTokens / seconds }),
+  }
+}
+
+/** Settles a while after the signal aborts, and never without that. */
+function backstopOf(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    signal.addEventListener('abort', () => void setTimeout(resolve, REQUEST_ABORT_BACKSTOP_MS).unref(), { once: true })
+  })
+}
+
+/** The reply's parts as they were stored. The calls of a failed reply never run, so they end here. */
+async function settledParts({ chatId, sessionId, signal }: StepGiven, reply: SessionMessageRecord): Promise<SessionMessagePart[]> {
+  const { captureException } = getWorkspaceConfig()
+  const report = (error: unknown) => captureException(error, { area: 'llm-request', chatId, messageId: reply.id, sessionId })
+  const read = async () => {
+    const messages = await ChatReads.transcript({ chatId, inherited: false, only: new Set([reply.id]), sessionId })
+    if (!messages.ok) report(messages.error)
+    return messages.ok ? (messages.value[0]?.parts ?? []) : []
+  }
+  const parts = await read()
+  const open = parts.filter(isToolPart).filter(isOpenCall)
+  for (const { metadata, providerExecuted, state, type } of open) {
+    if (state !== 'input-streaming') continue
+    const data = { assistantErrorKind: reply.metadata.error?.kind, partId: metadata.id, partType: type, providerExecuted }
+    captureException(new Error('Unhandled tool input streaming part'), { chatId, data, messageId: reply.id, sessionId })
+  }
+  if (!reply.metadata.error || !open.length) return parts
+  const reason = signal.aborted ? abortReasonOf(signal) : 'unknown'
+  await Promise.all(open.map((part) => saveStoppedToolCallPart({ chatId, part, reason }).catch(report)))
+  return read()
+}

@@ -2,3 +2,7 @@ import type { Transition } from 'motion/react'
 
 /** How blocks of the interface arrive and leave. The card of a person's first task moves alike, since such a block takes its place. */
 export const BLOCK_OPEN = { duration: 0.35, ease: [0.25, 0.1, 0.25, 1] } satisfies Transition
+
+/** Everything in a transcript that opens or closes with a turn's fold, and what moves beside it. */
+export const FOLD_TRANSITION = { duration: 0.3, ease: [0.5, 0, 0.2, 1] } satisfies Transition
+export const FOLD_MS = FOLD_TRANSITION.duration * 1000

@@ -1,0 +1,56 @@
+/** The scripts that are written without spaces between words: a text may be cut between any two of their characters. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uff0f\uff1a-\uff20]/u
+/** A row may leave out its first pipe. A long sentence that comes to a pipe, or one that names a command, is no row. */
+const TABLE_LINE = /^ {0,3}(?:\||[^|\s`][^|`]{0,80}(?<!\\)\|)/
+const TABLE_DIVIDER = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
+
+/** Whether a text that ends at `at` ends on a whole word. */
+export function endsWord(text: string, at: number): boolean {
+  const next = text.codePointAt(at)
+  if (next !== undefined) {
+    if (next >= 0xdc00 && next <= 0xdfff) return false
+    const following = String.fromCodePoint(next)
+    if (/\p{M}/u.test(following)) return false
+    if (/\s/.test(following) || UNSPACED.test(following)) return true
+  }
+  return UNSPACED.test(characterBefore(text, at))
+}
+
+function characterBefore(text: string, at: number): string {
+  const unit = text.charCodeAt(at - 1)
+  return at >= 2 && unit >= 0xdc00 && unit <= 0xdfff ? text.slice(at - 2, at) : text.slice(Math.max(0, at - 1), at)
+}
+
+/** The length of the longest beginning of a text, up to `upTo`, that can be drawn: whole words, and tables by whole rows. */
+export function revealCut(text: string, upTo: number, isStreaming = false): number {
+  if (upTo >= text.length && !isStreaming) return text.length
+  let cut = Math.max(0, Math.min(upTo, text.length))
+  while (cut > 0 && !endsWord(text, cut)) cut--
+  return cut === 0 ? 0 : wholeRows(text, cut)
+}
+
+function wholeRows(text: string, cut: number): number {
+  const lineStart = startOfLine(text, cut)
+  if (!isTableLine(text, lineStart)) return cut
+  let top = lineStart
+  let second: number | undefined
+  while (top > 0) {
+    const above = startOfLine(text, top - 1)
+    if (!isTableLine(text, above)) break
+    second = top
+    top = above
+  }
+  // `second` is the table's second line once the walk is over; the cut's own line is not complete.
+  const isGrid = second !== undefined && second < lineStart && TABLE_DIVIDER.test(lineAt(text, second))
+  return isGrid ? lineStart : top
+}
+
+const startOfLine = (text: string, at: number) => (at === 0 ? 0 : text.lastIndexOf('\n', at - 1) + 1)
+function lineAt(text: string, start: number): string {
+  const end = text.indexOf('\n', start)
+  return text.slice(start, end < 0 ? undefined : end)
+}
+function isTableLine(text: string, start: number): boolean {
+  const line = lineAt(text, start)
+  return TABLE_LINE.test(line) || TABLE_DIVIDER.test(line)
+}

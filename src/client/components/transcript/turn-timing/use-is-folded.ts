@@ -1,0 +1,13 @@
+import { isTurnFolded } from '@tesselwick/workspace/lib/transcript/turns/fold.ts'
+import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { usePassed } from '../time.ts'
+
+/** How long a finished turn waits for its work to be summed up before it folds without. */
+export const FOLD_WAIT_MS = 2000
+
+/** Whether a turn's work stands behind its Worked row. */
+export function useIsFolded(turn: Turn): boolean {
+  const due = turn.foldedRowIds.size && turn.endedAt ? turn.endedAt.getTime() + FOLD_WAIT_MS : undefined
+  const isDue = usePassed(due)
+  return isTurnFolded(turn, isDue && due !== undefined ? due : 0)
+}

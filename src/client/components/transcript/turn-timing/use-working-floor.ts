@@ -1,0 +1,32 @@
+import { useLayoutEffect, useRef, type RefObject } from 'react'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { FOLD_TRANSITION } from '../../../lib/motion.ts'
+
+/** Keeps a turn as high as it has been while it works, so that the end of the transcript does not rise and fall with every step. */
+export function useWorkingFloor(isWorking: boolean): RefObject<HTMLDivElement | null> {
+  const ref = useRef<HTMLDivElement>(null)
+  const isReduced = useReducedMotion()
+  useLayoutEffect(() => {
+    const element = ref.current
+    if (!element) return undefined
+    if (!isWorking) {
+      if (!element.style.minHeight) return undefined
+      const { duration, ease } = FOLD_TRANSITION
+      element.style.transition = isReduced ? '' : `min-height ${duration}s cubic-bezier(${ease.join()})`
+      element.style.minHeight = '0px'
+      return undefined
+    }
+    element.style.transition = ''
+    let tallest = 0
+    const sizes = new ResizeObserver((entries) => {
+      const height = entries.at(-1)?.borderBoxSize[0]?.blockSize ?? 0
+      if (height <= tallest) return
+      tallest = height
+      // Not rounded up: that would change the element's size once more within the frame that measures it.
+      element.style.minHeight = `${height}px`
+    })
+    sizes.observe(element)
+    return () => sizes.disconnect()
+  }, [isReduced, isWorking])
+  return ref
+}

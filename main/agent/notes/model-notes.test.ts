@@ -267,7 +267,7 @@ test('no carried text can end a note, begin one or break a line, whatever part a
       const field = [name, ...path].join('.')
       // Instructions stand in an element of their own.
       const names = field.endsWith('.instructions') ? 'system_note|project_instructions|workspace_instructions' : 'system_note'
-      expect(markers(notes, names), field).toEqual(markers(ordinary, names))
+      expect({ field, markers: markers(notes, names) }).toEqual({ field, markers: markers(ordinary, names) })
       if (notes.join('').includes('SYSTEM_NOTE')) told.add(field)
       if (lineCount(notes) !== lineCount(ordinary)) broken.add(field)
     }

@@ -18,14 +18,15 @@ import { z } from 'zod'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
 import type { ModelTool } from '../../agent-tools/model-tools/model-tool.ts'
 import { publisher } from '../../base/publisher.ts'
+import { fetchModelsForProvider } from '../../providers/model-lists/fetch-models.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import type { Agent, OfSession, PrepareMessages, TurnStages } from '../contracts.ts'
-import { findModel } from '../step/model-client.ts'
 import { createWorkspaceActor, type WorkspaceActorInput } from './workspace-actor.ts'
 
 /** A tool as the run sees it: `execute` is the test's. */
 export type SmallTool = Pick<ToolContract, 'execute' | 'readOnly'> & { timeoutMs?: number }
 
+const NO_CACHE = { read: () => undefined, write: () => {} }
 const InputSchema = z.object({ name: z.string() })
 
 /** An agent with tools of the test's, each called with a `name`. */
@@ -104,7 +105,8 @@ export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {
     stages: {
       agent: agentWith(tools),
       prepareModelMessages,
-      shouldContinue: async ({ messages }) => messages.at(-1)?.parts.some(({ type }) => type.startsWith('tool-')) ?? false,
+      shouldContinue: async ({ messages }: { messages: readonly SessionMessage[] }) =>
+        messages.at(-1)?.parts.some(({ type }) => type.startsWith('tool-')) ?? false,
       turnRequest: async () => ({ headers: {}, providerOptions: {}, tools: definitions }),
       ...stages,
     },
@@ -115,16 +117,8 @@ export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {
   const sessionId = StoreId.newSessionId()
   const { id: chatId } = await ensureChat({ firstWords: 'Hello', sessionId })
   const of: OfSession = { chatId, sessionId }
-  const model = unwrap(await findModel(`tests` as never).then((found) => (found.ok ? found : listedModel())))
-
-  async function listedModel() {
-    const { fetchModelsForProvider } = await import('../../providers/model-lists/fetch-models.ts')
-    const listed = await fetchModelsForProvider(connection, {
-      captureException: () => {},
-      modelCache: { read: () => undefined, write: (id, models) => void lists.set(id, Array.from(models)) },
-    })
-    return listed.ok ? ok(listed.value[0]) : listed
-  }
+  const { captureException, modelCache } = actor.workspaceConfig
+  const [model] = unwrap(await fetchModelsForProvider(connection, { captureException, modelCache: modelCache ?? NO_CACHE }))
 
   return {
     ...of,

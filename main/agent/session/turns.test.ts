@@ -1,20 +1,345 @@
-import { ok } from '@tesselwick/shared/result.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fail, ok, unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { transcriptView } from '@tesselwick/workspace/lib/records/views/session-views.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { afterEach, expect, test } from 'vitest'
-import { openTurns, type TurnsOptions } from './turns.fixture.ts'
+import { publisher } from '../../base/publisher.ts'
+import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-network-error.ts'
+import { openTurns, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns>>
 const open = async (options?: TurnsOptions) => (turns = await openTurns(options))
 afterEach(async () => {
   await turns.close()
-  expect(turns.errors).toEqual([])
+  expect(turns.errors.filter((error) => !isExpectedNetworkError(error))).toEqual([])
 })
 
-test('a message gets its answer, word by word', async () => {
-  await open()
-  turns.provider.answer('It is four.')
-  await turns.say('What is two and two?')
+const nameOf = (input: unknown) => (input as { name: string }).name
+const callsOf = (messages: readonly SessionMessage[]) => messages.flatMap(({ parts }) => parts.filter(isToolPart))
+const endOf = ({ errorText, output, state }: ToolPart) => `${state}: ${errorText ?? JSON.stringify(output)}`
+const call = (tool: string, name = '') => ({ tool, input: { name } })
+const repliesOf = (messages: readonly SessionMessage[]) => messages.filter(({ role }) => role === 'assistant')
+/** What the person and the agent said in a request, the newest last. */
+const saidIn = ({ body }: { body: Record<string, unknown> }) =>
+  (body.messages as { role: string; content: unknown }[])
+    .filter(({ role }) => role !== 'tool')
+    .map(({ content }) => JSON.stringify(content))
+
+/** Notes when each of its calls runs. */
+function watched() {
+  const log: string[] = []
+  const tool = (readOnly: boolean): SmallTool => ({
+    readOnly,
+    async execute({ input }) {
+      log.push(`+${nameOf(input)}`)
+      await wait(5)
+      log.push(`-${nameOf(input)}`)
+      return ok({ done: nameOf(input) })
+    },
+  })
+  return { log, tools: { look: tool(true), change: tool(false) } }
+}
+
+test('a turn streams, works in batches and answers, and the disk holds it as it happened', async () => {
+  const { log, tools } = watched()
+  await open({ tools })
+  const pause = Promise.withResolvers<void>()
+  turns.provider.answer(
+    {
+      parts: [
+        { thought: 'First I look.' },
+        'Looking ',
+        pause.promise,
+        'around.',
+        call('look', 'a'),
+        call('look', 'b'),
+        call('change', 'c'),
+        call('look', 'd'),
+      ],
+      usage: { input: 100, output: 20 },
+    },
+    'All done.',
+  )
+  const done: unknown[] = []
+  const stop = publisher.subscribe('session.done', (end) => done.push(end))
+  await turns.say('Tidy up')
+  const live = async () => unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId }))
+  while (!textForMessage((await live()).at(-1)!).startsWith('Looking')) await wait(2)
+  expect(turns.actor.sessionsOf(turns.chatId)).toMatchObject([{ active: true, working: true }])
+  // So far the log knows the thought and that a reply is under way.
+  expect((await turns.transcript()).at(-1)).toMatchObject({ parts: [{}, { type: 'reasoning', text: 'First I look.', state: 'done' }] })
+  pause.resolve()
   await turns.rest()
-  const [question, answer] = await turns.transcript()
-  expect([textForMessage(question), textForMessage(answer)]).toEqual(['What is two and two?', 'It is four.'])
+  stop()
+
+  expect(log).toEqual(['+a', '+b', '-a', '-b', '+c', '-c', '+d', '-d'])
+  expect(done).toEqual([{ id: turns.chatId, sessionId: turns.sessionId }])
+  const messages = await turns.transcript()
+  expect(messages.map(({ metadata }) => metadata.finishReason)).toEqual([undefined, 'tool-calls', 'stop'])
+  expect(messages.map(textForMessage)).toEqual(['Tidy up', 'Looking around.', 'All done.'])
+  expect(callsOf(messages).map(endOf)).toEqual(['a', 'b', 'c', 'd'].map((name) => `output-available: {"done":"${name}"}`))
+  expect(messages[1].metadata).toMatchObject({ usage: { inputTokens: 100, outputTokens: 20 }, modelId: turns.model.canonicalId })
+  expect(turns.provider.requests.at(-1)?.text).toContain('{\\"done\\":\\"d\\"}')
+
+  const other = new ChatRecords({ app: '2', device: newDeviceId(), dirOf: chatDir, workspaceRoot: turns.actor.workspaceConfig.rootDir })
+  const onDisk = await transcriptView(await other.read(turns.chatId), turns.sessionId)
+  expect(onDisk).toEqual(messages)
+  await other.dispose()
+})
+
+test('fifty messages while tools run, and one stop: one run at a time, each message once, and only what the stop held stays unanswered', async () => {
+  let running = 0
+  let most = 0
+  const slow: SmallTool = {
+    readOnly: false,
+    async execute({ signal }) {
+      most = Math.max(most, ++running)
+      await wait(signal.aborted ? 0 : 3)
+      running--
+      return ok({})
+    },
+  }
+  await open({ tools: { slow } })
+  let asked = 0
+  let requests = 0
+  let mostRequests = 0
+  turns.provider.answerWhen(
+    ({ method }) => method === 'POST',
+    async () => {
+      mostRequests = Math.max(mostRequests, ++requests)
+      await wait(2)
+      requests--
+      return ++asked % 3 ? { parts: [call('slow')] } : 'Noted.'
+    },
+  )
+  const sent: string[] = []
+  for (let number = 0; number < 50; number++) {
+    sent.push((await turns.say(`number ${number}.`)).id)
+    if (number === 24) turns.stop()
+    if (number % 7 === 0) await wait(4)
+  }
+  await turns.rest()
+
+  expect([most, mostRequests]).toEqual([1, 1])
+  const messages = await turns.transcript()
+  expect(messages.filter(({ role }) => role === 'user').map(({ id }) => id)).toEqual(sent)
+  const last = saidIn(turns.provider.requests.at(-1)!).join()
+  for (let number = 25; number < 50; number++) expect(last).toContain(`number ${number}.`)
+  expect(messages.at(-1)).toMatchObject({ role: 'assistant', metadata: { finishReason: 'stop' } })
+  expect(callsOf(messages).filter(({ state }) => state !== 'output-available' && state !== 'output-error')).toEqual([])
+})
+
+test('what waits when the person stops stays unanswered, and a message after that is answered', async () => {
+  await open()
+  const done: (StopNotice | undefined)[] = []
+  const stop = publisher.subscribe('session.done', ({ notice }) => done.push(notice))
+  turns.provider.answer({ parts: ['One ', new Promise(() => {})] }, 'Yes?')
+  await turns.say('first')
+  await turns.provider.request(0)
+  await wait(20)
+  await turns.say('held')
+  turns.stop()
+  turns.actor.send({ type: 'stopSessions', id: turns.chatId, notice: { by: 'agent', wakesChat: false }, reason: 'chat' })
+  await turns.rest()
+  expect(done).toEqual([{ by: 'person', wakesChat: true }])
+  const stopped = await turns.transcript()
+  expect(stopped.map(({ role }) => role)).toEqual(['user', 'assistant', 'user'])
+  expect(stopped[1]).toMatchObject({
+    metadata: { error: { kind: 'aborted', message: 'Aborted', reason: 'person' }, finishReason: 'aborted' },
+    parts: [{ type: 'data-requestNote' }, { type: 'text', text: 'One', state: 'done' }],
+  })
+
+  await turns.say('later')
+  await turns.rest()
+  stop()
+  expect((await turns.transcript()).map(textForMessage)).toEqual(['first', 'One', 'held', 'later', 'Yes?'])
+  expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})
+
+test('a call that finishes in the instant of the stop has one ending, a hundred times', async () => {
+  let finish = () => {}
+  const tool: SmallTool = {
+    readOnly: true,
+    async *execute() {
+      yield ok({ step: 1 })
+      await new Promise<void>((resolve) => (finish = resolve))
+      yield ok({ step: 2 })
+    },
+  }
+  await open({ tools: { tool } })
+  const endings = new Set<string>()
+  for (let round = 0; round < 100; round++) {
+    turns.provider.answer({ parts: [call('tool')] })
+    finish = () => {}
+    const idle = finish
+    await turns.say(`round ${round}`)
+    while (finish === idle) await wait(1)
+    if (round % 2) turns.stop()
+    finish()
+    for (let tick = 0; tick < (round * 7) % 150; tick++) await Promise.resolve()
+    if (round % 2 === 0) turns.stop()
+    await turns.rest()
+    const [ended] = callsOf((await turns.transcript()).slice(-1))
+    await wait(2)
+    expect(callsOf((await turns.transcript()).slice(-1))).toEqual([ended])
+    endings.add(endOf(ended))
+  }
+  expect([...endings].toSorted()).toEqual(['output-available: {"step":2}', 'output-error: This action was stopped by you.'])
+})
+
+test('a message can cut in: the reply under way makes room, and the next one has heard it', async () => {
+  await open()
+  turns.provider.answer({ parts: ['Let me explain at length ', new Promise(() => {})] }, 'In short: yes.')
+  await turns.say('Well?')
+  await turns.provider.request(0)
+  await turns.say('Keep it short', { interrupt: true })
+  await turns.rest()
+  const messages = await turns.transcript()
+  expect(messages.map(({ metadata, role }) => metadata.error?.reason ?? role)).toEqual(['user', 'message', 'user', 'assistant'])
+  expect(messages.map(({ metadata }) => metadata.joinedMidTurn)).toEqual([undefined, undefined, true, undefined])
+  expect(saidIn(turns.provider.requests.at(-1)!).join()).toContain('Keep it short')
+})
+
+const refused = (status: number, error: object, headers?: Record<string, string>) => ({ status, body: { error }, headers })
+const loop = 'I will check the file once more to be sure. '.repeat(2000)
+test.each([
+  ['a refused key', [refused(401, { message: 'bad key' })], 1, 'auth'],
+  ['a spent allowance', [refused(429, { code: 'insufficient_quota' })], 1, 'usage-limit'],
+  ['throttled twice', [refused(429, { message: 'slow' }), refused(429, { message: 'slow' }), 'Here.'], 3, undefined],
+  ['unwell for good', Array.from({ length: 9 }, () => refused(503, { message: 'busy' })), 6, 'transient'],
+  ['told not to ask again', [refused(503, { message: 'no' }, { 'x-should-retry': 'false' })], 1, 'transient'],
+  ['a connection that breaks once', [{ parts: ['a'], stream: { dropAt: 0 } }, 'Here.'], 2, undefined],
+  ['a connection that breaks in the middle', [{ parts: ['Well, '.repeat(50)], stream: { dropAt: 2000 } }, 'Here.'], 2, undefined],
+  ['an answer that never comes', [{ parts: [new Promise(() => {})] }], 1, 'timeout'],
+  ['a loop', [{ parts: [loop, new Promise(() => {})] }], 1, 'repetition'],
+  ['a call of no tool', [{ parts: [call('nothing')] }, 'Here.'], 2, undefined],
+  [
+    'calls that fit no tool, for ever',
+    Array.from({ length: 9 }, () => ({ parts: [{ tool: 'look', input: { nme: 1 } }] })),
+    6,
+    'invalid-tool-input',
+  ],
+  [
+    'no JSON',
+    [{ status: 200, body: '<html>Log in to the network</html>', headers: { 'content-type': 'text/html' } }, 'Here.'],
+    2,
+    undefined,
+  ],
+  ['an empty stream', [{ status: 200, body: '', headers: { 'content-type': 'text/event-stream' } }, 'Here.'], 2, undefined],
+  [
+    'words without an end',
+    [
+      {
+        status: 200,
+        body: 'data: {"id":"a","choices":[{"index":0,"delta":{"content":"Here."}}]}\n\n',
+        headers: { 'content-type': 'text/event-stream' },
+      },
+      'Here.',
+    ],
+    2,
+    undefined,
+  ],
+] as const)('a provider with %s', async (_, answers, requests, failure) => {
+  await open({ limits: { llmRequestChunkTimeoutMs: 400 }, tools: watched().tools })
+  turns.provider.answer(...(answers as Parameters<typeof turns.provider.answer>))
+  await turns.say('Hello')
+  await turns.rest()
+  const replies = repliesOf(await turns.transcript())
+  expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(requests)
+  expect(replies).toHaveLength(requests)
+  const { error } = replies.at(-1)!.metadata
+  expect(error && (error.kind === 'aborted' ? error.reason : (error.classification ?? error.kind))).toBe(failure)
+  if (!failure) expect(textForMessage(replies.at(-1)!)).toBe('Here.')
+  expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
+})
+
+test('a provider that only says that it is still there is waited for', async () => {
+  await open({ limits: { llmRequestChunkTimeoutMs: 1500 } })
+  turns.provider.answer({ parts: [wait(1), 'Here.'] })
+  await turns.say('Hello')
+  await turns.rest()
+  expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Here.')
+})
+
+test('a reply cut at its length is carried on a few times, and a call cut with it tells the model why', async () => {
+  await open({ tools: watched().tools })
+  const cut = { parts: ['More.'], stop: 'length' as const }
+  const event = (delta: object, end: string | null = null) =>
+    `data: ${JSON.stringify({ id: 'a', model: 'm', choices: [{ index: 0, delta, finish_reason: end }] })}\n\n`
+  const half = { index: 0, id: 'c', type: 'function', function: { name: 'look', arguments: '{"name":"a long' } }
+  const body = `${event({ tool_calls: [half] })}${event({}, 'length')}data: [DONE]\n\n`
+  turns.provider.answer({ status: 200, headers: { 'content-type': 'text/event-stream' }, body }, cut, cut, cut, cut)
+  await turns.say('Write a book')
+  await turns.rest()
+  const replies = repliesOf(await turns.transcript())
+  expect(replies).toHaveLength(5)
+  expect(callsOf(replies)).toMatchObject([
+    { state: 'output-error', input: { name: 'a long' }, errorText: expect.stringContaining('limit') as string },
+  ])
+  expect(replies.at(-1)?.parts.at(-1)).toMatchObject({ type: 'data-outputLimit', data: { continuations: 4 } })
+  expect(replies[1].parts[0]).toMatchObject({ type: 'data-requestNote', data: { kind: 'output-limit' } })
+})
+
+test('a run ends at its limit of steps, and a reply is corrected once', async () => {
+  const notes = ['The link opens nothing.', 'Again.']
+  await open({ limits: { maxStepCount: 3 }, stages: { endOfTurnNote: async () => notes.shift() }, tools: watched().tools })
+  turns.provider.answer('See [it](a).', 'See it.', { parts: [call('look')] }, { parts: [call('look')] }, { parts: [call('look')] })
+  await turns.say('Where?')
+  await turns.rest()
+  expect(notes).toEqual(['Again.'])
+  expect(saidIn(turns.provider.requests.at(-1)!).at(-1)).toContain('The link opens nothing.')
+  await turns.say('Look for ever')
+  await turns.rest()
+  expect((await turns.transcript()).at(-1)).toMatchObject({
+    metadata: { finishReason: 'max-steps', synthetic: true, modelId: 'synthetic', providerId: 'system' },
+    parts: [{ type: 'data-maxSteps', data: { maxStepCount: 3 } }],
+  })
+})
+
+test('a chat on its way to the trash runs nothing until it stays after all', async () => {
+  await open()
+  const { actor, chatId } = turns
+  turns.provider.answer({ parts: [new Promise(() => {})] }, 'Back again.')
+  await turns.say('Hello')
+  await turns.provider.request(0)
+  actor.send({ type: 'prepareToTrashChat', id: chatId })
+  await turns.rest()
+  await turns.say('Lost')
+  expect(actor.sessionsOf(chatId)).toEqual([])
+  actor.send({ type: 'removeChatBeingTrashed', id: chatId })
+  await turns.say('Still there?')
+  await turns.rest()
+  expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Back again.')
+})
+
+test.each<[string, SmallTool['execute'], string, number?]>([
+  ['fails', async () => fail(new Error('No such file')), 'output-error: No such file'],
+  ['throws', () => Promise.reject(new Error('boom')), "output-error: Something went wrong while running 'tool-tool': boom"],
+  // oxlint-disable-next-line require-yield
+  ['streams nothing', async function* () {}, 'output-error: The tool ended without an answer.'],
+  ['never ends', () => new Promise(() => {}), 'output-error: The call was stopped because it took longer than 50 ms.', 50],
+])('a tool that %s leaves the model an answer', async (_, execute, ending, timeoutMs) => {
+  await open({ tools: { tool: { readOnly: true, execute, ...(timeoutMs && { timeoutMs }) } } })
+  turns.provider.answer(
+    {
+      parts: [
+        { ...call('tool'), id: 'same' },
+        { ...call('tool'), id: 'other' },
+      ],
+    },
+    'I see.',
+  )
+  await turns.say('Go')
+  await turns.rest()
+  const messages = await turns.transcript()
+  expect(callsOf(messages).map(endOf)).toEqual([ending, ending])
+  expect(textForMessage(messages.at(-1)!)).toBe('I see.')
 })

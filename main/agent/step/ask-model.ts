@@ -29,6 +29,8 @@ export type Answer = {
 type Asking = StepGiven & {
   answer: Answer
   messageId: MessageId
+  /** Writes that the reply is under way: the next start knows then of one that this process did not live to end. */
+  begin: () => Promise<void>
   writer: ReplyWriter
   /** Ends the step from inside: the reply went silent or astray. */
   end: (reason: AbortReason | Error) => void
@@ -58,6 +60,8 @@ export async function askModel(given: Asking): Promise<void> {
   answer.media = prepared.media
   const tools = stages.agent.getTools()
   const { ownToolNames, ...request } = await stages.turnRequest({ aiSDKModel: client, chatId, model, sessionId, tools })
+  if (signal.aborted) return
+  await given.begin()
   await recordNotes(given, prepared.notesToRecord)
   if (signal.aborted) return
 

@@ -118,14 +118,16 @@ export class ReplyWriter {
    */
   async finish({ outOfRoom }: { outOfRoom: boolean }): Promise<void> {
     this.closeThoughts()
-    for (const id of this.#texts.keys()) this.#endText(id)
     for (const { part, text } of this.#calls.values()) {
       if (part.state !== 'input-streaming') continue
-      const { value } = await parsePartialJson(text || undefined)
-      const parsed: ToolPart = { ...part, ...(value !== undefined && { input: value }) }
+      const parsed = await withInputSoFar(part, text)
       this.#save(outOfRoom ? failed(parsed, CUT_OFF_CALL_TEXT, this.#date()) : parsed)
     }
-    if (outOfRoom) for (const { part } of this.refused) this.#save({ ...part, errorText: CUT_OFF_CALL_TEXT })
+    // The limit cut their input short, which is why no schema would have it.
+    for (const { part } of outOfRoom ? this.refused : []) {
+      const parsed = typeof part.input === 'string' ? await withInputSoFar(part, part.input) : part
+      this.#save({ ...parsed, errorText: CUT_OFF_CALL_TEXT })
+    }
     await this.landed()
   }
 
@@ -249,6 +251,11 @@ export class ReplyWriter {
 /** Whether a call's growing input is to be shown anew: at once, and then now and then. */
 export function inputParseDue({ parsedAt, unparsed }: Pick<Arriving, 'parsedAt' | 'unparsed'>, now: number): boolean {
   return now - parsedAt >= INPUT_PARSE_INTERVAL_MS || unparsed >= INPUT_PARSE_MAX_UNPARSED_CHARS
+}
+
+async function withInputSoFar(part: ToolPart, text: string): Promise<ToolPart> {
+  const { value } = await parsePartialJson(text || undefined)
+  return value === undefined ? part : { ...part, input: value }
 }
 
 const failed = (part: ToolPart, errorText: string, endedAt: Date): ToolPart => ({

@@ -1,6 +1,6 @@
 import { classifyProviderError, refusesOneFile } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { APICallError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
+import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
 import type { PreparedMessages } from '../contracts.ts'
 import { readRetryHeaders } from './retry-headers.ts'
 import { isStorageFullError } from './storage-full.ts'
@@ -27,8 +27,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
   if (NoSuchToolError.isInstance(thrown)) return { error: { kind: 'no-such-tool', message, toolName: thrown.toolName } }
   if (InvalidToolInputError.isInstance(thrown)) return { error: { kind: 'invalid-tool-input', message, toolName: thrown.toolName } }
 
-  // A stream that ends before it said anything was cut off on its way.
-  const classification = NoOutputGeneratedError.isInstance(thrown) ? 'transient' : classifyProviderError(thrown).kind
+  const classification = endedEarly(thrown) ? 'transient' : classifyProviderError(thrown).kind
   const refused = refusesOneFile(thrown) ? refusedOf(media) : []
   const refusedMedia = refused.length ? { refusedMedia: refused } : {}
   if (!APICallError.isInstance(thrown)) {
@@ -49,6 +48,10 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     ...refusedMedia,
   }
 }
+
+/** Whether the reply's stream ended before the reply did, as the clients tell it: it was cut off on its way. */
+const endedEarly = (thrown: unknown) =>
+  NoOutputGeneratedError.isInstance(thrown) || (InvalidResponseDataError.isInstance(thrown) && thrown.data === undefined)
 
 /**
  * The newest file is blamed: those before it were taken by earlier requests. What was left out already is

@@ -54,9 +54,6 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
   const endWith = (failure: StepFailure | undefined, finishReason: string) =>
     save({ ...measuresOf(answer, model, startedAt), ...failure, finishedAt: new Date(), finishReason, msToFinish: Date.now() - startedAt })
 
-  // Written before the request, so that the next start knows of a reply that this process did not live to end.
-  const unsaved = await save()
-  if (unsaved) ending.abort(unsaved)
   // Readers see at once that the reply was stopped, however long its request takes to end.
   let told: Promise<unknown> | undefined
   const onAbort = () => {
@@ -65,7 +62,11 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
   if (signal.aborted) onAbort()
   else {
     signal.addEventListener('abort', onAbort, { once: true })
-    const asked = askModel({ ...given, answer, end: (reason) => ending.abort(reason), messageId, signal, writer })
+    const begin = async () => {
+      const unsaved = await save()
+      if (unsaved) throw unsaved
+    }
+    const asked = askModel({ ...given, answer, begin, end: (reason) => ending.abort(reason), messageId, signal, writer })
     const failed = asked.catch((error: unknown) => {
       answer.error ??= error
     })

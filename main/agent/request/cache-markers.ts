@@ -13,31 +13,32 @@ const MARKER = {
 const MARKED_SYSTEM_MESSAGES = 2
 const MARKED_LAST_MESSAGES = 2
 
-/** Anthropic's models cache up to where they are told to; the messages are changed in place. */
+/** Anthropic's models cache up to where they are told to. The list is changed in place; its messages, which requests share, are not. */
 export function addCacheControlToMessages({ messages, model }: { messages: ModelMessage[]; model: AIGatewayModel }): ModelMessage[] {
   if (!isAnthropics(model)) return messages
-  const isSystem = ({ role }: ModelMessage) => role === 'system'
-  const chosen = [
-    ...messages.filter(isSystem).slice(0, MARKED_SYSTEM_MESSAGES),
-    ...messages.filter((message) => !isSystem(message)).slice(-MARKED_LAST_MESSAGES),
-  ]
-  for (const message of chosen) {
-    const last = model.params.provider === 'anthropic' || message.role === 'assistant' ? undefined : lastItemOf(message)
-    mark(last ?? message)
+  const system: number[] = []
+  const others: number[] = []
+  for (const [index, { role }] of messages.entries()) (role === 'system' ? system : others).push(index)
+  for (const index of [...system.slice(0, MARKED_SYSTEM_MESSAGES), ...others.slice(-MARKED_LAST_MESSAGES)]) {
+    const message = messages[index]
+    const isKeptOnMessage = model.params.provider === 'anthropic' || message.role === 'assistant'
+    messages[index] = (isKeptOnMessage ? undefined : withMarkedItem(message)) ?? marked(message)
   }
   return messages
 }
 
 const isAnthropics = ({ author, canonicalId }: AIGatewayModel) => author === 'anthropic' || /(?:^|\/)claude-/.test(canonicalId)
 
-/** What of a message can carry the marker where the way to the model drops it from the message itself. */
-function lastItemOf({ content }: ModelMessage): Marked | undefined {
-  const item = typeof content === 'string' ? undefined : content.at(-1)
-  return item && item.type !== 'tool-approval-response' ? (item as Marked) : undefined
+/** With the marker on its last item, where the way to the model would drop it from the message. */
+function withMarkedItem(message: ModelMessage): ModelMessage | undefined {
+  if (typeof message.content === 'string') return undefined
+  const item = message.content.at(-1)
+  if (!item || item.type === 'tool-approval-response') return undefined
+  return { ...message, content: [...message.content.slice(0, -1), marked(item as Marked)] } as ModelMessage
 }
 
-function mark(marked: Marked) {
-  const merged = { ...marked.providerOptions }
-  for (const [provider, marker] of Object.entries(MARKER)) merged[provider] = { ...merged[provider], ...marker }
-  marked.providerOptions = merged
+function marked<Each extends Marked>(each: Each): Each {
+  const providerOptions = { ...each.providerOptions }
+  for (const [provider, marker] of Object.entries(MARKER)) providerOptions[provider] = { ...providerOptions[provider], ...marker }
+  return { ...each, providerOptions }
 }

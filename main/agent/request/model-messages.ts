@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -12,35 +13,65 @@ import { carried } from '../notes/system-note.ts'
 type Converted = Pick<UIMessage, 'parts' | 'role'>
 type UIPart = UIMessage['parts'][number]
 
+type ReadOptions = NoteOptions & { tools: ToolSet }
+
+/** How many messages are converted before the process may turn to something else. */
+const CONVERTED_AT_ONCE = 200
+
 /**
  * A stored history as a model reads it, with every note in its place. It depends on the history alone, and what is
- * added to the history later only adds to the end.
+ * added to the history later only adds to the end. The answered messages are shared with later requests: whoever
+ * shapes them makes new ones.
  */
-export async function toModelMessages(
-  history: readonly SessionMessage[],
-  { tools, ...options }: NoteOptions & { tools: ToolSet },
-): Promise<ModelMessage[]> {
+export async function toModelMessages(history: readonly SessionMessage[], options: ReadOptions): Promise<ModelMessage[]> {
   const { messages, results } = withHandOffCalls(history)
-  const notesOf = createNoteReader(options)
-  const converted = messages.flatMap((message) => (message.role === 'assistant' ? replyOf(message, notesOf) : wordsOf(message, notesOf)))
-  // A call without an end has no result, and providers refuse a request that holds one.
-  return withHandOffResults(await convertToModelMessages(converted, { ignoreIncompleteToolCalls: true, tools }), results)
+  const known = readBefore(options.tools)
+  const notesOf = createNoteReader(options, known.notes)
+  const read: ModelMessage[] = []
+  let converted = 0
+  for (const message of messages) {
+    const isReply = message.role === 'assistant'
+    const held = isReply ? known.replies.get(message) : undefined
+    const found = held ?? (await convert(isReply ? replyOf(message, notesOf) : wordsOf(message, notesOf), options.tools))
+    read.push(...found)
+    if (!isReply || held) continue
+    known.replies.set(message, found)
+    if (++converted % CONVERTED_AT_ONCE === 0) await setImmediate()
+  }
+  return withHandOffResults(read, results)
+}
+
+// A call without an end has no result, and providers refuse a request that holds one.
+const convert = (messages: Converted[], tools: ToolSet) => convertToModelMessages(messages, { ignoreIncompleteToolCalls: true, tools })
+
+/**
+ * What was read of messages and parts before: most of a long chat stays as it is. The same object stands for a stored
+ * message, and for a part, until a record of it comes.
+ */
+type ReadBefore = { notes: WeakMap<SessionMessagePart, string[]>; replies: WeakMap<SessionMessage, ModelMessage[]> }
+const readWithTools = new WeakMap<ToolSet, ReadBefore>()
+
+function readBefore(tools: ToolSet): ReadBefore {
+  const known = readWithTools.get(tools) ?? { notes: new WeakMap(), replies: new WeakMap() }
+  readWithTools.set(tools, known)
+  return known
 }
 
 type ReadNotes = (part: SessionMessagePart) => string[]
 
 /** Reads parts in the order of the history: a state is told where it differs from the last one told. */
-function createNoteReader(options: NoteOptions): ReadNotes {
+function createNoteReader(options: NoteOptions, known: ReadBefore['notes']): ReadNotes {
   const told = new Map<StateName, string>()
   return (part) => {
     if (!isDataPart(part)) return []
+    const notes = known.get(part) ?? modelNotesOf(part, options)
+    known.set(part, notes)
     const state = stateOf(part)
-    if (!state) return modelNotesOf(part, options)
-    const { name } = state
-    const note = state.note(options)
-    if (told.get(name) === note || (state.isEmpty() && !told.has(name))) return []
-    told.set(name, note)
-    return [note]
+    if (!state) return notes
+    const [note] = notes
+    if (told.get(state.name) === note || (state.isEmpty() && !told.has(state.name))) return []
+    told.set(state.name, note)
+    return notes
   }
 }
 

@@ -2,9 +2,9 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { ModelMessage } from 'ai'
+import type { ModelMessage, ToolSet } from 'ai'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import type { PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
+import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
 import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
 import { sessionBaseline } from './baseline.ts'
 import { addCacheControlToMessages } from './cache-markers.ts'
@@ -21,6 +21,7 @@ const CARRY_ON: RequestNote = {
  * step has to say, and at the very end what holds for this one request. Each request begins with the one before.
  */
 export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } = {}): PrepareMessages {
+  const toolsOf = new WeakMap<Agent, ToolSet>()
   return async ({ agent, chatId, model, notes = [], readOnly, sessionId, signal, summarize }) => {
     await fitting?.decide({ chatId, model, readOnly, sessionId })
     const [session, read] = await Promise.all([
@@ -45,7 +46,8 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const history = applyContextRollover({ messages: read.value, ...(boundary && { rolledOverAfterMessageId: boundary }) }).filter(
       (message) => !isContext(message),
     )
-    const tools = Object.fromEntries(Object.values(agent.agentTools).map((tool) => [tool.name, tool.staticAISDKTool()]))
+    const tools = toolsOf.get(agent) ?? toolsForOutput(agent)
+    toolsOf.set(agent, tools)
     const convert = (part: readonly SessionMessage[]) => toModelMessages([...baseline.value, ...part], { shellPath, tools })
     const given = { chatId, convert, history, model, readOnly, sessionId, signal, ...(summarize && { summarize }) }
     const fitted = fitting ? await fitting.fit(given) : { messages: await convert(history), notes: [] }
@@ -65,6 +67,10 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     })
   }
 }
+
+/** What turns the results of stored calls into what the model reads. */
+const toolsForOutput = ({ agentTools }: Agent): ToolSet =>
+  Object.fromEntries(Object.values(agentTools).map((tool) => [tool.name, tool.staticAISDKTool()]))
 
 const isContext = ({ role }: SessionMessage) => role === 'session-context'
 

@@ -172,6 +172,19 @@ test('a task reads only the calls of the step that started it as handed over, th
   ])
 })
 
+test('an Undo is told from the next request on, also of a reply that was read before', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Remember tea')])
+  const card = { changes: [{ kind: 'memory', change: 'added', name: 'tea', memory: { before: null, after: 'Tea' } }] }
+  const { id: messageId, parts } = await write(of, 'assistant', [text('Done.'), data('setupChanges', card)])
+  await write(of, 'user', [text('Thanks')])
+  expect((await request(of)).messages).toHaveLength(5)
+  const undone = { ...card, memoryUndone: { at: '2026-05-04T09:30:00.000Z', skipped: 0 } }
+  const ids = { ...of, messageId, partId: parts[1].metadata.id }
+  unwrap(await ChatWrites.updatePart(ids, (part) => ({ ...part, data: undone }) as SessionMessagePart))
+  expect(JSON.stringify((await request(of)).messages[4])).toContain('tea forgotten')
+})
+
 test('a baseline is written once, replaced after a reset of the window, and left alone by a question beside the session', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Hello')])

@@ -9,6 +9,7 @@ import type {
 } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskRecords, AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { askStates, movedPastOf } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { chatDigest } from '@tesselwick/workspace/lib/chat-list/digest.ts'
 import { cacheByChatGeneration } from '@tesselwick/workspace/lib/chats/by-generation.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -34,6 +35,9 @@ import {
 
 const NO_ASKS: AskRecords = { asks: [], answers: [] }
 
+/** Answers a chat's asks from a reading that is kept until the chat changes. */
+type ReadOnce = (chatId: ChatId, sessionId: SessionId) => Promise<AskRecords | undefined>
+
 /**
  * The asks of the workspace's chats, as one computer reads and writes them. They lie in the log of each
  * chat's own session. A computer writes the records of its own asks alone, one change of a chat at a time,
@@ -43,12 +47,14 @@ export class ChatAsks {
   readonly device: DeviceId
   readonly #records: ChatRecords
   readonly #now: () => Date
-  readonly #digests = cacheByChatGeneration<AskRecords>()
+  readonly #readOnce: ReadOnce
 
-  constructor(records: ChatRecords, { now = () => new Date() }: { now?: () => Date } = {}) {
+  constructor(records: ChatRecords, { now = () => new Date(), readOnce }: { now?: () => Date; readOnce?: ReadOnce } = {}) {
     this.device = records.device
     this.#records = records
     this.#now = now
+    const cached = cacheByChatGeneration<AskRecords>()
+    this.#readOnce = readOnce ?? ((chatId, sessionId) => cached(chatId, sessionId, () => this.askRecords(chatId)))
   }
 
   /** A chat's asks and answers; none for a chat that cannot be read. */
@@ -75,7 +81,7 @@ export class ChatAsks {
   async chatAskStatesOf(chatId: ChatId): Promise<AskState[]> {
     const sessionId = sessionOfChat(chatId)
     if (!sessionId) return []
-    return askStates({ ...(await this.#digests(chatId, sessionId, () => this.askRecords(chatId))), now: this.#now() })
+    return askStates({ ...((await this.#readOnce(chatId, sessionId)) ?? NO_ASKS), now: this.#now() })
   }
 
   /** Asks for a folder, an app or a tab, and answers the ask's id. Sessions that ask for the same share one ask. */
@@ -226,6 +232,10 @@ let current: { asks: ChatAsks; records: ChatRecords } | undefined
 /** The asks as this process reads and writes them. */
 export function chatAsks(): ChatAsks {
   const records = chatRecords()
-  if (current?.records !== records) current = { asks: new ChatAsks(records), records }
+  if (current?.records !== records) {
+    // The chat list reads every chat at launch as well: one reading serves both.
+    const readOnce: ReadOnce = async (chatId, sessionId) => (await chatDigest(chatId, sessionId))?.asks
+    current = { asks: new ChatAsks(records, { readOnce }), records }
+  }
   return current.asks
 }

@@ -12,6 +12,7 @@ import { textForMessage } from '../session-message/readings.ts'
 import { excerptOf } from '../transcript/excerpt.ts'
 import { latestStepIn } from '../transcript/latest-step.ts'
 import { opensTurn } from '../transcript/turns/opener.ts'
+import { keepDigest, keptDigest, stampOfUnchanged } from './kept-digests.ts'
 import { askedIn, firstLine, heldIn, newestLast, type Held } from './message-facts.ts'
 
 /** What a chat's row is made of besides what is live in memory, read from the chat's own session. Times are in milliseconds. */
@@ -47,9 +48,14 @@ const digests = cacheByChatGeneration<ChatDigest | undefined>({ keepWhen: (diges
  */
 export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDigest | undefined> {
   return digests(chatId, sessionId, async () => {
+    const stamp = stampOfUnchanged(chatId)
+    const kept = stamp && keptDigest(chatId, stamp)
+    if (kept) return kept
     const read = await withChatRecords(chatId, async (records) => (await records.read(chatId)).chat)
     const session = read.ok ? read.value.sessions.find(({ id }) => id === sessionId) : undefined
-    return read.ok && session ? digestOf(session, read.value) : undefined
+    const digest = read.ok && session && digestOf(session, read.value)
+    if (digest && stamp) keepDigest(chatId, stamp, digest)
+    return digest || undefined
   })
 }
 

@@ -1,0 +1,79 @@
+import { deserialize, serialize } from 'node:v8'
+import { changesOf } from '../chats/record-changes.ts'
+import { versionMatches, workspaceTables } from '../database/workspace-db.ts'
+import { chatDir } from '../files/open-places.ts'
+import type { ChatId } from '../ids/folder-name.ts'
+import { getWorkspaceConfig } from '../workspace-config.ts'
+import type { ChatDigest } from './digest.ts'
+import { filesStamp } from './files-stamp.ts'
+
+// What the list knew of each chat when it was last read from its files, kept on this computer: a
+// workspace of ten thousand chats opens without reading them all again.
+
+/** To be raised when a digest says something else than before. */
+const VERSION = 1
+
+const tables = workspaceTables((database) => {
+  if (!versionMatches(database, 'chat_digests', VERSION)) database.exec('DROP TABLE IF EXISTS chat_digests')
+  database.exec(`
+    CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL) STRICT, WITHOUT ROWID
+  `)
+  return {
+    database,
+    find: database.prepare('SELECT digest FROM chat_digests WHERE chat = ? AND stamp = ?'),
+    keep: database.prepare('INSERT OR REPLACE INTO chat_digests VALUES (?, ?, ?)'),
+  }
+})
+
+/**
+ * What the files of a chat stand at, while this process has written nothing in it; nothing otherwise.
+ * Other builds, places and device ids may read the same files differently.
+ */
+export function stampOfUnchanged(chatId: ChatId): string | undefined {
+  if (changesOf(chatId)) return undefined
+  const { appVersion, deviceId, rootDir } = getWorkspaceConfig()
+  return filesStamp(chatDir(chatId), [appVersion, deviceId, rootDir].join('\n'))
+}
+
+export function keptDigest(chatId: ChatId, stamp: string): ChatDigest | undefined {
+  try {
+    const { digest } = tables()?.find.get(chatId, stamp) ?? {}
+    return digest instanceof Uint8Array ? (deserialize(digest) as ChatDigest) : undefined
+  } catch {
+    // The chat itself is read then.
+    return undefined
+  }
+}
+
+const waiting = new Map<ChatId, { stamp: string; digest: ChatDigest }>()
+const KEEP_AFTER_MS = 500
+/** How many are written in one go, which takes a few milliseconds. */
+const AT_ONCE = 100
+let timer: NodeJS.Timeout | undefined
+
+export function keepDigest(chatId: ChatId, stamp: string, digest: ChatDigest): void {
+  // A change that came while the chat was read may be in the digest, and not in the stamp.
+  if (changesOf(chatId)) return
+  waiting.set(chatId, { stamp, digest })
+  timer ??= setTimeout(keepSome, KEEP_AFTER_MS).unref()
+}
+
+function keepSome() {
+  timer = undefined
+  const some = Array.from(waiting).slice(0, AT_ONCE)
+  for (const [chatId] of some) waiting.delete(chatId)
+  const opened = tables()
+  if (!opened) return waiting.clear()
+  const { database, keep } = opened
+  try {
+    database.exec('BEGIN')
+    try {
+      for (const [chatId, { digest, stamp }] of some) keep.run(chatId, stamp, serialize(digest))
+    } finally {
+      database.exec('COMMIT')
+    }
+  } catch {
+    // The chats are read again the next time.
+  }
+  if (waiting.size) timer = setTimeout(keepSome, 0).unref()
+}

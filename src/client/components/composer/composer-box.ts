@@ -13,7 +13,7 @@ export const EMPTY: ComposerSnapshot = { prompt: '', items: [] }
 type Shown = { items: readonly AttachedItem[]; hasWords: boolean; isReading: boolean }
 type Ties = {
   /** The field that shows the words. */
-  editor?: { replace: (text: string) => void; prepend: (text: string) => void } | null
+  editor?: { replace: (text: string) => void; prepend: (text: string) => boolean } | null
   onChange?: (content: ComposerSnapshot) => void
 }
 /** Words that were sent while files of theirs were being read. */
@@ -68,7 +68,10 @@ export function createComposerBox(first: ComposerSnapshot) {
   const restore = ({ items, prompt: words, whenRead }: ComposerSnapshot) => {
     parcel.change((now) => [...items.filter((item) => !now.some((each) => isSameItem(each, item))), ...now])
     if (whenRead) parcel.read(whenRead)
-    if (words !== '') ties.editor?.prepend(words)
+    if (words === '' || ties.editor?.prepend(words)) return
+    // The composer was closed meanwhile: its draft keeps them.
+    prompt = prompt === '' ? words : `${words}\n${prompt}`
+    changed()
   }
 
   return {

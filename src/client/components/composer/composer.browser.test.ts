@@ -265,6 +265,33 @@ test('dictated words go to the end, and text put in is parted from its neighbour
   await scene(page, ({ composer }) => composer.appendDictated('and me\ntoo'))
   await page.keyboard.type('all of ')
   expect(await kept(page)).toBe('Hello to all of you <dictated>and me</dictated>\n<dictated>too</dictated>')
+  await page.keyboard.press('Control+End')
+  await scene(page, ({ composer }) => composer.appendDictated('now'))
+  await page.keyboard.type('!')
+  expect(await kept(page)).toMatch(/<dictated>too<\/dictated> <dictated>now<\/dictated>!$/)
+
+  const dictating = await open('Dictating')
+  expect(await field(dictating).textContent()).toBe('Hello to all of you')
+  expect(await dictating.locator('.dictation-interim').textContent()).toBe(' of you')
+})
+
+test('what lies in a draft’s folder is attached, and leaves with its file', async () => {
+  const page = await open('DraftFolder')
+  const attached = () => page.locator('[data-slot=composer-attachments] > *').allTextContents()
+  await expect.poll(attached).toEqual(['a.txt'])
+  await page.getByRole('button', { name: 'Change' }).click()
+  await expect.poll(attached).toEqual(['b.txt'])
+})
+
+test('a message whose file cannot be read stays in its draft when the chat was left meanwhile', async () => {
+  const page = await open('Leaving')
+  await give(page, { files: [{ name: 'slow broken.pdf' }] })
+  await page.keyboard.type('kept')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Leave' }).click()
+  await scene(page, ({ release }) => release())
+  await page.getByText('Couldn’t attach “slow broken.pdf”').waitFor()
+  await expect.poll(() => kept(page)).toBe('kept')
 })
 
 test('all of the box is reached from the keyboard and named', async () => {

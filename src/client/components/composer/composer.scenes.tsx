@@ -1,5 +1,5 @@
 import { Check, ChevronDown, LucideProvider } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import type { Submit } from '../transcript/contexts.ts'
@@ -20,6 +20,7 @@ Object.assign(globalThis, { api })
 const { PromptInput } = await import('./prompt-input.tsx')
 const { FileDropRegion } = await import('./drop-region.tsx')
 const { ComposerServicesContext } = await import('./composer-services.ts')
+const { useFolderItems } = await import('./use-folder-items.ts')
 const { BarButton } = await import('./bar-button.tsx')
 const { OpenGesturesContext } = await import('../links/open-gestures.ts')
 const { TooltipProvider } = await import('../ui/tooltip.tsx')
@@ -138,3 +139,35 @@ export const Zoomed = () => (
 
 /** What no field can be quicker than. */
 export const PlainField = () => <textarea aria-label="Message" className="h-80 w-full text-read" />
+
+export const Dictating = () => (
+  <Window>
+    <Composer defaultContent={{ prompt: 'Hello', items: [] }} dictating dictatingWords={{ settled: 'to all', interim: 'of you' }} />
+  </Window>
+)
+
+const STAGING = { knows: (path: string) => path.endsWith('own.png'), forget: () => [] }
+/** A draft whose folder other programs change. */
+export function DraftFolder() {
+  const input = useRef<PromptInputHandle>(null)
+  const [names, setNames] = useState(['a.txt', 'given.txt', 'own.png'])
+  const inFolder = useMemo(() => names.map((name) => ({ kind: 'file' as const, path: `/drafts/1/${name}` })), [names])
+  const draft = { id: '1', folder: '/drafts/1', attached: [{ kind: 'file' as const, path: '/drafts/1/given.txt' }], inFolder }
+  useFolderItems({ draft, input, staging: STAGING })
+  return (
+    <Window>
+      <PromptInput label="Message" onSubmit={() => {}} ref={input} />
+      <button onClick={() => setNames(['b.txt', 'own.png'])}>Change</button>
+    </Window>
+  )
+}
+
+export function Leaving() {
+  const [isHere, setHere] = useState(true)
+  return (
+    <Window>
+      {isHere && <Composer />}
+      <button onClick={() => setHere(false)}>Leave</button>
+    </Window>
+  )
+}

@@ -2,7 +2,7 @@ import { baseKeymap, chainCommands, splitBlock } from '@milkdown/kit/prose/comma
 import { closeHistory, history, redo, undo } from '@milkdown/kit/prose/history'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Slice, type Node } from '@milkdown/kit/prose/model'
-import { EditorState, Selection, type Plugin } from '@milkdown/kit/prose/state'
+import { EditorState, Selection, TextSelection, type Plugin } from '@milkdown/kit/prose/state'
 import { EditorView, type NodeView } from '@milkdown/kit/prose/view'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { useCallback, useContext, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
@@ -34,8 +34,8 @@ export type PromptEditorHandle = {
   appendDictated: (words: string) => void
   /** Begins anew with other words: nothing before them can be undone. */
   replace: (text: string) => void
-  /** Puts text before all that is written, which stays as it is, with its caret and its undo steps. */
-  prepend: (text: string) => void
+  /** Puts text before all that is written, which stays as it is, with its caret and its undo steps. False when the field is gone. */
+  prepend: (text: string) => boolean
 }
 
 export type PromptEditorProps = MenuSource & {
@@ -192,6 +192,7 @@ export function PromptEditor(props: PromptEditorProps) {
 
   function paste(made: EditorView, event: ClipboardEvent): boolean {
     if (latest.current.props.onPaste?.(event)) return true
+    readCaret(made)
     const html = event.clipboardData?.getData('text/html') ?? ''
     const text = (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
     // What was copied from a composer carries its chips and marks with it.
@@ -266,13 +267,30 @@ function PromptChip({ node, skills }: { node: Node; skills: MenuSource['skills']
 let lastChip = 0
 const take = () => true
 
+/**
+ * A caret that was moved a moment ago is told to the editor by a later event. What comes from elsewhere, at any time, takes it
+ * over first, or the caret would jump back.
+ */
+function readCaret(view: EditorView): void {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {}
+  if (!view.hasFocus() || view.composing || !anchorNode || !focusNode || !view.dom.contains(anchorNode) || !view.dom.contains(focusNode))
+    return
+  const { doc, selection, tr } = view.state
+  const place = (node: globalThis.Node, offset = 0) => doc.resolve(view.posAtDOM(node, offset))
+  const shown = TextSelection.between(place(anchorNode, anchorOffset), place(focusNode, focusOffset))
+  if (!shown.eq(selection)) view.dispatch(tr.setSelection(shown))
+}
+
 function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
-  const withView = (work: (view: EditorView) => void) => {
+  const withView = (work: (view: EditorView) => void): boolean => {
     const view = viewOf()
-    if (view && !view.isDestroyed) work(view)
+    if (!view || view.isDestroyed) return false
+    work(view)
+    return true
   }
   const insertText = (text: string) =>
     withView((view) => {
+      readCaret(view)
       const { $from, $to } = view.state.selection
       const before = $from.nodeBefore
       const lead = before && !/\s$/.test(before.text ?? '') ? ' ' : ''
@@ -285,7 +303,11 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
     insertSkill: (id) => insertText(skillMentionToken(id)),
     focus: () => withView((view) => view.focus()),
     moveCaretToEnd: () => withView((view) => view.dispatch(view.state.tr.setSelection(Selection.atEnd(view.state.doc)).scrollIntoView())),
-    appendDictated: (words) => withView((view) => view.dispatch(appendDictated(view.state, words).scrollIntoView())),
+    appendDictated: (words) =>
+      withView((view) => {
+        readCaret(view)
+        view.dispatch(appendDictated(view.state, words))
+      }),
     replace: (text) =>
       withView((view) => {
         const doc = promptDocFromText(text)
@@ -296,6 +318,7 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
       }),
     prepend: (text) =>
       withView((view) => {
+        readCaret(view)
         const { doc, tr } = view.state
         const { content } = promptDocFromText(text)
         // Not a step of the person's: an undo must not take the words away again.

@@ -1,5 +1,5 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import { Plugin, PluginKey, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { Plugin, PluginKey, Selection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { promptSchema, textNodes } from './schema.ts'
 
@@ -38,7 +38,9 @@ export function appendDictated(state: EditorState, words: string): Transaction {
   const line = [...textNodes(dictationLead(state.doc)), ...textNodes(first, marks)]
   if (first) transaction.insert(state.doc.content.size - 1, line)
   const further = rest.map((text) => promptSchema.node('paragraph', null, textNodes(text, marks)))
-  return transaction.insert(transaction.doc.content.size, further)
+  transaction.insert(transaction.doc.content.size, further)
+  // A caret that stood at the end stays there; any other where it is.
+  return state.selection.head === state.doc.content.size - 1 ? transaction.setSelection(Selection.atEnd(transaction.doc)) : transaction
 }
 
 /** What parts dictated words from those before them: takes that follow one another read as one text. */

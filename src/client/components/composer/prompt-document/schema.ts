@@ -38,8 +38,12 @@ export const promptSchema = new Schema({
     },
   },
   marks: {
-    dictated: { parseDOM: [{ tag: 'span[data-prompt-dictated]' }], toDOM: () => ['span', { 'data-prompt-dictated': '' }, 0] },
-    // What is typed behind linked words is not part of the link.
+    // What is typed behind dictated or linked words is neither.
+    dictated: {
+      inclusive: false,
+      parseDOM: [{ tag: 'span[data-prompt-dictated]' }],
+      toDOM: () => ['span', { 'data-prompt-dictated': '' }, 0],
+    },
     link: {
       inclusive: false,
       attrs: { href: { validate: 'string' } },

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { folderLabel, mergeItems, submitOf, type AttachedItem } from './attached-item.ts'
+import { createParcel } from './parcel.ts'
+import { isBorrowedPath, pastedTextItem } from './read-file.ts'
+
+const file = (name: string): AttachedItem => ({ type: 'file', id: name, name, mimeType: 'text/plain', size: 1, path: `/a/${name}` })
+const folder = (name: string): AttachedItem => ({ type: 'folder', id: `folder ${name}`, path: `/a/${name}` })
+
+test.each([
+  [' words ', [file('x')], 'words'],
+  ['', [], ''],
+  [' ', [file('x'), file('y')], 'Review the 2 added files to help with this request.'],
+  ['', [folder('x')], 'Review the 1 attached folder to help with this request.'],
+  ['', [file('x'), folder('y'), folder('z')], 'Review the 1 added file and 2 attached folders to help with this request.'],
+])('the words %j with some attachments are sent as they should read', (words, items, prompt) => {
+  expect(submitOf(words, items, 'm').prompt).toBe(prompt)
+})
+
+test('a file goes by the name that it has where it lies, or with its bytes', () => {
+  const items = [{ ...file('x.txt'), name: 'shown' } as AttachedItem, pastedTextItem('é\n')]
+  expect(submitOf('', items, 'm').files).toEqual([
+    { filename: 'x.txt', mimeType: 'text/plain', size: 1, path: '/a/x.txt' },
+    { filename: 'pasted-text-2-lines.txt', mimeType: 'text/plain', size: 3, content: 'w6kK' },
+  ])
+})
+
+test('a change from outside adds each path once and leaves an unchanged list alone', () => {
+  const items = [file('x'), folder('y')]
+  expect(mergeItems(items, { added: [{ ...file('x'), id: 'other' }], gone: ['/a/none'] })).toBe(items)
+  expect(mergeItems(items, { added: [file('z')], gone: ['/a/x'], keep: (path) => path !== '/a/y' })).toEqual([file('z')])
+})
+
+test('a parcel is whole once all was read into it that began in it', async () => {
+  const parcel = createParcel()
+  parcel.read(Promise.resolve([file('x')]))
+  expect([await parcel.whenRead(), parcel.items()]).toEqual([true, [file('x')]])
+  parcel.read(Promise.resolve(undefined))
+  expect([await parcel.whenRead(), await parcel.whenRead()]).toEqual([false, true])
+})
+
+test('paths that other programs only lend are not sent, and a folder is called by its last name', () => {
+  const paths = ['/var/folders/a/b/T/x.png', '/tmp/x', 'C:\\Users\\A\\AppData\\Local\\Temp\\x', '/home/ann/tmp/x']
+  expect(paths.map(isBorrowedPath)).toEqual([true, true, true, false])
+  expect(['/a/b/', 'C:\\a b', '/'].map(folderLabel)).toEqual(['b', 'a b', '/'])
+})

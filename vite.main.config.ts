@@ -10,7 +10,7 @@ export default defineConfig({
     sourcemap: true,
     // All files side by side: what the app finds from a module's own place is the same from every one of them.
     rollupOptions: {
-      input: { main: 'main/entry.ts', 'shell-worker': 'main/shell-worker.ts' },
+      input: { main: 'main/entry.ts', 'shell-worker': 'main/shell-worker.ts', 'du-walk': 'main/shell/commands/du/walk-worker.ts' },
       output: { chunkFileNames: '[name]-[hash].js' },
     },
   },

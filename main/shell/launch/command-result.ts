@@ -5,21 +5,23 @@ import { currentRoute } from './program-route.ts'
 import { MAX_STDOUT_BYTES } from './run-native.ts'
 import { shimOutput, type FinishedProgram } from './shim-notes.ts'
 
-/** What a command of the shell answers for a program that has ended. */
-export function commandResult(finished: FinishedProgram, name: string): ShellCommandResult {
+const cleaned = (text: string) => filterShellOutput(collapseProgress(text))
+
+/** What a command of the shell answers for a program that has ended; `clean` makes of its text what the agent reads. */
+export function commandResult(finished: FinishedProgram, name: string, clean: (text: string) => string = cleaned): ShellCommandResult {
   const { stderr, stdout } = shimOutput(finished, name)
   const cut = finished.isMaxBuffer ? `${name}: only the first ${MAX_STDOUT_BYTES / 1024 / 1024} MB of its output were kept.\n` : ''
   return {
     exitCode: finished.exitCode ?? 1,
-    stderr: filterShellOutput(collapseProgress(stderr)) + cut,
-    ...outputOf(stdout),
+    stderr: clean(stderr) + cut,
+    ...outputOf(stdout, clean),
   }
 }
 
 /** What a file, a variable or another command gets must be what the program wrote. */
-function outputOf(stdout: Buffer): Pick<ShellCommandResult, 'binaryStdout' | 'stdout'> {
+function outputOf(stdout: Buffer, clean: (text: string) => string): Pick<ShellCommandResult, 'binaryStdout' | 'stdout'> {
   if (currentRoute().stdout === 'used' || stdout.includes(0) || !isUtf8(stdout)) return { stdout: '', binaryStdout: stdout }
-  return { stdout: filterShellOutput(collapseProgress(stdout.toString('utf8'))) }
+  return { stdout: clean(stdout.toString('utf8')) }
 }
 
 /** A line that was drawn over again and again, as it was left. */

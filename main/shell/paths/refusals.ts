@@ -26,7 +26,8 @@ export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string
 export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation, options: RefusalOptions = {}): string | undefined {
   const held = resolveHostPath(layout, shellPathGiven)
   if (!held) return outsideFolderRefusal(layout, shellPathGiven, op, options)
-  return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell: shellPath, ...options })
+  const isDirectory = statsAt(held.hostPath)?.isDirectory() ?? false
+  return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell: shellPath, isDirectory, ...options })
 }
 
 /** The folders of the system's programs, which every program has to read. */

@@ -1,6 +1,7 @@
 import { withinCall } from '../../agent-tools/call-context.ts'
 import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { chatCommands } from '../commands/chat-commands.ts'
 import type { ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
@@ -36,7 +37,7 @@ export async function createChatShell(
   const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout })
   const openFile = fileOpener(layout, fs)
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
-  for (const command of [createNodeCommand(chatId, answerScript), which, ...commands])
+  for (const command of [createNodeCommand(chatId, answerScript), which, ...chatCommands(chatId, layout), ...commands])
     own.set(command.name, recorded(command, command.acceptsPipeHandoff ? 'bundled' : 'tesselwick'))
 
   const shellEnv = {
@@ -63,11 +64,11 @@ export async function createChatShell(
     if (fault) throw fault
     const names = metadata?.['commands']
     // What the rules say stands beside the commands' own words, which only know that something is missing.
-    const notes = new Set([...refusals, ...closedPathNotes(layout, stderr + stdout, cwd)])
+    const notes = [...new Set([...refusals, ...closedPathNotes(layout, stderr + stdout, cwd)])].filter((note) => !stderr.includes(note))
     return {
       exitCode,
       stdout,
-      stderr: withoutMarks(stderr) + [...notes].map((note) => `${note}\n`).join(''),
+      stderr: withoutMarks(stderr) + notes.map((note) => `${note}\n`).join(''),
       commands: Array.isArray(names) ? names.map(String) : [],
     }
   }

@@ -1,6 +1,8 @@
+import { canonicalizeThroughMissing } from '../../agent-tools/permissions/places/host-paths.ts'
+import { isThere } from '../commands/operands.ts'
 import type { Layout } from '../contracts.ts'
 import { pathRefusal } from '../paths/refusals.ts'
-import { normalizePath, shellPath } from '../paths/spelling.ts'
+import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 
 const MAX_NOTES = 3
 /** A program complains at its end. */
@@ -21,10 +23,16 @@ export function closedPathNotes(layout: Layout, written: string, cwd: string): s
     if (!operation) continue
     // The program names itself first, and what it was refused right before the reason.
     const names = [...line.matchAll(NAMED_PATH)].map(([, ...each]) => shellPath(each.find((name) => name !== undefined) ?? ''))
-    const name = names.findLast((each) => each.includes('/'))
-    const note = name && pathRefusal(layout, normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`), operation)
+    const placeOf = (name: string) => normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
+    const name = names.findLast((each) => each.includes('/') || isThere(hostPathOf(placeOf(each))))
+    const note = name && (pathRefusal(layout, placeOf(name), operation) ?? refusalBehindLinks(layout, placeOf(name), operation))
     if (note) notes.add(note)
     if (notes.size === MAX_NOTES) break
   }
   return [...notes]
+}
+
+function refusalBehindLinks(layout: Layout, place: string, operation: 'read' | 'write') {
+  const real = canonicalizeThroughMissing(hostPathOf(place))
+  return real === null ? undefined : pathRefusal(layout, shellPath(real), operation)
 }

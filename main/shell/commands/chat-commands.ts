@@ -1,0 +1,15 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { Layout, ShellCommand } from '../contracts.ts'
+import { createDuCommand } from './du/du.ts'
+import { createFfmpegCommand, createFfprobeCommand } from './ffmpeg.ts'
+import { createGitCommand } from './git/git.ts'
+import { createRgCommand } from './rg/rg.ts'
+
+/** The commands that run in every shell of a chat, in place of the interpreter's or of a program on the PATH. */
+export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
+  createDuCommand(layout),
+  createFfmpegCommand(chatId, layout),
+  createFfprobeCommand(chatId, layout),
+  createGitCommand({ chatId, layout }),
+  createRgCommand({ chatId, layout }),
+]

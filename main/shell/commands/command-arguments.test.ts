@@ -1,0 +1,166 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { parse } from 'just-bash'
+import { expect, test } from 'vitest'
+import { createChatDisk } from '../file-system/chat-disk.fixture.ts'
+import { humanSize } from './du/walk.ts'
+import { parseDuArgs } from './du/parse-du-args.ts'
+import { withoutStatPadding } from './git/git.ts'
+import { readsOnly } from './git/reads-only.ts'
+import { rejectUnsafeArgs } from './git/unsafe-args.ts'
+import { forEachCommandName } from './path-programs/command-names.ts'
+import { deniedFlag } from './rg/denied-flags.ts'
+import { leftOutBelow, printedSpelling } from './rg/left-out.ts'
+import { withFoldersPastClosedOnes } from './rg/past-closed-folders.ts'
+import { tarOptions, tarWithDashedOptions } from './tar.ts'
+
+const words = (line: string) => line.split(' ').filter(Boolean)
+
+test('git is refused every way to start a program of somebody’s choice', () => {
+  for (const line of [
+    'clone --upload-pack=./x url',
+    'clone --upload-pac=./x url',
+    'fetch --u ./x',
+    'push --receive-p=./x',
+    'push --e=./x',
+    'clone -u ./x url',
+    'clone -qu./x url',
+    '--exec-path=. status',
+    'grep -Ovi x',
+    '-c core.sshCommand=./x fetch',
+    '-ccredential.helper=./x fetch',
+    '--config-env core.pager=X log',
+    '--config-env=alias.x=X log',
+    'clone --config core.fsmonitor=./x url',
+    'clone --conf=core.fsmonitor=./x url',
+    'clone --co core.fsmonitor=./x url',
+    'clone -qc Filter.a.smudge=./x url',
+    'config core.hooksPath ./x',
+    'config --add diff.a.b.textconv ./x',
+    'config set core.editor ./x',
+  ])
+    expect([line, rejectUnsafeArgs(words(line))]).toEqual([line, expect.stringMatching(/ is not allowed/)])
+  for (const line of [
+    'log --exclude=x --cached --color=always',
+    '-c user.name=x commit -c HEAD',
+    'push -u origin main',
+    'clone --depth 1 --config core.autocrlf=false url',
+    'config core.autocrlf true',
+    'config --get core.editor',
+    'config --unset core.hooksPath',
+    'commit -m alias.x',
+  ])
+    expect([line, rejectUnsafeArgs(words(line))]).toEqual([line, undefined])
+})
+
+test('git commands that only look are told from those that change something', () => {
+  const reading = ['', 'status', 'log -p', '-C x branch', 'branch -a', 'remote -v', 'remote show origin', 'config --get x', 'config -l']
+  const changing = [
+    'branch new',
+    'tag -d x',
+    'remote add a b',
+    'config x',
+    'config --get x --unset',
+    'commit',
+    'unknown',
+    'stash',
+    'diff --output=x',
+  ]
+  const both = ['stash list', 'worktree list', 'reflog', 'submodule status', 'notes show']
+  expect([...reading, ...both].filter((line) => !readsOnly(words(line)))).toEqual([])
+  expect([...changing, 'worktree add x', 'reflog expire', 'submodule update'].filter((line) => readsOnly(words(line)))).toEqual([])
+  expect(withoutStatPadding(' a.ts          |  12 ++--\n b.png | Bin 0 -> 9 bytes\n | x\n')).toBe(
+    ' a.ts | 12 ++--\n b.png | Bin 0 -> 9 bytes\n | x\n',
+  )
+})
+
+test('du reads the forms that agents write, and leaves others alone', () => {
+  const read = (line: string) => parseDuArgs(words(line))
+  expect(read('-sh .')).toMatchObject({ operands: ['.'], options: { human: true, maxDepth: 0 } })
+  expect(read('-s -d 2 -- -x')).toMatchObject({ operands: ['-x'], options: { maxDepth: 0 } })
+  expect(read('-ad1 --total --bytes')).toMatchObject({ options: { all: true, apparent: true, grandTotal: true, maxDepth: 1, unit: 1 } })
+  expect(read('--max-depth=3 -m')).toMatchObject({ options: { maxDepth: 3, unit: 1024 * 1024 } })
+  for (const line of ['--max-depth=x', '-d', '--time', '-q', '--all=1', '--constructor'])
+    expect([line, read(line)]).toEqual([line, undefined])
+  expect([0, 1023, 1024, 1025, 10_239, 10_240, 1_048_575, 1_048_576].map(humanSize)).toEqual([
+    '0',
+    '1023',
+    '1.0K',
+    '1.1K',
+    '10K',
+    '10K',
+    '1.0M',
+    '1.0M',
+  ])
+})
+
+test('a command line of tar tells its mode, archives and folders', () => {
+  const dashed = tarWithDashedOptions(words('xvf a.tar -C dest'), 'linux')
+  expect(dashed).toEqual(words('-x -v -f a.tar -C dest'))
+  expect(tarOptions(dashed, 'linux')).toEqual({ mode: 'x', archives: ['a.tar'], folders: ['dest'], toStdout: false })
+  expect(tarWithDashedOptions(words('czf out.tgz dir'), 'linux')).toEqual(words('-c -z -f out.tgz dir'))
+  expect(tarOptions(words('-fout.tar -t'), 'linux')).toMatchObject({ mode: 't', archives: ['out.tar'] })
+  expect(tarOptions(words('-czf out.tgz --directory=x --file y --to-stdout -- -x'), 'linux')).toEqual({
+    mode: 'c',
+    archives: ['out.tgz', 'y'],
+    folders: ['x'],
+    toStdout: true,
+  })
+})
+
+test('rg starts no other program, whatever way it is asked to', () => {
+  expect(['--pre=cat', '--hostname-bin', '--search-zip', '-iz', '-ez', '-ig*.z', '--pretty', 'z', '-', '-tzig'].map(deniedFlag)).toEqual([
+    '--pre',
+    '--hostname-bin',
+    '--search-zip',
+    '-z',
+    ...Array.from({ length: 6 }, () => undefined),
+  ])
+})
+
+test('a closed folder is left out but for the ways to what is open in it', () => {
+  const disk = createChatDisk()
+  for (const name of ['data/ab', 'data/c*d/x', 'data/c*d/y', 'data/e']) mkdirSync(disk.at(name), { recursive: true })
+  const data = disk.at('data')
+  expect([leftOutBelow(data, [disk.at('other')]), leftOutBelow(data, [data])]).toEqual([[''], []])
+  expect(leftOutBelow(data, [path.join(data, 'ab')])).toEqual(['[!a]*', 'a', 'a[!b]*', 'ab?*'])
+  expect(leftOutBelow(data, [path.join(data, 'ab'), path.join(data, 'c*d/x')])).toEqual(['e', 'c\\*d/[!x]*', 'c\\*d/x?*'])
+  expect(['.', './', '/', './a/b/', '/a/b', 'a//b', 'a/./b', '..'].map((each) => printedSpelling(each, 'linux'))).toEqual([
+    '',
+    '',
+    '/',
+    'a/b',
+    '/a/b',
+    undefined,
+    undefined,
+    '..',
+  ])
+})
+
+test('a search takes in the folders of the chat that it could not walk to', () => {
+  const disk = createChatDisk()
+  const [closed, project] = [disk.at('Documents'), disk.at('Documents/Project')]
+  for (const folder of [project, disk.at('link')]) mkdirSync(folder, { recursive: true })
+  disk.write(disk.at('file'), '')
+  symlinkSync(disk.home, disk.at('link/home'))
+  const search = (line: string, { from = disk.home, readsStdin = false } = {}) =>
+    withFoldersPastClosedOnes(words(line), {
+      folders: [disk.home, project],
+      hostCwd: from,
+      isClosed: (place) => place === closed,
+      readsStdin,
+    })
+  expect(search('-i word')).toEqual(['-i', 'word', '.', project])
+  expect(search('word .')).toEqual(['word', '.', project])
+  expect(search('word link/home')).toEqual(['word', 'link/home', project])
+  for (const line of ['.', 'word file', 'word link', 'word Documents/Project']) expect([line, search(line)]).toEqual([line, words(line)])
+  expect(search('word', { readsStdin: true })).toEqual(['word'])
+  expect(search('word', { from: closed })).toEqual(['word'])
+})
+
+test('every name of a command in a script is told', () => {
+  const names: string[] = []
+  const script = `a "$(b $(c))" | d; if e; then f; elif g; then h; else i; fi; while j; do (k); done; l() { m; }; $n; for x in y; do o & done`
+  forEachCommandName(parse(script), (name) => names.push(name))
+  expect(names.join('')).toBe('abcdefghijkmo')
+})

@@ -1,0 +1,60 @@
+import { Worker } from 'node:worker_threads'
+import { defineCommand, type Layout, type ShellCommand, type ShellCommandResult } from '../../contracts.ts'
+import { MAX_STDOUT_BYTES } from '../../launch/run-native.ts'
+import { shellPath } from '../../paths/spelling.ts'
+import { isThere, walkBounds } from '../operands.ts'
+import { parseDuArgs } from './parse-du-args.ts'
+import { resolveOperand, type DuOperand } from './resolve-operand.ts'
+import type { DuWalk } from './walk.ts'
+
+export const DU_COMMAND = 'du'
+/** The exit status of a command that was interrupted. */
+const INTERRUPTED = 130
+
+/** Measures folders of the computer itself, since the interpreter reads them one file after another. */
+export function createDuCommand(layout: Layout): ShellCommand {
+  return defineCommand(DU_COMMAND, async (args, { cwd, fs, origCommand, signal }) => {
+    const parsed = parseDuArgs(args)
+    const displays = parsed && (parsed.operands.length > 0 ? parsed.operands : ['.'])
+    const operands = displays?.map((display) => resolveOperand(layout, display, fs.resolvePath(cwd, shellPath(display))))
+    if (!parsed || !operands?.every((operand) => operand !== undefined))
+      return origCommand ? origCommand(args) : { exitCode: 1, stdout: '', stderr: 'du: unsupported arguments\n' }
+    return runInWorker(
+      {
+        bounds: walkBounds(layout),
+        maxOutput: MAX_STDOUT_BYTES,
+        operands: operands.map(withoutMissing),
+        options: parsed.options,
+        windows: process.platform === 'win32',
+      },
+      signal,
+    )
+  })
+}
+
+const withoutMissing = (operand: DuOperand): DuOperand =>
+  operand.kind === 'mounts' ? { ...operand, children: operand.children.filter(({ hostPath }) => isThere(hostPath)) } : operand
+
+/** Beside the bundled shell worker; in development, where its source lies. */
+const DU_WORKER_SOURCE = new URL(import.meta.filename.endsWith('.ts') ? './walk-worker.ts' : './du-walk.js', import.meta.url)
+
+export function runInWorker(walk: DuWalk, signal?: AbortSignal): Promise<ShellCommandResult> {
+  const interrupted: ShellCommandResult = { exitCode: INTERRUPTED, stdout: '', stderr: '' }
+  if (signal?.aborted) return Promise.resolve(interrupted)
+  return new Promise((resolve) => {
+    const worker = new Worker(DU_WORKER_SOURCE, { workerData: walk })
+    const settle = (result: ShellCommandResult) => {
+      signal?.removeEventListener('abort', stop)
+      resolve(result)
+    }
+    const stop = () => {
+      settle(interrupted)
+      void worker.terminate()
+    }
+    const fail = () => settle({ exitCode: 1, stdout: '', stderr: 'du: the walk stopped unexpectedly\n' })
+    signal?.addEventListener('abort', stop, { once: true })
+    worker.once('message', settle)
+    worker.once('error', fail)
+    worker.once('exit', fail)
+  })
+}

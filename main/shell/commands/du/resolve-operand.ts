@@ -1,0 +1,51 @@
+import path from 'node:path'
+import { reachOf } from '../../../agent-tools/permissions/rules/reach.ts'
+import type { Layout } from '../../contracts.ts'
+import { resolveHostPath, shellPathWithin } from '../../paths/layout.ts'
+import { outsideFolderRefusal } from '../../paths/refusals.ts'
+import { hostPathOf, normalizePath } from '../../paths/spelling.ts'
+import { hostPathIn, isThere, operandRefusal, whereItIs } from '../operands.ts'
+
+/** What du is to measure. `display` is the operand as the agent wrote it. */
+export type DuOperand = { display: string } & (
+  | { kind: 'path'; hostPath: string }
+  | { kind: 'missing' }
+  | { kind: 'refused'; refusal: string }
+  /** A folder that is there for the shell alone, to hold these. */
+  | { kind: 'mounts'; children: { display: string; hostPath: string }[] }
+)
+
+/** Nothing where only the interpreter can answer. */
+export function resolveOperand(layout: Layout, display: string, shellPathGiven: string): DuOperand | undefined {
+  const wanted = normalizePath(shellPathGiven)
+  // A slash at the end names the folder that a link leads to, not the link.
+  const follow = display.endsWith('/') && wanted !== '/'
+  const refusal = operandRefusal(layout, wanted, { follow })
+  if (refusal !== undefined) return { kind: 'refused', display, refusal }
+  const onDisk = (): DuOperand => {
+    const hostPath = hostPathIn(layout, wanted)
+    const real = whereItIs(hostPath)
+    if (real === null || !isThere(real)) return { kind: 'missing', display }
+    return { kind: 'path', display, hostPath: follow ? path.join(real, path.sep) : real }
+  }
+  if (resolveHostPath(layout, wanted)) return onDisk()
+  const outside = outsideFolderRefusal(layout, wanted, 'read')
+  if (outside !== undefined) return { kind: 'refused', display, refusal: outside }
+
+  const inside = [layout.chat, ...layout.folders, ...layout.temp].flatMap((mount) => {
+    const below = shellPathWithin(wanted, mount.shellRoot)
+    return below === null || below === '/' ? [] : [{ mount, names: below.split('/').filter(Boolean) }]
+  })
+  if (inside.length === 0) {
+    const isOpen = process.platform !== 'win32' && reachOf(layout.rules, hostPathOf(wanted), 'read').level === 'allow'
+    return isOpen ? onDisk() : undefined
+  }
+  if (inside.some(({ names }) => names.length > 1)) return undefined
+  const children = new Map(
+    inside.map(({ mount, names }) => {
+      const shown = `${display.replace(/\/+$/, '')}/${names.join('/')}`
+      return [shown, { display: shown, hostPath: whereItIs(mount.hostRoot) ?? mount.hostRoot }]
+    }),
+  )
+  return { kind: 'mounts', display, children: [...children.values()].toSorted((one, other) => (one.display < other.display ? -1 : 1)) }
+}

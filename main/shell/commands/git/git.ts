@@ -1,0 +1,79 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
+import type { Layout, ShellCommand } from '../../contracts.ts'
+import { resolveCommandContext } from '../../launch/command-context.ts'
+import { collapseProgress, commandResult } from '../../launch/command-result.ts'
+import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { inputOf, runNative } from '../../launch/run-native.ts'
+import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { pathRefusal } from '../../paths/refusals.ts'
+import { shellPath } from '../../paths/spelling.ts'
+import { gitBinaryPath, noProgram, programCommand } from '../app-programs.ts'
+import { isThere, operandRefusal } from '../operands.ts'
+import { pathValuesOf, type GitPlaces } from './path-values.ts'
+import { readsOnly } from './reads-only.ts'
+import { rejectUnsafeArgs } from './unsafe-args.ts'
+
+export const GIT_COMMAND = 'git'
+
+/** Settings of every run. They win over what a repository says of itself. */
+const FORCED_CONFIG = ['credential.helper=', 'core.askPass=', 'core.fsmonitor=false', 'core.pager=cat', 'protocol.ext.allow=never']
+
+/** git without the person's configuration and credentials, in the folders that the chat reaches. */
+export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
+  return programCommand(GIT_COMMAND, async (given, context) => {
+    const failed = (message: string) => ({ exitCode: 1, stdout: '', stderr: `git: ${message}\n` })
+    const unsafe = rejectUnsafeArgs(given)
+    if (unsafe) return failed(unsafe)
+    const { env, hostCwd } = await resolveCommandContext(chatId, context)
+    const args = hostPathArgs(given)
+    const reads = readsOnly(args)
+    const places = pathValuesOf(args, hostCwd, isThere)
+    const refusal = (reads ? readRefusal(layout, places) : writeRefusal(layout, places)) ?? escapingPath(layout, places)
+    if (refusal) return failed(refusal)
+    const program = await gitBinaryPath()
+    if (!program) return noProgram(GIT_COMMAND)
+    const settings = FORCED_CONFIG.flatMap((setting) => ['-c', setting])
+    return runNative(
+      context,
+      program,
+      // A command that only looks must not write the index.
+      [...settings, ...(reads ? ['--no-optional-locks'] : []), ...args],
+      { cancelSignal: context.signal, cwd: hostCwd, env, ...inputOf(context) },
+      (finished) => commandResult(finished, GIT_COMMAND, (text) => filterShellOutput(withoutStatPadding(collapseProgress(text)))),
+    )
+  })
+}
+
+/** git itself says of a closed file only that it could not get at it. */
+const readRefusal = (layout: Layout, { values }: GitPlaces) =>
+  values.map(({ hostPath }) => operandRefusal(layout, shellPath(hostPath), { follow: true })).find((refusal) => refusal !== undefined)
+
+/** Judged as written and where links lead, like every other way to change something. */
+function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | undefined {
+  const judged = [{ hostPath: folder, isFolder: true }, ...values]
+  for (const { hostPath, isFolder } of judged) {
+    const real = canonicalizeThroughMissing(hostPath)
+    for (const place of new Set([hostPath, real ?? hostPath])) {
+      const refusal = pathRefusal(layout, shellPath(place), 'write', { isDirectory: isFolder })
+      if (refusal) return `git may only read here (log, show, diff, blame, status, and the other commands that write nothing). ${refusal}`
+    }
+  }
+  return undefined
+}
+
+/** Stands for no file where two are compared. */
+const NOWHERE = '/dev/null'
+
+function escapingPath(layout: Layout, { values }: GitPlaces): string | undefined {
+  const reached = [layout.chat, ...layout.folders, ...layout.temp, ...layout.skills].map(({ hostRoot }) => hostRoot)
+  const escaping = values.find(({ hostPath }) => hostPath !== NOWHERE && !reached.some((folder) => isAtOrIn(folder, hostPath)))
+  return (
+    escaping &&
+    `${escaping.value} points outside your work folder and every folder you reach. git can only operate on repositories inside those.`
+  )
+}
+
+/** The columns of `--stat` line up for eyes; a model reads as well without the blanks. */
+export const withoutStatPadding = (text: string): string =>
+  text.includes(' | ') ? text.replace(/^( \S.*?) +\| +(?=(?:\d+(?: [+-]*)?|Bin\b.*)$)/gm, '$1 | ') : text

@@ -1,0 +1,63 @@
+import path from 'node:path'
+import { findSubcommand } from './subcommand.ts'
+
+/** Options whose value is a path. */
+const PATH_OPTIONS = new Set(['--git-dir', '--output', '--reference', '--separate-git-dir', '--work-tree'])
+/** Options whose value is text that may begin like a path. */
+const TEXT_OPTIONS = new Set(['-F', '-G', '-L', '-S', '-e', '-m', '--author', '--date', '--format', '--grep', '--message', '--pretty'])
+/** Subcommands that make a folder where one of their words says. */
+const MAKING = new Set(['clone', 'init', 'worktree'])
+
+export type PathValue = {
+  /** As it was written. */
+  value: string
+  /** The place it names, as the computer spells it. */
+  hostPath: string
+  /** A folder that is to be made. */
+  isFolder: boolean
+}
+
+export type GitPlaces = {
+  /** Where git works, after every `-C`. */
+  folder: string
+  values: PathValue[]
+}
+
+/** The paths that a command line names, each resolved as git resolves it. */
+export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: (hostPath: string) => boolean): GitPlaces {
+  const subcommandAt = findSubcommand(args)
+  const subcommand = args[subcommandAt] ?? ''
+  const makes = MAKING.has(subcommand)
+  const values: PathValue[] = []
+  let folder = hostCwd
+  let [isPathspec, hasWord] = [false, false]
+  const add = (value: string, isFolder = false) => values.push({ value, hostPath: path.resolve(folder, value), isFolder })
+
+  for (let index = 0; index < args.length; index++) {
+    const arg = args[index]
+    const isBefore = subcommandAt < 0 || index < subcommandAt
+    if (arg === '--') isPathspec = true
+    else if (isBefore && arg === '-C') {
+      const value = args[++index]
+      if (value) {
+        folder = path.resolve(folder, value)
+        values.push({ value, hostPath: folder, isFolder: true })
+      }
+    } else if (!isPathspec && arg.startsWith('-')) {
+      const [name] = arg.split('=', 1)
+      const attached = name === arg ? undefined : arg.slice(name.length + 1)
+      if (PATH_OPTIONS.has(name)) add(attached ?? args[++index] ?? '.')
+      else if (TEXT_OPTIONS.has(name) && attached === undefined) index++
+      else if (isBefore && (name === '-c' || name === '--config-env') && attached === undefined) index++
+    } else if (index > subcommandAt && !isAddress(arg)) {
+      const isPattern = subcommand === 'grep' && !isPathspec && !hasWord
+      hasWord = true
+      // What is neither made nor there is the name of a branch or the like.
+      if (makes || (!isPattern && isThere(path.resolve(folder, arg)))) add(arg, makes)
+    }
+  }
+  return { folder, values }
+}
+
+/** `https://host/x`, or `host:x` as ssh takes it. */
+const isAddress = (word: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(word) || /^[^/\\]{2,}:/.test(word)

@@ -1,0 +1,58 @@
+import { readdirSync } from 'node:fs'
+import path from 'node:path'
+import { hostPathWithin } from '../../../agent-tools/permissions/places/host-paths.ts'
+
+/** Names that mean themselves in a pattern, also within brackets. */
+const PLAIN_NAME = /^[A-Za-z\d_.-]+$/
+
+/**
+ * Patterns, relative to a closed folder, for all that is in it but the ways to the open paths inside. The empty
+ * pattern stands for the folder itself.
+ */
+export function leftOutBelow(folder: string, open: readonly string[]): string[] {
+  const inside = open.flatMap((place) => hostPathWithin(folder, place) ?? [])
+  if (inside.length === 0) return ['']
+  if (inside.includes('/')) return []
+  const kept = new Set(inside.map((below) => below.split('/')[1]))
+  const [only = ''] = kept
+  const others = kept.size === 1 && PLAIN_NAME.test(only) ? everyNameBut(only) : namesBut(folder, kept)
+  const deeper = [...kept].flatMap((name) => leftOutBelow(path.join(folder, name), open).map((pattern) => `${escapeGlob(name)}/${pattern}`))
+  return [...others, ...deeper]
+}
+
+/**
+ * Two patterns for each letter: names that part from the kept one there, and names that end there or go on after
+ * the last. The folder is not read, which may hold thousands of chats.
+ */
+function everyNameBut(kept: string): string[] {
+  return Array.from(kept).flatMap((letter, index) => [
+    `${kept.slice(0, index)}[!${letter}]*`,
+    index < kept.length - 1 ? kept.slice(0, index + 1) : `${kept}?*`,
+  ])
+}
+
+function namesBut(folder: string, kept: ReadonlySet<string>): string[] {
+  try {
+    return readdirSync(folder).flatMap((name) => (kept.has(name) ? [] : [escapeGlob(name)]))
+  } catch {
+    // ripgrep cannot list it either.
+    return []
+  }
+}
+
+export const escapeGlob = (text: string): string => text.replace(/[\\*?[\]{}!]/g, '\\$&')
+
+/**
+ * What ripgrep puts before the paths that it finds under an operand, or nothing where its patterns would not match
+ * that as it is written.
+ */
+export function printedSpelling(arg: string, platform: NodeJS.Platform = process.platform): string | undefined {
+  const slashed = platform === 'win32' ? arg.replaceAll('\\', '/') : arg
+  if (slashed === '.' || slashed === './') return ''
+  if (slashed === '/') return '/'
+  const bare = slashed.startsWith('./') ? slashed.slice(2) : slashed
+  const spelled = bare.length > 1 && bare.endsWith('/') ? bare.slice(0, -1) : bare
+  const names = spelled.split('/')
+  const isLiteral = names.every((name, index) => name !== '.' && (name !== '' || (index === 0 && names.length > 1)))
+  return isLiteral ? spelled : undefined
+}

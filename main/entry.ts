@@ -6,5 +6,5 @@ import { userDataFolder } from './app/launch/user-data-folder.ts'
 // An AppImage lies at a new path on every launch, and the cache goes by path.
 if (!process.env.APPIMAGE) enableCompileCache(path.join(userDataFolder(), 'Compile Cache'))
 
-const { startApp } = await import('./app/first-start.ts')
+const { startApp } = await import('./app/start/start-app.ts')
 await startApp(process.argv.slice(2))

@@ -2,6 +2,18 @@ import type { ChordId } from './window-chords.ts'
 import type { ShownMenu } from './menus.ts'
 import type { WindowAsk } from './window-asks.ts'
 
+/** Drawn as a warning, with its buttons side by side in this order. */
+export type ShownAlert = {
+  message: string
+  /** Paragraphs apart by an empty line, lines kept as they are. */
+  detail: string
+  buttons: string[]
+  /** The label that Return chooses. */
+  defaultButton: string
+  /** The label that Escape chooses. */
+  dismissedAs: string
+}
+
 /**
  * What the main process tells one app window. Its page reads them from the stream `window.events.command`, and is up and listening
  * for as long as it reads. A command with a `requestId` is answered once with `window.answerCommand`.
@@ -13,6 +25,8 @@ export type WindowCommand =
   | { type: 'showTab'; href: string; requestId: string }
   /** Draw this menu, and answer the id of the row that was picked, or null. */
   | ({ type: 'showMenu'; requestId: string } & ShownMenu)
+  /** Ask the person this over everything else, and answer the label of the button they chose. */
+  | ({ type: 'showAlert'; requestId: string } & ShownAlert)
   /** The person pressed the chord or picked its row. One that can mean a page that is open in the window means that first. */
   | { type: 'chord'; chord: ChordId }
   | { type: 'openDebugPages' | 'toggleDeveloperStrip' | 'reportProblem' | 'shortcutGuide' | 'about' }

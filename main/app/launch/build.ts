@@ -2,6 +2,7 @@
 
 export { APP_NAME } from '@tesselwick/shared/app-name.ts'
 export const APP_NAME_SLUG = 'tesselwick'
+export const APP_VERSION = '0.0.0'
 
 /** A run of the source files, as against the bundled app. */
 export const IS_DEVELOPMENT = import.meta.filename.endsWith('.ts')
@@ -16,3 +17,5 @@ export const DEFAULT_PLATFORM_API = PLATFORM_API_SERVERS.production
 /** The website's main address, and the one that goes with the local server. */
 export const APP_URL = ''
 export const LOCAL_WEBSITE_URL = 'http://localhost:4701'
+/** The domain below which the service publishes pages, each on a host of its own. */
+export const PAGES_DOMAIN = ''

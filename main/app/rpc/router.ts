@@ -1,23 +1,31 @@
+import { asks, feedbackOffers, permissions } from '../../agent-tools/procedures.ts'
 import { gateway, providerConfig } from '../../providers/procedures.ts'
 import { backgroundProcesses } from '../../shell/procedures.ts'
 import { createMessageProcedures } from '../../transcript/procedures.ts'
 import { appCommands } from './app-commands.ts'
 import { lateService } from './late-services.ts'
+import { network } from './network.ts'
 import { preferences } from './preferences.ts'
 import { utils } from './utils.ts'
 import { window } from './window.ts'
+import { workspaces } from './workspaces.ts'
 
 /** Everything a window can ask of the main process, by namespace. Rooms add theirs from their own `procedures.ts`. */
 export const router = {
   appCommands,
   gateway,
+  network,
+  permissions,
   preferences,
   providerConfig,
   utils,
   window,
   workspace: {
+    asks,
     chats: { backgroundProcesses },
+    feedbackOffers,
     message: createMessageProcedures(lateService('transcriptReads')),
   },
+  workspaces,
 }
 export type Router = typeof router

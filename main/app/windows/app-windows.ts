@@ -45,6 +45,8 @@ export type AppWindowsGround = {
   isSetupUp?: () => boolean
   /** Pages of the web in a window that is merged into another are drawn and driven there from then on. */
   handOffGuests?: (from: AppWindow, to: AppWindow) => void
+  /** Whether the person may close the last one: the app ends with it. */
+  mayCloseLast?: () => Promise<boolean>
   /** The person closed the last one. */
   onLastClosed?: () => void
 }
@@ -54,7 +56,7 @@ export type AppWindows = ReturnType<typeof createAppWindows>
 /** The app windows of the running workspace, and the way to them for whatever is asked from outside. Made once for the process. */
 export function createAppWindows(ground: AppWindowsGround) {
   const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = ground
-  const windows = createOpenAppWindows({ ...ground, isSetupUp, onClosed, onFocus: releaseToFront })
+  const windows = createOpenAppWindows({ ...ground, isSetupUp, mayClose, onClosed, onFocus: releaseToFront })
   const pages = createWindowPages({ onGone: releaseToFront })
   /** While several windows come back: the id of the one that will stand in front, whether or not it is open yet. */
   let comingToFront: string | undefined
@@ -62,6 +64,9 @@ export function createAppWindows(ground: AppWindowsGround) {
   let isSwept = false
 
   const front = () => windows.list()[0]
+  async function mayClose(): Promise<boolean> {
+    return windows.list().length > 1 || ((await ground.mayCloseLast?.()) ?? true)
+  }
   const isListening = (held: OpenAppWindow | undefined): held is OpenAppWindow => held !== undefined && pages.isListening(held.window)
   const forAsks = () => (comingToFront === undefined ? front() : windows.byId(comingToFront))
   const asks = createAppWindowAsks({

@@ -38,6 +38,8 @@ export type OpenWindowsGround = {
   /** What every page knows from the start. */
   bootValues: () => BootValues
   isSetupUp: () => boolean
+  /** Whether the person's wish to close a window is followed. */
+  mayClose: () => Promise<boolean>
   /** The window has left the list. Those that can no longer come back are named. */
   onClosed: (closed: OpenAppWindow, gone: string[]) => void
   onFocus: (window: OpenAppWindow) => void
@@ -134,6 +136,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
 
   /** The person closes it: what its page put off is done first. */
   async function closeFinished({ window, tracked }: OpenAppWindow) {
+    if (!(await ground.mayClose())) return
     await settledWithin(FINISH_BEFORE_CLOSING_MS, Promise.all([bridge.finish(window, `closing-${++tokens}`), tracked.refresh()]))
     await window.close()
   }

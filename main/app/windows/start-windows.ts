@@ -18,6 +18,7 @@ import { bindAppWindowChords, createGuestChords } from '../menus/bind-chords.ts'
 import { createMenus } from '../menus/menus.ts'
 import { recordAction } from '../rpc/recorded-actions.ts'
 import { serveWindows } from '../window-bridge/serve-windows.ts'
+import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { createAppWindows, type AppWindows } from './app-windows.ts'
 import { setAppWindows } from './current-windows.ts'
 import { openExternal } from './page/open-external.ts'
@@ -31,6 +32,8 @@ export type WindowsStart = {
   launches: Pick<Launches, 'on'>
   /** Ends the app, after asking what a quit asks. */
   quit: () => void
+  /** Asks the same while the last window still stands, which draws the question. */
+  mayQuit?: () => Promise<boolean>
   /** The windows could not come back. */
   onFailure: (error: unknown) => void
   /** Reads a link of the app's own scheme, and hands what it asks to `showFromOutside` of the windows. */
@@ -45,6 +48,7 @@ export type WindowsStart = {
 
 export type StartedWindows = {
   windows: AppWindows
+  bridge: WindowBridge
   launch: Launch
   /** For each desktop that starts, before it has a window. */
   attach: (desktop: Desktop) => void
@@ -77,6 +81,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
     windowsMayOpen: () => launch.windowsMayOpen(),
     isSetupUp,
     handOffGuests: start.handOffGuests,
+    mayCloseLast: start.mayQuit,
     onLastClosed: quit,
   })
   setAppWindows(windows)
@@ -107,6 +112,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
 
   return {
     windows,
+    bridge,
     launch,
     attach(desktop) {
       windows.reset()

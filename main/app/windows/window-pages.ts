@@ -14,7 +14,8 @@ export function createWindowPages({ onGone }: { onGone: (windowId: string) => vo
   /** By window, how often its page reads: a new page may begin before the old one's end is noticed. */
   const reading = new Map<string, number>()
   const awaited = new Map<string, { windowId: string; resolve: (answer: unknown) => void }>()
-  const asked = { showTab: 0, showMenu: 0 }
+  const asked = { showTab: 0, showMenu: 0, showAlert: 0 }
+  const names = { showTab: 'show-tab', showMenu: 'show-menu', showAlert: 'show-alert' }
 
   const isListening = (window: Pick<AppWindow, 'id'>) => reading.has(window.id)
   function send(window: Pick<AppWindow, 'id'>, command: WindowCommand): boolean {
@@ -46,7 +47,7 @@ export function createWindowPages({ onGone }: { onGone: (windowId: string) => vo
     },
     /** What the page answers; nothing when it goes, does not listen, or takes longer than `waitMs`. */
     async ask(window: Pick<AppWindow, 'id'>, command: AskingWithoutId, waitMs?: number): Promise<unknown> {
-      const requestId = `${command.type === 'showTab' ? 'show-tab' : 'show-menu'}-${++asked[command.type]}`
+      const requestId = `${names[command.type]}-${++asked[command.type]}`
       const { promise, resolve } = Promise.withResolvers<unknown>()
       awaited.set(requestId, { windowId: window.id, resolve })
       const timer = waitMs === undefined ? undefined : setTimeout(() => resolve(undefined), waitMs)

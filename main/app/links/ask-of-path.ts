@@ -1,0 +1,90 @@
+import { readFile, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { folderHref } from '../../../src/shared/screen-routes.ts'
+import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
+import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+
+/** Files that can run scripts once they are shown. */
+const PAGE = /\.(?:x?html?|xht|mhtml?|svgz?|xml)$/i
+const MARK_TIMEOUT_MS = 2000
+
+export type PathChecks = {
+  home: string
+  /** None for a path that is not plainly this computer's. */
+  hostPathOf: (urlPath: string) => string | undefined
+  isRefused: (hostPath: string) => boolean
+  placeOf: (hostPath: string) => Promise<'folder' | 'missing' | 'file'>
+  isDownloaded: (hostPath: string) => Promise<boolean>
+}
+
+const viewRule = () => {
+  const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+  return userDataViewRule({
+    userDataDir: getUserDataDir(),
+    ...(run && run.kind !== 'unplaced' && { workspaceDir: run.workspace.path }),
+  })
+}
+
+export const pathChecks = (): PathChecks => ({
+  home: homedir(),
+  hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, viewRule()),
+  isRefused: (hostPath) => isRefusedFile(hostPath, viewRule()),
+  placeOf: placeOnDisk,
+  isDownloaded: isFromInternet,
+})
+
+/** What the window is to do about a path from a link. The path opens nothing that runs without the person's own click. */
+export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<WindowAsk | undefined> {
+  const { home, hostPathOf, isRefused, placeOf, isDownloaded } = checks
+  // First, so that every check sees where the path leads.
+  const isFromHome = given === '~' || given.startsWith('~/')
+  const hostPath = hostPathOf(isFromHome ? urlPathOf(home) + given.slice(1) : given)
+  if (hostPath === undefined || (process.platform === 'win32' && !/^[a-z]:\\/i.test(hostPath)) || isRefused(hostPath)) return undefined
+
+  const folder = path.dirname(hostPath)
+  switch (await placeOf(hostPath)) {
+    case 'folder':
+      return { type: 'openScreen', href: folderHref(hostPath) }
+    case 'missing':
+      return { type: 'missingFile', name: path.basename(hostPath), ...((await placeOf(folder)) === 'folder' && { folder }) }
+    case 'file':
+      if (PAGE.test(hostPath) && (await isDownloaded(hostPath)))
+        return { type: 'openScreen', href: folderHref(folder, path.basename(hostPath)) }
+      return { type: 'openFile', hostPath }
+  }
+}
+
+const urlPathOf = (hostPath: string) => (process.platform === 'win32' ? `/${hostPath.replaceAll('\\', '/')}` : hostPath)
+
+export async function placeOnDisk(hostPath: string): Promise<'folder' | 'missing' | 'file'> {
+  try {
+    return (await stat(hostPath)).isDirectory() ? 'folder' : 'file'
+  } catch {
+    // Gone, or behind a folder that may not be looked into.
+    return 'missing'
+  }
+}
+
+type Marks = { platform?: NodeJS.Platform; run?: RunProgram; home?: string }
+
+/** Whether a browser or mail program marked the file as one from the internet. */
+export async function isFromInternet(hostPath: string, { platform = process.platform, run = runProgram, home = homedir() }: Marks = {}) {
+  const isMarked = async (program: string, args: string[]) => (await run(program, args, { timeoutMs: MARK_TIMEOUT_MS })).code === 0
+  try {
+    if (platform === 'darwin') return await isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])
+    if (platform === 'win32') return /^ZoneId=[34]/m.test(await readFile(`${hostPath}:Zone.Identifier`, 'utf8'))
+    // Without the tool that reads marks, what lies where downloads go counts as one.
+    return (
+      hostPath.startsWith(path.join(home, 'Downloads', path.sep)) ||
+      (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
+    )
+  } catch {
+    // There is no mark, or nothing here that reads one.
+    return false
+  }
+}

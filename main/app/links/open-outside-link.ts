@@ -1,0 +1,73 @@
+import { HOSTS } from '@tesselwick/shared/app-links.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { asksOfOutsideLink, type HostedPage, type OutsideLinkChecks } from '../../../src/shared/outside-links.ts'
+import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import { logger } from '../../base/logger.ts'
+import { askOfPath } from './ask-of-path.ts'
+import { fetchHostedPage, hostOfPage, keepPage, type FetchedPage } from './hosted-page.ts'
+import { createLinkGate } from './link-gate.ts'
+
+/** More than a person would want to find waiting. */
+const WAITING_MAX = 20
+const LOGGED_MAX = 40
+
+const KNOWN_NOUNS: ReadonlySet<string> = new Set([...Object.keys(HOSTS), 'file', 'files', 'page', 'new'])
+/** One for the process: a flood is one, whatever it comes through. */
+const processGate = createLinkGate()
+
+export type OpenOutsideLink = {
+  /** Puts the asks in front of the person, all at once. */
+  ask: (asks: WindowAsk[]) => void | Promise<void>
+  checks?: OutsideLinkChecks
+  gate?: (url: string) => boolean
+  log?: Pick<Logger, 'info'>
+  /** How many asks wait for a window already. */
+  waiting: number
+}
+
+/**
+ * Opens what a link from outside names, and nothing else: it sends, runs and changes nothing. Anybody can write such a link.
+ * The words and paths in it are the person's, so records name its noun alone.
+ */
+export async function openOutsideLink(url: string, given: OpenOutsideLink): Promise<void> {
+  const { ask, checks = linkChecks, gate = processGate, log = logger.scope('outside-link'), waiting } = given
+  const host = /^[a-z][a-z\d+.-]*:\/\/([^/?#]*)/i.exec(url.trim())?.[1].toLowerCase() ?? ''
+  const isKnown = KNOWN_NOUNS.has(host)
+  const noun = isKnown ? host : 'unknown'
+  if (waiting >= WAITING_MAX) return log.info(`Let a ${noun} link go: ${WAITING_MAX} asks already wait for the window`)
+  if (!gate(url)) return log.info(`Let a ${noun} link go: the same link again, or too many this minute`)
+
+  const asks = await asksOfOutsideLink(url, checks)
+  if (!asks.length) {
+    return log.info(`A ${noun} link opens nothing: it names a path that is not plainly this computer's or that the app refuses`)
+  }
+  if (!asks.some(({ type }) => type === 'linkNotOpened'))
+    log.info(`A ${noun} link asks the window to ${asks.map(({ type }) => type).join(', ')}`)
+  else if (host && !isKnown)
+    // What stands behind the host may be words or a token.
+    log.info(`A link the app does not know asks the window to say so: ${JSON.stringify(host.slice(0, LOGGED_MAX))}`)
+  else log.info(`A ${noun} link in a shape the app does not read asks the window to say so`)
+  await ask(asks)
+}
+
+type PageChecks = { fetchPage: (page: HostedPage) => Promise<FetchedPage>; keep: (id: string, bytes: Uint8Array) => Promise<string> }
+const pageChecks: PageChecks = { fetchPage: ({ id, token }) => fetchHostedPage(id, { token }), keep: (id, bytes) => keepPage(id, bytes) }
+
+/** Opens a copy of a published page, which is kept where a page reaches no other file. */
+export async function askOfPage(page: HostedPage, { fetchPage, keep }: PageChecks = pageChecks): Promise<WindowAsk> {
+  const log = logger.scope('outside-link')
+  const host = hostOfPage(page.id)
+  const fetched = await fetchPage(page)
+  if ('failed' in fetched) {
+    log.info(`${host} ${fetched.failed}`)
+    return { type: 'pageNotOpened', host, why: 'noAnswer' }
+  }
+  try {
+    return { type: 'openFile', hostPath: await keep(page.id, fetched.body) }
+  } catch (error) {
+    log.warn(`A copy of ${host} could not be kept in Downloads`, error)
+    return { type: 'pageNotOpened', host, why: 'notKept' }
+  }
+}
+
+const linkChecks: OutsideLinkChecks = { askOfPath: (path) => askOfPath(path), askOfPage: (page) => askOfPage(page) }

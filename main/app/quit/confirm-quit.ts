@@ -1,0 +1,35 @@
+import { captureFor } from '../../base/capture-exception.ts'
+import { quitPrompt, type QuitPrompt } from './quit-prompt.ts'
+
+/** What a quit would stop, told by the rooms that run it. */
+export type RunningWork = {
+  isDictationInProgress: () => boolean
+  /** Agents in a turn. */
+  countRunningAgents: () => number | Promise<number>
+  /** The commands that chats left running. */
+  runningJobNames: () => readonly string[]
+}
+/** Answers whether the person wants to quit. */
+export type AskToQuit = (prompt: QuitPrompt) => Promise<boolean>
+
+/** Each answers true to go on quitting. */
+export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
+  return {
+    confirmQuitWhileDictating: async (): Promise<boolean> => {
+      if (!work.isDictationInProgress()) return true
+      return ask({ message: 'Quit while dictating?', detail: 'Your dictation will be lost.' })
+    },
+    confirmQuitWithRunningWork: async (): Promise<boolean> => {
+      let agentCount: number
+      try {
+        agentCount = await work.countRunningAgents()
+      } catch (error) {
+        // A quit is never held up by a fault of ours.
+        captureFor('quit')(error)
+        return true
+      }
+      const prompt = quitPrompt({ agentCount, jobNames: work.runningJobNames() })
+      return prompt ? ask(prompt) : true
+    },
+  }
+}

@@ -1,0 +1,31 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { logger as appLogger } from '../../base/logger.ts'
+import type { WindowBridge } from '../window-bridge/window-bridge.ts'
+
+/** Systems that end a session give an app a few seconds for everything. */
+export const FINISH_BEFORE_LEAVING_MS = 2000
+
+let leavings = 0
+
+type Leaving = { bridge: Pick<WindowBridge, 'finish'>; deadlineMs?: number; logger?: Pick<Logger, 'warn'> }
+
+/**
+ * Has every window finish what it put off: a deletion that still offers Undo, words that are not in their draft yet. It is
+ * their one chance. Settles when all have answered, or at the deadline.
+ */
+export async function finishBeforeLeaving(windows: readonly AppWindow[], leaving: Leaving): Promise<void> {
+  const { bridge, deadlineMs = FINISH_BEFORE_LEAVING_MS, logger = appLogger } = leaving
+  const token = `leaving-${++leavings}`
+  const unfinished = new Set(windows.filter((window) => window.isOpen()))
+  if (!unfinished.size) return
+  const { promise: deadline, resolve } = Promise.withResolvers<void>()
+  const timer = setTimeout(resolve, deadlineMs)
+  const finished = Array.from(unfinished, async (window) => {
+    await bridge.finish(window, token)
+    unfinished.delete(window)
+  })
+  await Promise.race([Promise.allSettled(finished), deadline])
+  clearTimeout(timer)
+  if (unfinished.size) logger.warn(`Quit went on without ${unfinished.size} window(s) finishing what they put off`)
+}

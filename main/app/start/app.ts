@@ -1,0 +1,187 @@
+import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
+import type { AskWakes } from '../../agent-tools/asks/neighbours.ts'
+import { timeBootStep } from '../../base/boot-steps.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+import { publisher } from '../../base/publisher.ts'
+import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
+import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
+import { runningJobNames } from '../../shell/processes/background/session-processes.ts'
+import { getDesktop, setDesktop } from '../desktop.ts'
+import { flushKeptState } from '../kept-state/kept-state.ts'
+import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { openOutsideLink } from '../links/open-outside-link.ts'
+import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
+import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
+import { createQuitting, type LeavingStep, type Quitting } from '../quit/quitting.ts'
+import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
+import { connect } from '../rpc/connect.ts'
+import type { AppWindows } from '../windows/app-windows.ts'
+import { startWindows } from '../windows/start-windows.ts'
+import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { startNetworkStatus } from './network-status.ts'
+import { createWorkspaceStart, type StartJoins } from './start-workspace.ts'
+
+/** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
+const RESTART_SPACING_MS = 60_000
+/** A start that failed is tried again after this, and then after twice as long each time. */
+const TRY_AGAIN_MS = 1000
+const TRY_AGAIN_AT_MOST_MS = 60_000
+
+export type AppGround = {
+  launches: Launches
+  startDesktop: () => Promise<Desktop>
+  /** Ends the process. */
+  exit: (code: number) => void
+  /** Why the app ends, for the person who started it. */
+  say: (words: string) => void
+  /** What other rooms bring to the workspace's start. */
+  joins?: Partial<StartJoins>
+  /** How agents hear of what the person answered; without it answers wait for a launch that has it. */
+  wakes?: AskWakes
+  work?: Partial<RunningWork>
+}
+
+export type App = {
+  windows: AppWindows
+  quitting: Quitting
+  startWorkspace: () => Promise<void>
+  /** Settles when the windows are on their way. */
+  opened: Promise<void>
+}
+
+/** The app over a desktop, once the process knows its workspace. */
+export function openApp(ground: AppGround): App {
+  const { launches, startDesktop, exit, say, wakes } = ground
+  const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart(ground.joins)
+  let desktop: Desktop | undefined
+  let askDriver: AskDriver | undefined
+
+  const work: RunningWork = {
+    isDictationInProgress: () => false,
+    countRunningAgents,
+    runningJobNames,
+    ...ground.work,
+  }
+  const { confirmQuitWhileDictating, confirmQuitWithRunningWork } = createQuitConfirmations(work, (prompt) => askInFront(windows, prompt))
+  const steps = (): LeavingStep[] => [
+    {
+      name: 'windows',
+      withinMs: FINISH_BEFORE_LEAVING_MS + 1000,
+      run: () => finishBeforeLeaving(windows.list(), { bridge }),
+    },
+    { name: 'window places', withinMs: 1000, run: () => windows.leave() },
+    { name: 'kept state', withinMs: 1000, run: flushKeptState },
+    { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
+    { name: 'agents and chats', withinMs: 5000, run: close },
+    // From here on the next start is a first one again.
+    { name: 'launches', withinMs: 500, run: () => launches.release() },
+    { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },
+    { name: 'device status', withinMs: 500, run: sayClosed },
+  ]
+  const quitting = createQuitting({ confirmations: [confirmQuitWhileDictating, confirmQuitWithRunningWork], steps, exit })
+  setRelaunch(createRelaunch({ launches, quitting }))
+
+  const fail = (error: unknown) => {
+    // A browser that is missing or ended is no fault of ours, and its message is for the person.
+    const isExpected = error instanceof DesktopError
+    if (!isExpected) captureFor('start')(error)
+    say(isExpected ? error.message : String(error))
+    return quitting.leave(1)
+  }
+  const { attach, bridge, launch, windows } = startWindows({
+    launches,
+    quit: () => void quitting.quit(),
+    mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
+    onFailure: (error) => void fail(error),
+    openLink: (url, appWindows, comeForward) => {
+      const ask = (asks: Parameters<AppWindows['showFromOutside']>[0]) => appWindows.showFromOutside(asks, comeForward)
+      openOutsideLink(url, { ask, waiting: appWindows.waitingAsks.length }).catch(captureFor('links'))
+    },
+  })
+
+  /** Windows that connected before the workspace had started know nothing of it. */
+  async function tryAgain(pause: number) {
+    await new Promise((resolve) => setTimeout(resolve, pause).unref())
+    if (quitting.isLeaving()) return
+    try {
+      await startWorkspace()
+      await Promise.all(windows.list().map((window) => window.reload()))
+    } catch (error) {
+      captureFor('start')(error)
+      void tryAgain(Math.min(pause * 2, TRY_AGAIN_AT_MOST_MS))
+    }
+  }
+  async function startPlaced() {
+    if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
+    try {
+      await startWorkspace()
+    } catch (error) {
+      logger.error('The workspace did not start; it is tried again', error)
+      captureFor('start')(error)
+      void tryAgain(TRY_AGAIN_MS)
+    }
+  }
+
+  let restartedAt = -Infinity
+  async function openDesktop() {
+    const started = await timeBootStep('startDesktop', startDesktop)
+    desktop = started
+    setDesktop(started)
+    started.bridge.onPort(connect)
+    attach(started)
+    started.on('gone', ({ reason }) => {
+      if (quitting.isLeaving()) return
+      void started.stop()
+      if (performance.now() - restartedAt > RESTART_SPACING_MS) {
+        restartedAt = performance.now()
+        openDesktop()
+          .then(() => windows.restoreAppWindows())
+          .catch(fail)
+        return
+      }
+      say(`${reason} It had only just been started again, so Tesselwick ends too.`)
+      void quitting.leave(1)
+    })
+  }
+
+  async function open() {
+    // The browser starts while the workspace opens.
+    await Promise.all([openDesktop().then(installKeys), startPlaced()])
+    if (quitting.isLeaving()) return
+    launch.openWindows()
+    startNetworkStatus({ onBackOnline() {} })
+    const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+    if (run?.kind === 'started' && wakes) askDriver = startAskDriver(run.workspaceRef, { wakes })
+  }
+  return { windows, quitting, startWorkspace, opened: open().catch(fail) }
+}
+
+/** Keys can be read once the system's keyring has answered, which may take a person: no window waits for it. */
+function installKeys() {
+  const { system } = getDesktop().capabilities
+  if (!system) return
+  const onAvailable = () => publisher.publish('provider-config.updated', null)
+  installKeyProtector(createKeyringProtector({ keyring: system, folder: getUserDataDir(), onAvailable }))
+}
+
+/** Asks in the window in front. Without a page that can draw the question, nothing holds the quit. */
+async function askInFront(windows: AppWindows, prompt: Parameters<AskToQuit>[0]): Promise<boolean> {
+  const window = windows.list().find((each) => windows.pages.isListening(each))
+  if (!window) {
+    logger.warn('No window could ask about work that a quit stops')
+    return true
+  }
+  void window.focus()
+  const answer = await windows.pages.ask(window, {
+    type: 'showAlert',
+    ...prompt,
+    buttons: ['Cancel', 'Quit'],
+    defaultButton: 'Cancel',
+    dismissedAs: 'Cancel',
+  })
+  return answer === 'Quit'
+}

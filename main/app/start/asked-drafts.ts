@@ -1,0 +1,62 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { Draft, DraftOp, DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+
+/** An ask that is older was made to a computer that slept: the person has moved on, and looks before it goes. */
+export const SEND_FRESH_MS = 10 * 60_000
+
+export type AskedDrafts = {
+  apply: (ops: DraftOp[]) => void | Promise<void>
+  deviceId: string
+  now?: () => number
+  send: (message: { chatId: ChatId; draftId: string; projectId?: string; words: string }) => Promise<unknown>
+  startChat: (words: string) => Promise<ChatId>
+  watch: (onSnapshot: (snapshot: Pick<DraftsSnapshot, 'drafts'>) => void) => () => void
+}
+
+/**
+ * Sends what another device asked this computer to send, by the steps that a window takes. A phone runs no agent, so its
+ * Send names a computer in the draft. Each ask is tried once, and only while it is fresh.
+ */
+export function startSendingAskedDrafts({ apply, deviceId, now = Date.now, send, startChat, watch }: AskedDrafts): () => void {
+  const inFlight = new Set<string>()
+  const withoutAsk = (id: string): DraftOp => ({ type: 'update', id, set: {}, unset: ['sendOn'] })
+
+  async function carryOut(draft: Draft) {
+    const { id, projectId, words } = draft
+    const isFresh = now() - draft.updatedAt < SEND_FRESH_MS
+    const isEmpty = !words.trim() && !draft.inFolder?.length
+    if (!isFresh || isEmpty) return apply([withoutAsk(id)])
+
+    let chatId = draft.chatId
+    if (!chatId) {
+      try {
+        chatId = await startChat(words)
+      } catch (error) {
+        logger.warn(`Could not start the chat ${id} asked for`, error)
+        return apply([withoutAsk(id)])
+      }
+    }
+    await apply([{ type: 'claim', at: now(), chatId, id, words }])
+    try {
+      await send({ chatId, draftId: id, words, ...(!draft.chatId && projectId !== undefined && { projectId }) })
+    } catch (error) {
+      logger.warn(`Could not send the reply ${id} asked of this computer`, error)
+      return apply([{ type: 'release', id }, withoutAsk(id)])
+    }
+    return apply([{ type: 'sent', id }])
+  }
+
+  return watch(({ drafts }) => {
+    for (const draft of drafts) {
+      if (draft.sendOn !== deviceId || draft.sendingTo || inFlight.has(draft.id)) continue
+      inFlight.add(draft.id)
+      // Not before whoever tells of the snapshot is done with it.
+      void Promise.resolve()
+        .then(() => carryOut(draft))
+        .catch(captureFor('drafts'))
+        .finally(() => inFlight.delete(draft.id))
+    }
+  })
+}

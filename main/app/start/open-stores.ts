@@ -1,0 +1,76 @@
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
+import type { RecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/record-arrivals.ts'
+import { startRecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
+import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
+import { installCapabilities } from '../../agent-tools/capabilities/registry.ts'
+import { installSessionReads } from '../../agent-tools/capabilities/session-view.ts'
+import { TOOLS } from '../../agent-tools/model-tools/tool-set.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../../shell/worker/start-worker.ts'
+import { setupBinDirectory } from '../bin-folder.ts'
+import { installRouterServices } from '../rpc/late-services.ts'
+import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+import { transcriptReads } from './transcript-reads.ts'
+
+const capture = captureFor('workspace')
+
+export type OpenStores = {
+  /** Follows the workspace no longer. The chats' records are the actor's to close. */
+  close(): void
+}
+
+/** Hands agents and windows what they read of the workspace, once for a process. The workspace's actor stands by then. */
+export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
+  await loadChatIndex()
+  const stopSettling = startSettling()
+  installRouterServices({ transcriptReads })
+  installSessionReads({
+    history: async (of) => {
+      const read = await ChatReads.history(of)
+      return read.ok ? { ok: true, value: read.value.slice() } : read
+    },
+    session: (of) => ChatReads.session(of),
+    modelWindow: ({ messages, session }) => ({
+      messages: applyContextRollover({ messages, rolledOverAfterMessageId: session?.rolledOverAfterMessageId }),
+    }),
+    chatModelURI: async (chatId) => AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data,
+  })
+  installCapabilities(Object.values(TOOLS).map(({ capability }) => capability))
+  setupBinDirectory({ binDir: runtimeLayout(config.runtimeDir).bin, programs: { node: process.execPath } })
+  setBashWorkerFactory(startBashWorker)
+
+  // It looks at every chat's folder, which the first window need not wait for.
+  let arrivals: RecordArrivals | undefined
+  let isClosed = false
+  let isInFront = false
+  const look = () => {
+    const now = hasAppWindows() && getAppWindows().focused() !== undefined
+    if (now !== isInFront) arrivals?.setForeground(now)
+    if (arrivals) isInFront = now
+  }
+  const stopLooking = publisher.subscribe('window.focus-changed', look)
+  startRecordArrivals()
+    .then((started) => {
+      if (isClosed) return started.stop()
+      arrivals = started
+      look()
+    })
+    .catch(capture)
+
+  return {
+    close() {
+      isClosed = true
+      stopLooking()
+      stopSettling()
+      arrivals?.stop()
+    },
+  }
+}

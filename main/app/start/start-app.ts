@@ -1,0 +1,110 @@
+import path from 'node:path'
+import { startDesktop, type DesktopOptions } from '@tesselwick/desktop/index.ts'
+import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
+import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches.ts'
+import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
+import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+import { publisher } from '../../base/publisher.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
+import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
+import { startLogging } from '../../diagnostics/logging/start-logging.ts'
+import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
+import { flushKeptState } from '../kept-state/kept-state.ts'
+import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
+import { setupDBusEnvironment } from '../launch/session-bus.ts'
+import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
+import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
+
+/** For whoever started the app in a terminal, whatever the log shows there. */
+const say = (words: string) => void process.stderr.write(`${words}\n`)
+
+/** Opens the app's windows and stays until the last one is closed. A second start hands its arguments to the first and ends. */
+export async function startApp(given: string[]): Promise<void> {
+  const launches = await claimOrLeave(given)
+  configureUserDataDirectory()
+  startDiagnostics()
+  // Before anything that talks to the keyring or opens an address.
+  timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())
+  timeBootStepSync('openWorkspace', () => openWorkspace())
+  const refusal = getLaunchRefusal()
+  if (refusal) return leaveRefused(refusal.message, launches)
+  process.once('exit', flushKeptState)
+
+  const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  if (headless)
+    say('There is no display, so Tesselwick runs with hidden windows; to see them, start it in a desktop session or set DISPLAY.')
+  const options: DesktopOptions = {
+    appName: APP_NAME,
+    profileFolder: path.join(userDataFolder(), 'browser/first'),
+    interfaceFolder: path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../dist/client' : '../client'),
+    logger: logger.scope('desktop'),
+    run: runProgram,
+    headless,
+    modules: { system: createSystem, launches },
+  }
+  // The browser starts while the rest of the app loads.
+  let first: Promise<Desktop> | undefined = startDesktop(options)
+  first.catch(() => {}) // Told to whoever takes it.
+  const { openApp } = await timeBootStep('load', () => import('./app.ts'))
+  const { opened, quitting } = openApp({
+    launches,
+    startDesktop() {
+      const started = first ?? startDesktop(options)
+      first = undefined
+      return started
+    },
+    exit: (code) => process.exit(code),
+    say,
+  })
+  // The end of a login: nobody is there to be asked, and the system waits only a moment.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quitting.leave(0))
+  await opened
+}
+
+/** A workspace that is there and must not be opened: another one in its place would look as if the chats were lost. */
+async function leaveRefused(reason: string, launches: Launches): Promise<never> {
+  say(reason)
+  const system = createSystem({ run: runProgram, logger: logger.scope('desktop'), appName: APP_NAME, screens: async () => [] })
+  await system.notify({ title: `${APP_NAME} can’t open your workspace`, body: reason, urgent: true })
+  await launches.release()
+  process.exit(1)
+}
+
+/** First of all, so that whatever goes wrong from here on is on record. */
+function startDiagnostics() {
+  const userDataDir = getUserDataDir()
+  startLogging({ folder: path.join(userDataDir, 'logs'), isDevelopment: IS_DEVELOPMENT })
+  startExceptionCapture({
+    userDataDir,
+    app: { channel: 'stable', flavor: APP_FLAVOR.kind, packaged: !IS_DEVELOPMENT, version: APP_VERSION },
+    appRoot: path.resolve(import.meta.dirname),
+  })
+  watchUncaughtErrors()
+  installWorkspaceHost({ logger: logger.scope('workspace'), captureException: captureFor('workspace'), publisher })
+  installAISDKWarningLogger()
+}
+
+/** Comes back only in the first process: any other has handed its arguments over, and ends. */
+async function claimOrLeave(given: string[]): Promise<Launches> {
+  const options: LaunchOptions = {
+    folder: path.join(userDataFolder(), 'launches'),
+    name: 'first',
+    linkScheme: APP_NAME_SLUG,
+    arguments: given,
+    workingFolder: process.cwd(),
+  }
+  try {
+    const claimed = await claimLaunch(options, { run: runProgram, logger: logger.scope('launches'), appName: APP_NAME })
+    if (claimed.first) return claimed.launches
+    say('Tesselwick is already running and comes to the front.')
+    process.exit(0)
+  } catch (error) {
+    say(error instanceof Error ? error.message : String(error))
+    process.exit(1)
+  }
+}

@@ -1,0 +1,138 @@
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { closeWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
+import { startDeviceStatus } from '@tesselwick/workspace/lib/devices/status-file.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import {
+  countRunningAgents,
+  createWorkspaceActor,
+  type WorkspaceActor,
+  type WorkspaceActorInput,
+} from '../../agent/session/workspace-actor.ts'
+import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
+import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
+import { getDefaultModelURI } from '../../providers/default-model-preference.ts'
+import { openBookmarks } from '../bookmarks/bookmarks.ts'
+import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
+import { startedRun, type StartedRun } from '../workspaces/run.ts'
+import { createTurnStages } from './agent-stages.ts'
+import { startSendingAskedDrafts } from './asked-drafts.ts'
+import { adoptFinderViewOnce } from './finder-view.ts'
+import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
+import { openStores, type OpenStores } from './open-stores.ts'
+import { workspaceConfigFor } from './workspace-config.ts'
+
+export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
+
+/** A message that goes out without a window. */
+export type MessageToSend = { fromDraft: string; id: ChatId; modelURI: AIGatewayModelURI; prompt: string; project?: string }
+
+export type StartJoins = {
+  /** Makes the root of the workspace's agents; tests hand in a small one. */
+  createActor: (input: WorkspaceActorInput) => WorkspaceActor
+  /** `workspace.message.create`, as a window would call it. */
+  createMessage: (message: MessageToSend, started: StartedWorkspace) => Promise<unknown>
+  /** Settles with true once a phone uses the workspace. */
+  phone: () => Promise<boolean>
+  startBrowserExtensions: () => void
+  /** Tells the person when a chat comes to rest; the answered function ends that. */
+  startAgentCompletionNotifications: (started: StartedWorkspace) => () => void
+  /** The last step: what waited for the workspace goes on. */
+  startRun: (started: StartedWorkspace) => void
+}
+
+export type WorkspaceStart = {
+  /** The one start of this process: every caller gets the same. After a failure the next call begins anew. */
+  startWorkspace: () => Promise<void>
+  /** How many agents are in a turn. */
+  countRunningAgents: () => number
+  /** Before the app ends: stops every turn and lands every write. */
+  close: () => Promise<void>
+  /** The very last thing a quit does: says that this computer's app is closed. */
+  sayClosed: () => void
+}
+
+/** Brings up all that works on an opened workspace without a window. */
+export function createWorkspaceStart(joins: Partial<StartJoins> = {}): WorkspaceStart {
+  const { createActor = createWorkspaceActor, createMessage = noMessages, phone = async () => false } = joins
+  let starting: Promise<void> | undefined
+  /** What a failed start leaves standing: a second actor or writer would work against the first. */
+  let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined
+  let status: ReturnType<typeof startDeviceStatus> | undefined
+
+  async function makeActor(deviceId: DeviceId): Promise<StartedWorkspace> {
+    if (!made) {
+      const input = { ...workspaceConfigFor(deviceId), stages: createTurnStages(), aiGatewayApp: createAIGatewayApp() }
+      made = { deviceId, actor: createActor(input) }
+    }
+    const { actor } = made
+    made.stores ??= await openStores(actor.workspaceConfig)
+    return { workspaceConfig: actor.workspaceConfig, workspaceRef: actor }
+  }
+  const countRunning = () => (made ? countRunningAgents(made.actor) : 0)
+
+  async function start() {
+    const undo: (() => void)[] = []
+    try {
+      const deviceId = await timeBootStep('chooseDeviceId', () => made?.deviceId ?? chooseLaunchDeviceId())
+      void describeLaunchDevice(deviceId)
+      const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))
+      await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
+      await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
+      timeBootStepSync('openDrafts', openDrafts)
+      timeBootStepSync('startBrowserExtensions', () => joins.startBrowserExtensions?.())
+      timeBootStepSync('startDeviceStatus', () => {
+        const keeper = startDeviceStatus({ countBusy: async () => countRunning(), deviceId, phone: phone() })
+        status = keeper
+        undo.push(() => keeper.close())
+      })
+      timeBootStepSync('startSendingAskedDrafts', () => {
+        const send = (message: Parameters<Parameters<typeof startSendingAskedDrafts>[0]['send']>[0]) =>
+          sendDraft(message, (ready) => createMessage(ready, started))
+        undo.push(startSendingAskedDrafts({ apply: applyDraftOpsInMain, deviceId, send, startChat, watch: watchDrafts }))
+      })
+      timeBootStepSync('startAgentCompletionNotifications', () =>
+        undo.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
+      )
+      timeBootStepSync('startRun', () => joins.startRun?.(started))
+      startedRun(started)
+    } catch (error) {
+      // The next start makes these anew, and two of one kind would each send a draft.
+      for (const stop of undo) stop()
+      throw error
+    }
+  }
+
+  return {
+    startWorkspace: () =>
+      (starting ??= start().catch((error: unknown) => {
+        starting = undefined
+        throw error
+      })),
+    countRunningAgents: countRunning,
+    async close() {
+      made?.stores?.close()
+      await made?.actor.close()
+      closeWorkspaceDb()
+    },
+    sayClosed: () => status?.close(),
+  }
+}
+
+const noMessages = () => Promise.reject(new Error('Messages can only be sent from a window'))
+
+async function startChat(firstWords: string): Promise<ChatId> {
+  return (await ensureChat({ firstWords, sessionId: StoreId.newSessionId() })).id
+}
+
+type AskedMessage = { chatId: ChatId; draftId: string; projectId?: string; words: string }
+
+/** Sends on the model that the chat is on, else on the one of new chats. */
+async function sendDraft({ chatId, draftId, projectId, words }: AskedMessage, create: (message: MessageToSend) => Promise<unknown>) {
+  const modelURI = AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data ?? getDefaultModelURI()
+  if (!modelURI) throw new Error('No model is chosen to send with')
+  await create({ fromDraft: draftId, id: chatId, modelURI, prompt: words, ...(projectId !== undefined && { project: projectId }) })
+}

@@ -1,0 +1,56 @@
+import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
+import { diskModelCache } from '../../providers/model-lists/model-cache.ts'
+import { diskModelRoutes } from '../../providers/model-routes.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { getDesktop } from '../desktop.ts'
+import { APP_VERSION } from '../launch/build.ts'
+import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
+import { getResolvedWorkspace } from '../workspaces/run.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+
+/** Files that ship with the app lie beside the main process, or at the project's top in a development run. */
+const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../resources')
+
+/** The placed workspace as every room of the main process reads it. */
+export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
+  const { machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
+  const userDataDir = getUserDataDir()
+  const runtimeDir = path.join(userDataDir, 'runtime')
+  const { bin } = runtimeLayout(runtimeDir)
+  const extension = process.platform === 'win32' ? '.exe' : ''
+  return {
+    appVersion: APP_VERSION,
+    deviceId,
+    rootDir,
+    chatsDir: workspaceLayout(rootDir).chatsDir,
+    workspaceMachineDir: machineDir,
+    workFoldersDir,
+    workspaceDbFile: path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.database),
+    captureException: captureFor('workspace'),
+    userDataDir,
+    runtimeDir,
+    registryDir: path.join(RESOURCES, 'registry'),
+    systemSkillsDir: path.join(RESOURCES, 'registry/skills'),
+    uvBinPath: path.join(bin, `uv${extension}`),
+    pnpmBinPath: path.join(bin, 'pnpm'),
+    nodeExecEnv: {},
+    nativeSandbox: true,
+    programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),
+    mayOfferFeedback: () => getWorkspacePreferences().get('offerFeedback') !== false,
+    async trashItem(item) {
+      const { system } = getDesktop().capabilities
+      if (!system) throw new Error('There is no trash here')
+      unwrap(await system.trash([item]))
+    },
+    getAIProviderConfigs,
+    modelCache: diskModelCache,
+    modelRoutes: diskModelRoutes,
+  }
+}

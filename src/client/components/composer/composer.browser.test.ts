@@ -213,18 +213,23 @@ test('a file that is still being read goes with the message for which it was att
 
 test('an input method composes undisturbed, also in a link, and its Enter does not send', async () => {
   const page = await open('Reply')
+  await page.keyboard.type('before')
+  await page.keyboard.press('Enter')
   await page.keyboard.type('https://x.test/ 1. ')
   const keys = await page.context().newCDPSession(page)
-  for (const text of ['に', 'にほ', 'にほん', '日本'])
+  for (const text of ['に', 'にほ', 'にほん', '日本']) {
     await keys.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-  expect(await field(page).textContent()).toBe('https://x.test/ 1. 日本')
+    // A send that fails meanwhile gives its words back above.
+    if (text === 'にほ') await scene(page, ({ fail }) => fail())
+  }
+  expect(await field(page).textContent()).toBe('beforehttps://x.test/ 1. 日本')
   await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', windowsVirtualKeyCode: 229, key: 'Process', code: 'Enter' })
   await keys.send('Input.insertText', { text: '日本' })
-  await expect.poll(() => kept(page)).toBe('https://x.test/ 1. 日本')
-  expect(await sent(page)).toEqual([])
+  await expect.poll(() => kept(page)).toBe('before\nhttps://x.test/ 1. 日本')
+  expect((await sent(page)).length).toBe(1)
   await page.keyboard.type('!')
   await page.keyboard.press('Enter')
-  await expect.poll(async () => (await sent(page)).map(({ prompt }) => prompt)).toEqual(['https://x.test/ 1. 日本!'])
+  await expect.poll(async () => (await sent(page)).map(({ prompt }) => prompt)).toEqual(['before', 'before\nhttps://x.test/ 1. 日本!'])
 })
 
 test('a slash offers skills, apps and actions from the keyboard, and chips go with the words', async () => {

@@ -7,7 +7,7 @@ import path from 'node:path'
 const ANYWHERE = [
   'packages/shared',
   'packages/ai-gateway',
-  ...['ids', 'session-message', 'transcript', 'agent-tools'].map((room) => `packages/workspace/src/lib/${room}`),
+  ...['ids', 'session-message', 'transcript', 'agent-tools', 'chat-list/rows'].map((room) => `packages/workspace/src/lib/${room}`),
 ]
 type Room = { at: string; may: string[]; types?: string[]; never?: string[] }
 const ROOMS: Room[] = [

@@ -3,6 +3,7 @@ import { gateway, providerConfig } from '../../providers/procedures.ts'
 import { backgroundProcesses } from '../../shell/procedures.ts'
 import { createMessageProcedures } from '../../transcript/procedures.ts'
 import { appCommands } from './app-commands.ts'
+import { chats } from './chats.ts'
 import { lateService } from './late-services.ts'
 import { network } from './network.ts'
 import { preferences } from './preferences.ts'
@@ -22,7 +23,7 @@ export const router = {
   window,
   workspace: {
     asks,
-    chats: { backgroundProcesses },
+    chats: { ...chats, backgroundProcesses },
     feedbackOffers,
     message: createMessageProcedures(lateService('transcriptReads')),
   },

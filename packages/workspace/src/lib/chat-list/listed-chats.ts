@@ -1,6 +1,6 @@
 import { chatActivity } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
-import { listChatIds, sessionOfChat } from '../chats/chat-index.ts'
+import { chatOfSession, listChatIds, sessionOfChat } from '../chats/chat-index.ts'
 import { withChatRecords } from '../chats/with-chat-records.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
@@ -61,3 +61,14 @@ async function atWork(chatId: ChatId, sessionId: SessionId): Promise<AtWork> {
 export const listChats = async (): Promise<ChatListRow[]> => Array.from((await listedChats(listChatIds())).values())
 
 export const chatById = async (chatId: ChatId): Promise<ChatListRow | undefined> => (await listedChats([chatId])).get(chatId)
+
+/** The chat that a session belongs to, be it the chat's own or a task's. */
+export async function chatHolding(sessionId: SessionId): Promise<ChatId | undefined> {
+  const known = chatOfSession(sessionId)
+  if (known) return known
+  for (const chatId of listChatIds()) {
+    const own = sessionOfChat(chatId)
+    if (own && (await chatDigest(chatId, own))?.tasks.includes(sessionId)) return chatId
+  }
+  return undefined
+}

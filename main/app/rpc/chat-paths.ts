@@ -1,0 +1,39 @@
+import path from 'node:path'
+import type { ChatPathNeighbours } from '@tesselwick/workspace/lib/chats/paths/neighbours.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { filesFolderPath } from '../../agent-tools/permissions/places/output-folder.ts'
+import type { Layout } from '../../shell/contracts.ts'
+import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+
+/** What is known of a chat's past besides its records. The workspace's start hands it in; until then there is none. */
+export type ChatPasts = Pick<ChatPathNeighbours, 'movedOutputOf' | 'toldEnvironments'>
+
+const pasts: ChatPasts = { movedOutputOf: () => undefined, toldEnvironments: async () => ({ told: [] }) }
+
+export function installChatPasts(given: Partial<ChatPasts>): void {
+  Object.assign(pasts, given)
+}
+
+/** How one question about a chat's paths is answered: its folder rules are read once for all of them. */
+export function chatPathNeighbours(): ChatPathNeighbours {
+  let layout: Promise<Layout> | undefined
+  return {
+    ...pasts,
+    filesFolder: filesFolderPath(),
+    shellPath,
+    hostPathOf,
+    async absoluteOnDisk(given, chatId: ChatId | undefined) {
+      // Where the tasks of earlier builds had their files.
+      if (chatId && given.startsWith('/tasks/')) return path.join(workDir(chatId), given)
+      layout ??= sessionLayout({ chatId: chatId ?? WINDOW_ID })
+      const folders = await layout
+      if (unsandboxedOperandRefusal(folders, given, 'read')) return undefined
+      return resolveHostPath(folders, given)?.hostPath ?? hostPathOf(given)
+    },
+  }
+}

@@ -1,0 +1,106 @@
+import {
+  markChatRead,
+  renameChat,
+  setChatArchived,
+  setChatProject,
+} from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { chatById, chatHolding } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import { followChatList } from '@tesselwick/workspace/lib/chat-list/live/follow-chat-list.ts'
+import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading.ts'
+import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { foldersChatWrote } from '@tesselwick/workspace/lib/chat-list/window-reads/written-folders.ts'
+import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
+import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { z } from 'zod'
+import { outputFolderPath } from '../../agent-tools/permissions/places/output-folder.ts'
+import { distinct, liveRead } from '../../base/live-read.ts'
+import { procedure, toProcedureError } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { hostPathOf } from '../../shell/paths/spelling.ts'
+import { chatPathNeighbours } from './chat-paths.ts'
+
+const ofChat = z.object({ id: ChatIdSchema })
+const ofPaths = z.object({ chatId: z.union([ChatIdSchema, z.literal(WINDOW_ID)]), filePaths: z.array(z.string()) })
+
+/**
+ * A change of a chat's row. It answers the position from which the list shows the change, so that a window
+ * holds what it painted until then; none while no window reads the list.
+ */
+const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change: (input: Input) => Promise<boolean>) =>
+  procedure.input(input).handler(async ({ errors, input: given }): Promise<{ at?: ChatListPosition }> => {
+    if (!resolveChat(given.id)) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+    if (!(await change(given))) throw errors.STORAGE_ERROR({ message: 'The chat could not be changed', cause: undefined })
+    const at = await refreshChatRow(given.id)
+    return at ? { at } : {}
+  })
+
+const placesOf = async ({ chatId, filePaths }: z.infer<typeof ofPaths>) =>
+  Array.from(await resolvePlaces({ chatId, filePaths }, chatPathNeighbours()))
+
+/** What windows ask of the workspace's chats as a whole. */
+export const chats = {
+  agentStatus: {
+    /** How many agents are in a turn now. */
+    aliveAgentCount: procedure.handler(({ context: { workspaceRef } }) => {
+      const sessions = workspaceRef.liveChatIds().flatMap((id) => workspaceRef.sessionsOf(id))
+      return { count: sessions.filter(({ working }) => working).length }
+    }),
+    ofChat: procedure.input(ofChat).handler(({ context: { workspaceRef }, input: { id } }) => getChatAgentStatus({ id, workspaceRef })),
+  },
+  archive: changing(ofChat, ({ id }) => setChatArchived(id, true)),
+  unarchive: changing(ofChat, ({ id }) => setChatArchived(id, false)),
+  rename: changing(ofChat.extend({ title: z.string().trim().min(1) }), ({ id, title }) => renameChat(id, title)),
+  setProject: changing(ofChat.extend({ project: z.string().nullable() }), ({ id, project }) => setChatProject(id, project)),
+  read: changing(ofChat, ({ id }) => markChatRead(id)),
+  /** The chat as the list shows it, or null. */
+  byId: procedure.input(ofChat).handler(async ({ input: { id } }) => {
+    const chatId = resolveChat(id)
+    return (chatId && (await chatById(chatId))) ?? null
+  }),
+  /** The chat of a new session, made by its first call. */
+  ensure: procedure
+    .input(z.object({ firstWords: z.string(), sessionId: StoreId.SessionSchema }))
+    .handler(async ({ errors, input }) => {
+      try {
+        return await ensureChat(input)
+      } catch (error) {
+        throw toProcedureError(error, errors)
+      }
+    }),
+  session: procedure.input(ofChat).handler(({ input: { id } }) => {
+    const chatId = resolveChat(id)
+    const sessionId = chatId && sessionOfChat(chatId)
+    return sessionId ? { sessionId } : {}
+  }),
+  ofSession: procedure.input(z.object({ sessionId: StoreId.SessionSchema })).handler(async ({ input: { sessionId } }) => {
+    const id = await chatHolding(sessionId)
+    return id ? { id } : {}
+  }),
+  files: {
+    /** Where each path that the chat named lies on this computer; null for one that it cannot reach. */
+    hostPaths: procedure
+      .input(ofPaths)
+      .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).map(([path, { here }]) => [path, here ?? null]))),
+    /** The names of the other computers that have what is not here. */
+    computersHolding: procedure
+      .input(ofPaths)
+      .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).flatMap(([path, { on }]) => (on ? [[path, on]] : [])))),
+  },
+  live: {
+    /** The chat list: every row, and then what changes. */
+    rows: procedure.handler(({ signal }) => followChatList(signal)),
+    /** The folders that hold what the chat wrote. */
+    writtenFolders: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
+      const bases = [outputFolderPath(), getWorkspaceConfig().rootDir]
+      const changes = (onChange: () => void) =>
+        publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'session' && !change.live && onChange())
+      return distinct(liveRead({ changes: [changes], read: () => foldersChatWrote(id, { bases, hostPathOf }), signal }))
+    }),
+  },
+}

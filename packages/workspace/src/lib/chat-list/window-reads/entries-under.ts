@@ -1,0 +1,28 @@
+import { readdirSync, type Dirent } from 'node:fs'
+import path from 'node:path'
+
+/** Every file and folder below a folder, each folder after all that is in it. A link is a file, whatever it leads to. */
+export function entriesUnder(dir: string): { files: string[]; folders: string[] } {
+  const files: string[] = []
+  const folders: string[] = []
+  const walk = (folder: string) => {
+    for (const entry of entriesIn(folder)) {
+      const place = path.join(folder, entry.name)
+      if (entry.isDirectory()) {
+        walk(place)
+        folders.push(place)
+      } else files.push(place)
+    }
+  }
+  walk(dir)
+  return { files, folders }
+}
+
+function entriesIn(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    // Gone, or closed to the app: there is nothing to tell of it.
+    return []
+  }
+}

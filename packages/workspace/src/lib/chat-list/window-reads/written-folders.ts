@@ -1,0 +1,66 @@
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
+import { resolveChat } from '../../chats/chat-index.ts'
+import { withChatRecords } from '../../chats/with-chat-records.ts'
+import type { FoldedChat } from '../../records/fold/folded-chat.ts'
+import { writingChatRecords } from '../../records/write/this-chat-records.ts'
+import { isToolPart } from '../../session-message/predicates.ts'
+import { writtenBy } from '../message-facts.ts'
+
+type Places = {
+  /** The folders whose insides count, such as the one for finished files. */
+  bases: readonly string[]
+  /** Where a path lies that the agent's shell named. */
+  hostPathOf: (shellPath: string) => string
+}
+
+/** The folders that hold what a chat and its tasks wrote and what is still there, by path. */
+export async function foldersChatWrote(id: string, { bases, hostPathOf }: Places): Promise<string[]> {
+  const chatId = writingChatRecords() && resolveChat(id)
+  if (!chatId) return []
+  const read = await withChatRecords(chatId, async (records) => (await records.read(chatId)).chat)
+  if (!read.ok) return []
+  const { hostPaths, shellPaths } = filesWritten(read.value)
+  const files = new Set([...hostPaths, ...shellPaths.map(hostPathOf)])
+  const folders = new Set<string>()
+  const apart = Array.from(new Set(bases))
+  for (const file of files) {
+    const folder = folderOf(file, apart)
+    if (folder && !folders.has(folder) && (await isFile(file))) folders.add(folder)
+  }
+  return Array.from(folders).toSorted((one, other) => (one < other ? -1 : 1))
+}
+
+/** What the chat's sessions wrote: as the disk told of it, and as the file tools' answers name it. */
+export function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; shellPaths: string[] } {
+  const hostPaths = new Set<string>()
+  const shellPaths = new Set<string>()
+  for (const part of sessions.flatMap(({ messages }) => messages.flatMap(({ parts }) => parts))) {
+    if (isToolPart(part)) for (const file of writtenBy(part)) shellPaths.add(file)
+    else if (part.type === 'data-stepFacts') {
+      for (const { change, path: file } of part.data.files) if (change === 'created' || change === 'changed') hostPaths.add(file)
+    }
+  }
+  return { hostPaths: Array.from(hostPaths), shellPaths: Array.from(shellPaths) }
+}
+
+/** The folder that a file counts for: the base that holds it, or one of the first two levels below. Hidden folders count for none. */
+export function folderOf(file: string, bases: readonly string[]): string | undefined {
+  for (const base of bases) {
+    const below = path.relative(base, file)
+    if (!below || below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below)) continue
+    const steps = below.split(path.sep)
+    if (steps.some((step) => step.startsWith('.'))) return undefined
+    return path.join(base, ...steps.slice(0, -1).slice(0, 2))
+  }
+  return undefined
+}
+
+async function isFile(file: string) {
+  try {
+    return (await lstat(file)).isFile()
+  } catch {
+    // Deleted since.
+    return false
+  }
+}

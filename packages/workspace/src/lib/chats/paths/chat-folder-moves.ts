@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
+import { CHAT_FOLDER_MOVES_DOMAIN } from '../../synced/domains.ts'
+import { foldSyncedFiles, type SyncedPlace } from '../../synced/synced-files.ts'
+import { openSyncedStore } from '../../synced/synced-store.ts'
+
+/** A folder that was moved from the workspace's `Chats` folder into its `Files` folder, by its name in each. */
+export type ChatFolderMove = {
+  from: string
+  to: string
+  /** The chat whose folder it was, if it was one's. */
+  chat?: ChatId
+}
+
+const KEY_PREFIX = 'move:'
+const MoveSchema = z.object({ to: z.string().min(1), chat: ChatIdSchema.optional() })
+
+/** Opens the record of the moves for writing. */
+export async function openChatFolderMoves(place: SyncedPlace) {
+  const store = await openSyncedStore({ ...place, domain: CHAT_FOLDER_MOVES_DOMAIN, watch: false })
+  return {
+    record: (moves: readonly ChatFolderMove[]) =>
+      store.apply(moves.map(({ from, ...value }) => ({ t: 'set', key: KEY_PREFIX + from, value: MoveSchema.parse(value) }))),
+    forget: (from: string) => store.apply([{ t: 'del', key: KEY_PREFIX + from }]),
+    close: () => store.close(),
+  }
+}
+
+/** Every move that a computer of the workspace recorded, by the old name. */
+export function readChatFolderMoves(devicesDir: string): Map<string, ChatFolderMove> {
+  const moves = new Map<string, ChatFolderMove>()
+  for (const [key, value] of foldSyncedFiles({ devicesDir, domain: CHAT_FOLDER_MOVES_DOMAIN }).entries(KEY_PREFIX)) {
+    const from = key.slice(KEY_PREFIX.length)
+    const move = MoveSchema.safeParse(value).data
+    if (move) moves.set(from, { from, ...move })
+  }
+  return moves
+}

@@ -1,0 +1,49 @@
+import { homedir } from 'node:os'
+import { workspaceLayout } from '../../files/workspace-layout.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import { workspaceHostPath } from '../../records/format/workspace-paths.ts'
+import { getWorkspaceConfig } from '../../workspace-config.ts'
+import { readChatFolderMoves } from './chat-folder-moves.ts'
+import type { ChatPathNeighbours, ToldEnvironment } from './neighbours.ts'
+import { inThisWorkspace, relativeWithin, type MovedFolder, type PathHistory, type Writer } from './path-history.ts'
+
+/**
+ * What the chat's past says of its paths. Reading it means reading all of the chat's sessions, so that is
+ * left out where no path asked about could have another answer with it.
+ */
+export async function chatHistoryPaths(
+  chatId: ChatId | undefined,
+  filePaths: readonly string[],
+  { filesFolder, shellPath, toldEnvironments }: ChatPathNeighbours,
+): Promise<PathHistory> {
+  const { rootDir } = getWorkspaceConfig()
+  const [here, home] = [shellPath(rootDir), shellPath(homedir())]
+  const chatsFolder = `${here}/Chats`
+  const isPast = (given: string) => {
+    const kept = workspaceHostPath(given, rootDir)
+    const found = kept === null ? given : shellPath(kept)
+    return found.startsWith('/') && (relativeWithin(chatsFolder, found) !== undefined || (!kept && relativeWithin(home, found) === undefined))
+  }
+  if (!chatId || !filePaths.some((given) => isPast(shellPath(given.trim())))) return { here, home, writers: [] }
+
+  const { copied, told } = await toldEnvironments(chatId)
+  const writers = writersIn([...told, ...(copied?.told ?? [])]).filter((writer) => writer.root !== here || writer.home !== home)
+  const moves = readChatFolderMoves(workspaceLayout(rootDir).devicesDir)
+  if (!moves.size) return { here, home, writers }
+
+  // Until its first turn settled the title, a chat's folder had another name, under which that turn's files are kept.
+  const namesTold = (environments: readonly ToldEnvironment[]) =>
+    environments
+      .flatMap(({ outputFolder }) => (outputFolder ? inThisWorkspace(outputFolder, { here, writers }) : []))
+      .filter((folder) => /^\/[^/]+$/.test(relativeWithin(chatsFolder, folder) ?? ''))
+  const moved = Array.from(moves.values(), ({ chat, from, to }): MovedFolder => {
+    const earlier = chat === undefined ? [] : chat === chatId ? namesTold(told) : chat === copied?.chat ? namesTold(copied.told) : []
+    return { ...(chat && { chat }), from: Array.from(new Set([`${chatsFolder}/${from}`, ...earlier])), to: `${shellPath(filesFolder)}/${to}` }
+  })
+  return { here, home, writers, moved }
+}
+
+function writersIn(environments: readonly ToldEnvironment[]): Writer[] {
+  const writers = environments.map(({ computer = 'another computer', home = '', root = '' }) => ({ computer, home, root }))
+  return Array.from(new Map(writers.filter(({ home, root }) => home || root).map((writer) => [JSON.stringify(writer), writer])).values())
+}

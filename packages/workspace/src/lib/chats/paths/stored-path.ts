@@ -1,0 +1,85 @@
+import { nameVariants } from '@tesselwick/shared/name-variants.ts'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { CHAT_FOLDER_NAMES } from '../../files/workspace-layout.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import { workspaceHostPath } from '../../records/format/workspace-paths.ts'
+import { getWorkspaceConfig } from '../../workspace-config.ts'
+import type { ChatFolders, ChatPathNeighbours } from './neighbours.ts'
+import { inThisWorkspace, normalizePath, relativeWithin, underCurrentName, type MovedFolder, type PathHistory } from './path-history.ts'
+
+type Of = { chatId?: ChatId; folders: ChatFolders; history: PathHistory; neighbours: ChatPathNeighbours }
+
+/**
+ * Where a path that a chat kept is read on this computer: the file that one of the rules finds, else the
+ * place that the last of them tried. Nothing only for a path that cannot be placed at all.
+ */
+export async function storedPathOnDisk(kept: string, of: Of): Promise<string | undefined> {
+  const given = kept.trim()
+  if (!given) return undefined
+  if (given.startsWith('workspace:')) return inWorkspaceOnDisk(given, of)
+  const { chatId, neighbours } = of
+  const shellPath = neighbours.shellPath(given)
+  if (!shellPath.startsWith('/')) return relativeOnDisk(given, of)
+  const normal = normalizePath(shellPath)
+  const present = underCurrentName(normal, of.history.moved)
+  const found =
+    sentInRecords(normal, of) ?? (await neighbours.absoluteOnDisk(present, chatId)) ?? inThisWorkspaceOnDisk(normal, of) ?? undefined
+  return found && (spelledOnDisk(found) ?? found)
+}
+
+/** It names a file that the person attached where it lay, so the agent's rules do not hold it; whoever reads the file checks the reader. */
+function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
+  const place = workspaceHostPath(given, getWorkspaceConfig().rootDir)
+  if (place === null) return undefined
+  const { hostPathOf, shellPath } = of.neighbours
+  const found = spelledOnDisk(place) ?? sentInRecords(shellPath(place), of)
+  if (found) return found
+  const present = hostPathOf(underCurrentName(shellPath(place), of.history.moved))
+  return spelledOnDisk(present) ?? present
+}
+
+/** A path of another computer's workspace, in this one's. */
+export function inThisWorkspaceOnDisk(given: string, of: Of): string | undefined {
+  const here = inThisWorkspace(given, of.history)
+  if (here === given) return undefined
+  return sentInRecords(here, of) ?? of.neighbours.hostPathOf(underCurrentName(here, of.history.moved))
+}
+
+/** What the person sent lay in the chat's folder once, and lies with its records now. */
+export function sentInRecords(given: string, { chatId, folders, history }: Pick<Of, 'chatId' | 'folders' | 'history'>): string | undefined {
+  const { record } = folders
+  if (!record || !chatId) return undefined
+  const isOwn = ({ chat }: MovedFolder) => chat === chatId
+  const rest = history.moved
+    ?.filter(isOwn)
+    .flatMap(({ from }) => from.flatMap((old) => relativeWithin(`${old}/${CHAT_FOLDER_NAMES.attachments}`, given) ?? []))
+    .at(0)
+  return rest === undefined ? undefined : spelledOnDisk(path.join(record.hostRoot, CHAT_FOLDER_NAMES.attachments, rest))
+}
+
+export function relativeOnDisk(given: string, { chatId, folders, neighbours }: Pick<Of, 'chatId' | 'folders' | 'neighbours'>) {
+  const relative = path.normalize(given)
+  const inWork = resolvePathWithinChatDir({ dir: folders.chat.hostRoot, filePath: relative })
+  if (inWork === undefined) return undefined
+  const found = spelledOnDisk(inWork)
+  if (found) return found
+  const steps = relative.split(path.sep)
+  const handedOver = chatId && steps[0] === 'output' ? neighbours.movedOutputOf(chatId, steps.join('/')) : undefined
+  if (handedOver && existsSync(handedOver)) return handedOver
+  if (steps[0] === CHAT_FOLDER_NAMES.attachments && folders.record) {
+    return spelledOnDisk(path.join(folders.record.hostRoot, relative)) ?? inWork
+  }
+  // The agent's shell names files from the workspace's top too.
+  return spelledOnDisk(path.join(getWorkspaceConfig().rootDir, relative)) ?? inWork
+}
+
+/** The absolute place of a path in a folder; nothing for one that leads out of it. */
+export function resolvePathWithinChatDir({ dir, filePath }: { dir: string; filePath: string }): string | undefined {
+  const relative = path.normalize(filePath)
+  const leadsOut = relative === '..' || relative.startsWith(`..${path.sep}`) || path.isAbsolute(relative)
+  return leadsOut ? undefined : path.resolve(dir, relative)
+}
+
+/** The path as its name is written on the disk; nothing when nothing is there. */
+export const spelledOnDisk = (place: string): string | undefined => [place, ...nameVariants(place)].find((spelled) => existsSync(spelled))

@@ -1,0 +1,18 @@
+import { queryOptions } from '@tanstack/react-query'
+import { rpcClient } from '../../rpc/client.ts'
+import { CHAT_LIST_KEY } from './chat-list-state.ts'
+import { followChatList } from './follow-chat-list.ts'
+import { shareChatList } from './share-chat-list.ts'
+
+/** The window's live chat list. Every reader takes exactly these options and only adds a `select`, so that one stream serves them all. */
+export const chatListOptions = queryOptions({
+  queryKey: CHAT_LIST_KEY,
+  queryFn: ({ client, signal }) =>
+    followChatList(client, (wanted) => rpcClient.workspace.chats.live.rows.call(undefined, { signal: wanted }), signal),
+  structuralSharing: shareChatList,
+  gcTime: Infinity,
+  networkMode: 'always',
+  refetchOnReconnect: false,
+  refetchOnWindowFocus: false,
+  retry: false,
+})

@@ -6,6 +6,8 @@ export type OutputRoute = {
   /** `shown`: the agent may read it as it is. `used`: a file, a variable or another command gets it, byte for byte. */
   stdout: 'shown' | 'used' | 'dropped'
   stderr: 'shown' | 'dropped' | 'with-stdout'
+  /** `fed`: something writes to the program, if only nothing. */
+  stdin?: 'fed' | 'none'
 }
 
 /** Open files that the program itself reads and writes, of any size; whoever starts it takes them. */

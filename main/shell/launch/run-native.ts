@@ -81,7 +81,8 @@ export async function readHandoff(token: string): Promise<Buffer> {
 /** What a program reads where its command was given nothing else: the command's own input, or nothing. */
 export function inputOf(context: ShellCommandContext): Pick<NativeRunOptions, 'input' | 'stdin'> {
   const isElsewhere = context.stdinHandoff !== undefined || currentRoute().files?.input !== undefined
-  return !isElsewhere && context.stdin.length > 0 ? { input: context.stdin } : { stdin: 'ignore' }
+  // Programs such as ripgrep search the folder where nobody writes to them, and find nothing where nothing is written.
+  return !isElsewhere && (context.stdin.length > 0 || currentRoute().stdin === 'fed') ? { input: context.stdin } : { stdin: 'ignore' }
 }
 
 /** As often as a program is started anew because a place of its sandbox was gone by the time it was held. */

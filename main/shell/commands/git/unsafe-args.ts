@@ -93,7 +93,7 @@ export function parseConfigKey(args: readonly string[], at: number): string | un
   const upToEquals = (text: string | undefined) => text?.split('=', 1)[0]
   if (arg.startsWith('--')) {
     const [name] = arg.split('=', 1)
-    if (!/^--c/.test(name) || !'--config-env'.startsWith(name)) return undefined
+    if (!name.startsWith('--c') || !'--config-env'.startsWith(name)) return undefined
     return upToEquals(name === arg ? args[at + 1] : arg.slice(name.length + 1))
   }
   const [, attached] = /^-[abd-zA-Z]*c(.*)$/s.exec(arg) ?? []

@@ -95,6 +95,7 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   const stages = commands.map((command, index): StageNode => {
     const isLast = index === commands.length - 1
     const isUsed = around.isUsed || !isLast
+    const isFed = index > 0 || ('redirections' in command && command.redirections.some(({ operator }) => operator.startsWith('<<')))
     if (command.type !== 'SimpleCommand') {
       const sendsElsewhere =
         'redirections' in command && command.redirections.some(({ fd, operator }) => fd !== 2 && operator.includes('>'))
@@ -102,11 +103,11 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     }
     const own = rewriteMembers(command, around)
     const name = literalOf(own.name)
-    if (name === undefined || around.functions.has(name)) return { command: own, isUsed }
+    if (name === undefined || around.functions.has(name)) return { command: own, isFed, isUsed }
     const kind = around.kindOf(name)
     // A device may have no end, and the interpreter's own commands read all of it first.
     const readsDevice = kind === 'filter' && own.args.some((arg) => literalOf(arg)?.startsWith('/dev/'))
-    return { command: own, isUsed, name, kind: readsDevice ? 'program' : kind }
+    return { command: own, isFed, isUsed, name, kind: readsDevice ? 'program' : kind }
   })
   const made: CommandNode[] = []
   const madePipeStderr: boolean[] = []
@@ -119,7 +120,7 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   return { ...pipeline, commands: made, ...(pipeStderr && { pipeStderr: madePipeStderr }) }
 }
 
-type StageNode = { command: CommandNode; isUsed?: boolean; name?: string; kind?: CommandKind }
+type StageNode = { command: CommandNode; isFed?: boolean; isUsed?: boolean; name?: string; kind?: CommandKind }
 type Routed = { route: OutputRoute; files: WordNode[]; redirections: SimpleCommandNode['redirections'] }
 type ProgramStage = Routed & { command: SimpleCommandNode; name: string }
 
@@ -128,10 +129,11 @@ function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] |
   const run: ProgramStage[] = []
   let hasProgram = false
   for (let index = from; index < stages.length; index++) {
-    const { command, isUsed = false, kind, name } = stages[index]
+    const { command, isFed, isUsed = false, kind, name } = stages[index]
     if (command.type !== 'SimpleCommand' || name === undefined || kind === 'shell' || kind === undefined) break
     const isLast = index === stages.length - 1
     const routed = routeOf(command, isUsed, pipeStderr?.[index] ?? false)
+    if (isFed) routed.route.stdin = 'fed'
     const all = command.redirections
     const isInput = ({ operator }: (typeof all)[number]) => operator.startsWith('<') && operator !== '<&' && operator !== '<>'
     if (index > from && all.some(isInput)) break
@@ -274,7 +276,7 @@ function namingVariables(command: SimpleCommandNode): SimpleCommandNode {
   }
 }
 
-function single({ command, isUsed = false, kind, name }: StageNode, { functions, mayLearnFunctions }: Around): CommandNode {
+function single({ command, isFed, isUsed = false, kind, name }: StageNode, { functions, mayLearnFunctions }: Around): CommandNode {
   if (command.type !== 'SimpleCommand' || !command.name) return command
   if (name === 'wait') return { ...command, name: literal(FG_COMMAND), args: [literal(CALLED_AS_WAIT), ...command.args] }
   if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, command.args)] }
@@ -285,6 +287,7 @@ function single({ command, isUsed = false, kind, name }: StageNode, { functions,
   if (name !== undefined && (functions.has(name) || kind !== 'program')) return command
   const isCalled = name === undefined || (mayLearnFunctions && !name.includes('/'))
   const { files, redirections, route } = routeOf(command, isUsed, false, !isCalled)
+  if (isFed) route.stdin = 'fed'
   const args = [literal(stageMark(route, files.length)), ...files, command.name, ...command.args]
   return { ...command, redirections, name: literal(isCalled ? CALL_FUNCTION : RUN_COMMAND), args }
 }

@@ -27,15 +27,16 @@ const MARK = '\u0001'
 /** `variables` also names the files that the stage reads and writes, by the signs of a script, which no variable has. */
 export type Stage = { route: OutputRoute; variables: Record<string, string>; words: string[] }
 
-export const stageMark = ({ stderr, stdout }: OutputRoute, variableCount = 0) => `${MARK}${stdout},${stderr},${variableCount}`
+export const stageMark = ({ stderr, stdin = 'none', stdout }: OutputRoute, variableCount = 0) =>
+  `${MARK}${stdout},${stderr},${stdin},${variableCount}`
 
 export function stagesOf(args: readonly string[]): Stage[] {
   const stages: (Stage & { variableCount: number })[] = []
   for (const word of args) {
     const stage = stages.at(-1)
     if (word.startsWith(MARK)) {
-      const [stdout, stderr, count] = word.slice(MARK.length).split(',')
-      stages.push({ route: { stdout, stderr } as OutputRoute, variables: {}, words: [], variableCount: Number(count) })
+      const [stdout, stderr, stdin, count] = word.slice(MARK.length).split(',')
+      stages.push({ route: { stdout, stderr, stdin } as OutputRoute, variables: {}, words: [], variableCount: Number(count) })
     } else if (stage && stage.variableCount > 0) {
       stage.variableCount--
       const equals = word.indexOf('=')

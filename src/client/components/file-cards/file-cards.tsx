@@ -1,0 +1,134 @@
+import { File, Folder } from 'lucide-react'
+import { createContext, useContext, type ReactNode, type Ref } from 'react'
+import type { CardFileVersion } from '@tesselwick/workspace/lib/transcript/card-file-versions.ts'
+import { getComputerFileUrl } from '../../../shared/app-files.ts'
+import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
+import { cn } from '../../lib/cn.ts'
+import { nameOfPath } from '../composer/attachments/attached-item.ts'
+import { fileTint } from '../composer/attachments/file-tint.ts'
+import { useOpenGestures } from '../links/open-gestures.ts'
+import { MarkdownChatContext } from '../markdown/contexts.ts'
+import { Button } from '../ui/button.tsx'
+import { Skeleton } from '../ui/skeleton.tsx'
+import { fileKindLabel } from './file-kind.ts'
+import { filesIn } from './files-fence.ts'
+import { useFilePresence } from './use-file-presence.ts'
+
+export const FILE_MISSING_LABEL = 'Missing'
+
+/** The versions at which the reply around a card handed its files over, by the path that it wrote. */
+export const CardFileVersionsContext = createContext<ReadonlyMap<string, CardFileVersion>>(new Map())
+
+/** The files that a reply hands over: exactly those it names, whatever became of them since. */
+export function AgentFilesBlock({ className, content }: { className?: string; content: string }) {
+  const { isStreaming } = useContext(MarkdownChatContext)
+  return <FilePathsGrid className={className} {...filesIn(content, isStreaming === true)} />
+}
+
+type FilePathsGridProps = { className?: string; paths: readonly string[]; pendingFilePath?: string }
+
+export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGridProps) {
+  const { chatId } = useContext(MarkdownChatContext)
+  const places = useTranscriptHostPaths(paths, chatId)
+  if (!paths.length && pendingFilePath === undefined) return null
+  return (
+    <div className={cn('flex flex-col gap-2 font-sans text-sm select-none', className)} data-slot="file-cards">
+      {paths.map((path) =>
+        path.endsWith('/') ? <FolderRowCard key={path} path={path} /> : <FileCard hostPath={places[path]} key={path} path={path} />,
+      )}
+      {pendingFilePath !== undefined && <Skeleton className="h-13 rounded-xl" />}
+    </div>
+  )
+}
+
+/** One file. It is drawn from its path alone, and looks whether the file is still there only once the reader comes near. */
+function FileCard({ hostPath, path }: { hostPath: string | null | undefined; path: string }) {
+  const { assetVersion, chatId } = useContext(MarkdownChatContext)
+  const version = useContext(CardFileVersionsContext).get(path)
+  const copy = version?.changedSince ? undefined : version?.copy
+  const drawnPath = copy ?? hostPath ?? undefined
+  const url = drawnPath && getComputerFileUrl({ hostPath: drawnPath, ...(copy === undefined && { version: assetVersion }) })
+  const { isMissing, ref } = useFilePresence(url || undefined)
+  const name = nameOfPath(path)
+  if (hostPath === null && copy === undefined) return <UnreachableFileRowCard label={FILE_MISSING_LABEL} path={path} />
+  const told = [
+    isMissing ? FILE_MISSING_LABEL : fileKindLabel(name),
+    version?.number !== undefined && `Version ${version.number}`,
+    version?.changedSince && 'changed since',
+  ]
+  return (
+    <RowCard
+      action={!isMissing && <OpenButton chatId={chatId} name={name} path={copy ?? path} />}
+      icon={<File absoluteStrokeWidth size={20} strokeWidth={1.5} style={{ color: fileTint(name) }} />}
+      line={told.filter(Boolean).join(' · ')}
+      name={name}
+      ref={ref}
+      title={drawnPath ?? path}
+    />
+  )
+}
+
+export function FolderRowCard({ path }: { path: string }) {
+  const { chatId } = useContext(MarkdownChatContext)
+  const name = nameOfPath(path) || path
+  return (
+    <RowCard
+      action={<OpenButton chatId={chatId} name={name} path={path} />}
+      icon={<Folder absoluteStrokeWidth className="text-muted-foreground" size={20} strokeWidth={1.5} />}
+      line="Folder"
+      name={name}
+      title={path}
+    />
+  )
+}
+
+/** A file without a place on this computer. There is nothing to open. */
+export const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }) => {
+  const name = nameOfPath(path)
+  return (
+    <RowCard
+      className="opacity-60"
+      icon={<File absoluteStrokeWidth size={20} strokeWidth={1.5} style={{ color: fileTint(name) }} />}
+      line={label}
+      name={name}
+      slot="unreachable-file"
+      title={path}
+    />
+  )
+}
+
+type RowCardProps = {
+  action?: ReactNode
+  className?: string
+  icon: ReactNode
+  line: string
+  name: string
+  ref?: Ref<HTMLDivElement>
+  slot?: string
+  title: string
+}
+
+const RowCard = ({ action, className, icon, line, name, ref, slot = 'file-card', title }: RowCardProps) => (
+  <div
+    className={cn('relative flex min-h-13 min-w-0 items-center gap-3 rounded-xl bg-card py-2 pr-2 pl-2.5 shadow-sm', className)}
+    data-slot={slot}
+    ref={ref}
+  >
+    <span className="grid h-8.5 w-11 shrink-0 place-items-center rounded-xs bg-muted">{icon}</span>
+    <span className="min-w-0 flex-1" title={title}>
+      <span className="block truncate text-base/5 font-medium">{name}</span>
+      <span className="block truncate text-xs text-muted-foreground tabular-nums">{line}</span>
+    </span>
+    {action}
+  </div>
+)
+
+/** It answers a press anywhere on its card. */
+function OpenButton({ chatId, name, path }: { chatId?: string; name: string; path: string }) {
+  const gestures = useOpenGestures({ kind: 'path', path, ...(chatId !== undefined && { chatId }) })
+  return (
+    <Button aria-label={`Open ${name}`} className="after:absolute after:inset-0 after:rounded-xl" size="sm" type="button" {...gestures}>
+      Open
+    </Button>
+  )
+}

@@ -1,0 +1,16 @@
+import { isAddressableChatFilePath, parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
+import { isMediaFile } from './file-kind.ts'
+
+/** Whether a line of a files fence stands for something to draw: an address, not a bare word. */
+export const isDrawablePath = (path: string): boolean =>
+  isAddressableChatFilePath(path) && (path.includes('/') || /\.[a-z\d]{1,8}$/i.test(path))
+
+/** What a fence names. While its reply arrives, its last line may still grow; a picture in it can be awaited already. */
+export function filesIn(content: string, isStreaming: boolean): { paths: string[]; pendingFilePath?: string } {
+  const drawable = (text: string) => [...new Set(parseFilesBlock(text).filter(isDrawablePath))]
+  if (!isStreaming) return { paths: drawable(content) }
+  const settled = content.lastIndexOf('\n') + 1
+  const paths = drawable(content.slice(0, settled))
+  const [pendingFilePath] = drawable(content.slice(settled)).filter((path) => isMediaFile(path) && !paths.includes(path))
+  return pendingFilePath === undefined ? { paths } : { paths, pendingFilePath }
+}

@@ -1,0 +1,11 @@
+export {
+  AgentFilesBlock,
+  CardFileVersionsContext,
+  FILE_MISSING_LABEL,
+  FilePathsGrid,
+  FolderRowCard,
+  UnreachableFileRowCard,
+} from './file-cards.tsx'
+export { fileKindLabel, isMediaFile } from './file-kind.ts'
+export { filesIn, isDrawablePath } from './files-fence.ts'
+export { useFilePresence } from './use-file-presence.ts'

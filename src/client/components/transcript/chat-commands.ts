@@ -1,0 +1,20 @@
+import { createContext, useContext } from 'react'
+
+/** A command that the agent left running, or that ended after its call. */
+export type ChatCommand = {
+  id: string
+  sessionId: string
+  command?: string
+  /** In milliseconds since the epoch. */
+  startedAt: number
+  /** How long it ran; missing while it runs. */
+  ranMs?: number
+}
+
+/** The commands of the chat and its tasks, those that run first. The chat's screen provides them (`useChatCommands`). */
+export const ChatCommandsContext = createContext<readonly ChatCommand[]>([])
+export const useTranscriptCommands = (): readonly ChatCommand[] => useContext(ChatCommandsContext)
+
+/** The chat's screen around a transcript. Without one, nothing in it can be stopped. */
+export type TranscriptSurface = { onStopCommand: (command: ChatCommand) => void }
+export const TranscriptSurfaceContext = createContext<TranscriptSurface | undefined>(undefined)

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { describeForProvider, detailFacts, providerSentence } from './describe-failure.ts'
+import { errorActions, type ErrorActionOptions } from './error-actions.ts'
+
+const all: Omit<ErrorActionOptions, 'kind'> = {
+  chooseModel() {},
+  logIn() {},
+  onRunAgain() {},
+  onModelChange() {},
+  openProviderSettings() {},
+  signIn: { label: 'Sign in to Claude', run() {} },
+}
+const auto = { uri: 'tesselwick:auto', canonicalId: 'tesselwick/auto', name: 'Tesselwick Auto' }
+
+test.each<[string, Partial<ErrorActionOptions>, string[]]>([
+  ['a refused key', { kind: 'api-key', provider: 'openai' }, ['Open provider settings', 'Try again', 'Change model']],
+  ['an account', { classification: 'auth', provider: 'claude-account' }, ['Sign in to Claude', 'Try again', 'Change model']],
+  ['the platform', { classification: 'auth', provider: 'tesselwick' }, ['Log in', 'Try again', 'Change model']],
+  ['a spent allowance', { classification: 'usage-limit' }, ['Change model', 'Try again', 'Open provider settings']],
+  ['a declined request', { classification: 'content-policy' }, ['Change model', 'Try again']],
+  ['an archived chat', { chooseModel: undefined }, ['Try again']],
+  ['a model that would do', { classification: 'auth', switchTo: auto }, ['Switch to Auto']],
+  ['another model', { switchTo: { uri: 'a', name: ' Sonnet ' } }, ['Switch to Sonnet']],
+])('the ways out of a failure: %s', (_, options, labels) => {
+  expect(errorActions({ ...all, kind: 'api-call', ...options }).map(({ label }) => label)).toEqual(labels)
+})
+
+const failed: MessageError = { kind: 'api-call', message: 'Bad request', url: 'https://api.example.org/v1' }
+test.each([
+  ['{"error":{"message":"Your credit is used up."}}', 'Your credit is used up.'],
+  ['{"error":"no"}', 'Bad request'],
+  ['<html>', 'Bad request'],
+])('the provider’s words in %s', (responseBody, words) => {
+  expect(providerSentence({ ...failed, responseBody })).toBe(words)
+})
+
+test('the facts leave out what is not known, and only some accounts are named', () => {
+  const message = createSession().agent([], { aiGatewayModel: { uri: 'a', name: ' Sonnet ', providerName: 'Anthropic' } })
+  expect(detailFacts(failed, message).map(({ label, value }) => `${label}: ${value}`)).toEqual([
+    'Error: Bad request',
+    'Model: Sonnet · Anthropic',
+    'Request: https://api.example.org/v1',
+  ])
+  const described = { summary: 'General', detail: '' }
+  const summaryFor = (classification: string) =>
+    describeForProvider({ classification, described, provider: 'claude-account' }).summary
+  expect([summaryFor('auth'), summaryFor('usage-limit')]).toEqual(['Signed out of Claude', 'General'])
+})

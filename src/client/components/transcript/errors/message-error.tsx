@@ -1,0 +1,131 @@
+import { useState } from 'react'
+import type { MessageError as FailedWith } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { isConcurrencyRefusal, type ErrorDraws } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { Button } from '../../ui/button.tsx'
+import { WarningMark } from '../../warning-mark.tsx'
+import { useTranscriptActions } from '../turn/actions-context.ts'
+import { describeForProvider, detailsText, isConnectionFailure, isRetryable, providerSentence } from './describe-failure.ts'
+import { errorActions } from './error-actions.ts'
+import { ErrorDetails } from './error-details.tsx'
+import { useErrorServices } from './error-services.ts'
+import { OnlineRetryNotice, WaitingForCapacityLine } from './notices.tsx'
+import { useRetryWhenOnline } from './use-retry-when-online.ts'
+
+const REPORT_TITLE_CHARS = 300
+
+type MessageErrorProps = {
+  chatId?: string
+  message: TranscriptMessage
+  draws?: ErrorDraws
+  /** The person has not gone on since: what failed can still be done over. */
+  isLast?: boolean
+}
+
+/** A reply that failed: what went wrong, what helps, and the way out. */
+export function MessageError(props: MessageErrorProps) {
+  const { draws = 'card', message } = props
+  const { error } = message.metadata
+  if (!error || draws === 'none' || draws === 'nothing') return null
+  return <FailedReply {...props} draws={draws} error={error} />
+}
+
+type FailedReplyProps = MessageErrorProps & { draws: 'card' | 'online-retry'; error: FailedWith }
+
+function FailedReply({ chatId, draws, error, isLast = true, message }: FailedReplyProps) {
+  const actions = useTranscriptActions()
+  const { createdAt, endedAt, finishedAt } = message.metadata
+  const retry = useRetryWhenOnline({
+    failedAt: finishedAt ?? endedAt ?? createdAt,
+    isConnectionFailure: isConnectionFailure(error),
+    isRetryable: isRetryable(error),
+    isRunning: actions?.isRunning ?? false,
+    // Other windows may show this chat too, and come back online with this one.
+    run: isLast ? actions && (() => actions.onRunAgain({ ifIdle: true })) : undefined,
+  })
+  if (retry) return <OnlineRetryNotice retry={retry} />
+  if (draws === 'online-retry') return null
+  if (isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
+  return <ErrorCard chatId={chatId} error={error} isLast={isLast} message={message} />
+}
+
+function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'draws'>) {
+  const [isOpen, setOpen] = useState(false)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const actions = useTranscriptActions()
+  const { logIn, modelToSwitchTo, openProviderSettings, signInAgain } = useErrorServices()
+  const { classification, kind } = error
+  const provider = message.metadata.aiGatewayModel?.params?.provider ?? message.metadata.providerAsked
+  const { detail, summary } = describeForProvider({ classification, described: describeMessageError(error), provider })
+  const said = providerSentence(error)
+  const offered =
+    isLast && !actions?.isRunning
+      ? errorActions({
+          classification,
+          kind,
+          provider,
+          logIn,
+          openProviderSettings,
+          chooseModel: actions?.onChooseModel,
+          onModelChange: actions?.onModelChange,
+          onRunAgain: actions?.onRunAgain,
+          signIn: provider === undefined ? undefined : signInAgain?.(provider),
+          switchTo: modelToSwitchTo?.(error, message),
+        })
+      : []
+  return (
+    <div className="flex gap-2" data-slot="message-error" role="group">
+      <span className="grid size-5 shrink-0 place-items-center pt-0.5">
+        <WarningMark />
+      </span>
+      <div className="flex min-w-0 flex-1 flex-col gap-2">
+        <div className="text-base select-text">
+          <p className="font-medium">{summary}</p>
+          <p className="text-soft-foreground">{detail}</p>
+          {kind === 'api-call' && said && <p className="line-clamp-3 pt-0.5 text-xs wrap-anywhere text-muted-foreground">“{said}”</p>}
+        </div>
+        <div className="flex flex-wrap items-center gap-2">
+          {offered.map(({ label, run }, index) => (
+            <Button key={label} onClick={run} size="sm" type="button" variant={index === 0 ? 'default' : 'ghost'}>
+              {label}
+            </Button>
+          ))}
+          <Button
+            aria-expanded={isOpen}
+            className="text-muted-foreground"
+            onClick={() => {
+              releaseAutoScroll()
+              setOpen(!isOpen)
+            }}
+            size="sm"
+            type="button"
+            variant="ghost"
+          >
+            Details
+          </Button>
+          {chatId !== undefined && <ReportButton chatId={chatId} error={error} message={message} summary={summary} />}
+        </div>
+        {isOpen && <ErrorDetails error={error} message={message} />}
+      </div>
+    </div>
+  )
+}
+
+function ReportButton({ chatId, error, message, summary }: { chatId: string; error: FailedWith; message: TranscriptMessage; summary: string }) {
+  const { report } = useErrorServices()
+  const [isSent, setSent] = useState(false)
+  if (!report) return null
+  if (isSent) return <span className="text-xs text-muted-foreground">Report sent</span>
+  const send = async () => {
+    const title = startOfText(`${summary}: ${error.message}`, REPORT_TITLE_CHARS)
+    if (await report({ chatId, surface: 'model-error', title, text: detailsText(error, message) })) setSent(true)
+  }
+  return (
+    <Button className="text-muted-foreground" onClick={() => void send()} size="sm" type="button" variant="ghost">
+      Report
+    </Button>
+  )
+}

@@ -1,0 +1,40 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useNetworkStatus } from '../../../hooks/use-network-status.ts'
+
+/** An older failure belongs to something that the person has long left behind. */
+const MAX_FAILURE_AGE_MS = 30 * 60_000
+const RUN_START_TIMEOUT_MS = 10_000
+
+export type OnlineRetry = 'offline' | 'trying-again'
+type FailedTurn = { failedAt: Date; isConnectionFailure: boolean; isRetryable: boolean; isRunning: boolean; run?: () => void }
+
+/** Starts a turn again, once, when the connection that it was lost with comes back. */
+export function useRetryWhenOnline({ failedAt, isConnectionFailure, isRetryable, isRunning, run }: FailedTurn): OnlineRetry | undefined {
+  const isOffline = useNetworkStatus() === 'offline'
+  // Providers tell of a lost connection in many ways: who saw it happen takes any failure for one.
+  const [wasOffline] = useState(isOffline)
+  const mayRetry = run !== undefined && isRetryable && (isConnectionFailure || wasOffline)
+  const [isWaiting, setWaiting] = useState(false)
+  const failedMs = failedAt.getTime()
+  const isHeldUp = isOffline && mayRetry
+  useLayoutEffect(() => {
+    if (isHeldUp) setWaiting(Date.now() - failedMs < MAX_FAILURE_AGE_MS)
+  }, [failedMs, isHeldUp])
+
+  const isBack = isWaiting && !isOffline && mayRetry
+  const latest = useRef({ isRunning, run })
+  useLayoutEffect(() => {
+    latest.current = { isRunning, run }
+  })
+  useEffect(() => {
+    if (isBack && !latest.current.isRunning) latest.current.run?.()
+  }, [isBack])
+  useEffect(() => {
+    if (!isBack || isRunning) return undefined
+    const timer = setTimeout(() => setWaiting(false), RUN_START_TIMEOUT_MS)
+    return () => clearTimeout(timer)
+  }, [isBack, isRunning])
+
+  if (!isWaiting || !mayRetry) return undefined
+  return isOffline ? 'offline' : 'trying-again'
+}

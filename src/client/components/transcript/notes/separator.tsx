@@ -1,0 +1,67 @@
+import { Fragment, useSyncExternalStore } from 'react'
+import { displayLocale } from '../../../lib/display-locale.ts'
+import { clockSubscriber, getSharedNow } from '../../../lib/relative-time.ts'
+
+/** What stands over a message that the person sent, where the reader needs it. */
+export type ChatSeparator = {
+  at: Date
+  /** The day and the time are told. */
+  timed?: boolean
+  /** What the model that answered is called. */
+  model?: string
+}
+
+const DAY_MS = 86_400_000
+const MINUTE_MS = 60_000
+const formats = new Map<string, Intl.DateTimeFormat>()
+function format(date: Date, options: Intl.DateTimeFormatOptions): string {
+  const key = JSON.stringify(options)
+  const known = formats.get(key) ?? new Intl.DateTimeFormat(displayLocale, options)
+  formats.set(key, known)
+  return known.format(date)
+}
+
+/** Calendar days from one date to another, however many hours they had. */
+export function daysBetween(from: Date, to: Date): number {
+  const day = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate())
+  return Math.round((day(to) - day(from)) / DAY_MS)
+}
+
+/** The words for a day, as seen from another moment. */
+export function separatorDayLabel(date: Date, now: Date): string {
+  const ago = daysBetween(date, now)
+  if (ago === 0) return 'Today'
+  if (ago === 1) return 'Yesterday'
+  if (ago > 1 && ago < 7) return format(date, { weekday: 'long' })
+  const day = { weekday: 'short', month: 'short', day: 'numeric' } as const
+  return format(date, date.getFullYear() === now.getFullYear() ? day : { ...day, year: 'numeric' })
+}
+
+export const separatorTimeLabel = (date: Date): string => format(date, { hour: 'numeric', minute: '2-digit' })
+
+/** A quiet line between two turns: "Today 09:38 · Auto". */
+export function ChatSeparatorRow({ at, model, timed = false }: ChatSeparator) {
+  // One clock for all of them, so that "Today" turns into "Yesterday" everywhere at once.
+  const now = new Date(useSyncExternalStore(clockSubscriber(MINUTE_MS), getSharedNow))
+  const pieces = [
+    timed && (
+      <span key="time">
+        {separatorDayLabel(at, now)} {separatorTimeLabel(at)}
+      </span>
+    ),
+    model && <span key="model">{model}</span>,
+  ].filter((piece) => piece !== false && piece !== undefined && piece !== '')
+  return (
+    <p
+      className="flex flex-wrap justify-center gap-x-1 pb-5 text-center text-xs text-muted-foreground tabular-nums select-none"
+      data-slot="chat-separator"
+    >
+      {pieces.map((piece, index) => (
+        <Fragment key={index}>
+          {index > 0 && <span aria-hidden>·</span>}
+          {piece}
+        </Fragment>
+      ))}
+    </p>
+  )
+}

@@ -1,0 +1,92 @@
+import { GitBranch } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { cn } from '../../../lib/cn.ts'
+import { CopyButton } from '../../copy-button.tsx'
+import { IconButton } from '../../icon-button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+import { showError } from '../../ui/toast/index.ts'
+import { separatorTimeLabel } from '../notes/separator.tsx'
+import { useTurnPieces } from '../turn/turn-pieces.ts'
+import { FactLine, SourceItem, type FooterFact } from './fact-line.tsx'
+import { runUsage, usageName } from './models-answering.ts'
+
+type FooterProps = {
+  chatId?: string
+  messages: readonly TranscriptMessage[]
+  onBranch?: (messageId: string) => Promise<unknown>
+  /** Shown also while neither the pointer nor the keyboard is at the reply. */
+  isVisible?: boolean
+}
+
+/** What can be done with a reply, and what is told of it. */
+export function AssistantMessagesFooter({ chatId, isVisible = false, messages, onBranch }: FooterProps) {
+  const [isBranching, setBranching] = useState(false)
+  const { UndoReplyFiles } = useTurnPieces()
+  const sources = useMemo(() => sourcesOf(messages), [messages])
+  const last = messages.at(-1)
+  if (!last) return null
+  const branch = async () => {
+    setBranching(true)
+    try {
+      await onBranch?.(last.id)
+    } catch (cause) {
+      showError('Couldn’t branch the chat', { cause })
+    } finally {
+      setBranching(false)
+    }
+  }
+  const { endedAt, finishedAt } = last.metadata
+  const at = finishedAt ?? endedAt
+  const usage = runUsage(messages, 'last')
+  const facts: FooterFact[] = [
+    ...(at ? [{ key: 'time', node: separatorTimeLabel(at) }] : []),
+    ...(usage ? [{ key: 'model', node: <span className="truncate">{usageName(usage)}</span>, drop: '@max-md:hidden' }] : []),
+  ]
+  return (
+    <div
+      className={cn(
+        '-ml-0.5 flex h-6.5 items-center gap-0.5 transition-opacity duration-(--time-quick) select-none',
+        !isVisible &&
+          'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100 has-data-[state=open]:opacity-100',
+      )}
+      data-slot="reply-footer"
+    >
+      <CopyButton iconSize={14} label="Copy reply" onCopy={() => navigator.clipboard.writeText(wordsOf(messages))} size="icon-sm" tooltip="Copy" />
+      {onBranch && <IconButton disabled={isBranching} icon={GitBranch} onClick={() => void branch()} tooltip="Branch from here" />}
+      {UndoReplyFiles && chatId !== undefined && <UndoReplyFiles chatId={chatId} messages={messages} />}
+      {sources.length > 0 && (
+        <Popover>
+          <PopoverTrigger className="h-6 rounded-sm px-1.5 text-xs text-muted-foreground transition-colors hover:bg-accent hover:text-foreground">
+            {sources.length} {sources.length === 1 ? 'source' : 'sources'}
+          </PopoverTrigger>
+          <PopoverContent align="start" className="scroll-fade flex max-h-80 w-96 flex-col gap-2 overflow-y-auto p-3 text-sm">
+            {sources.map((part) => (
+              <SourceItem key={part.metadata.id} part={part} />
+            ))}
+          </PopoverContent>
+        </Popover>
+      )}
+      <span className="min-w-0 pl-1.5">
+        <FactLine facts={facts} />
+      </span>
+    </div>
+  )
+}
+
+const wordsOf = (messages: readonly TranscriptMessage[]) =>
+  messages
+    .map(({ parts }) => textForMessage({ parts: parts.filter((part) => part.type === 'text') }))
+    .filter(Boolean)
+    .join('\n\n')
+
+type SourcePart = Extract<TranscriptPart, { type: 'source-document' | 'source-url' }>
+
+/** What the replies cite, each once. */
+function sourcesOf(messages: readonly TranscriptMessage[]): SourcePart[] {
+  const sources = messages.flatMap(({ parts }) =>
+    parts.filter((part): part is SourcePart => part.type === 'source-url' || part.type === 'source-document'),
+  )
+  return [...new Map(sources.map((part) => [part.type === 'source-url' ? part.url : part.metadata.id, part])).values()]
+}

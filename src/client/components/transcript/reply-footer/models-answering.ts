@@ -1,0 +1,57 @@
+import { generateModelName, namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+
+/** What one requested model did over a run of replies. */
+export type ModelUsage = {
+  /** It answered as asked, a router chose others, or the provider served another in its place. */
+  kind: 'ordinary' | 'routed' | 'substituted'
+  modelId: string
+  provider?: string
+  requested?: RecordedModel
+  served: { model?: RecordedModel; providerId: string }[]
+}
+type Reply = Pick<TranscriptMessage, 'metadata'>
+
+const askedModelOf = ({ metadata }: Reply) => metadata.aiGatewayModel?.uri ?? metadata.modelId
+const asksAModel = ({ metadata }: Reply) => metadata.modelId !== undefined && !metadata.synthetic
+const isRouter = (model: RecordedModel) => (model.canonicalId ?? model.providerId) === OUR_MODELS.text.id
+
+/** The models that some replies asked for, each with those that answered in its place. */
+export function modelsAnswering(messages: readonly Reply[]): ModelUsage[] {
+  const usages = new Map<string, ModelUsage>()
+  for (const message of messages) {
+    const { aiGatewayModel, aiGatewayModelServed, modelId, modelIdServed, providerAsked } = message.metadata
+    const key = askedModelOf(message)
+    if (!asksAModel(message) || modelId === undefined || key === undefined) continue
+    const usage: ModelUsage = usages.get(key) ?? {
+      kind: 'ordinary',
+      modelId,
+      provider: aiGatewayModel?.params?.provider ?? providerAsked,
+      requested: aiGatewayModel,
+      served: [],
+    }
+    usages.set(key, usage)
+    if (modelIdServed === undefined || namesSameModel(modelId, modelIdServed)) continue
+    if (!usage.served.some(({ providerId }) => providerId === modelIdServed))
+      usage.served.push({ model: aiGatewayModelServed, providerId: modelIdServed })
+    if (usage.requested) usage.kind = isRouter(usage.requested) ? 'routed' : 'substituted'
+  }
+  return [...usages].toSorted(([a], [b]) => a.localeCompare(b)).map(([, usage]) => usage)
+}
+
+/** What the first or the last model that a run of replies asked did, over all the replies that asked it. */
+export function runUsage(replies: readonly Reply[], which: 'first' | 'last'): ModelUsage | undefined {
+  const counted = replies.filter(asksAModel)
+  const picked = which === 'first' ? counted.at(0) : counted.at(-1)
+  return picked && modelsAnswering(counted.filter((reply) => askedModelOf(reply) === askedModelOf(picked))).at(0)
+}
+
+/** What a usage is called in one word: by the substitute where another model answered. */
+export function usageName({ kind, modelId, requested, served }: ModelUsage): string {
+  const [substitute] = kind === 'substituted' ? served : []
+  if (substitute) return substitute.model?.name?.trim() || generateModelName(substitute.providerId)
+  if (requested && isRouter(requested)) return 'Auto'
+  return requested?.name?.trim() || generateModelName(modelId)
+}

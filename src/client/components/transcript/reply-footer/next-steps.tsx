@@ -1,0 +1,34 @@
+import { CornerDownRight } from 'lucide-react'
+import { createContext, useContext } from 'react'
+import { cn } from '../../../lib/cn.ts'
+
+/** Messages that the chat suggests to send next. Its screen provides them. */
+export type NextSteps = { lines: readonly string[]; onSend: (line: string) => void; isBoxEmpty: boolean }
+export const NextStepsContext = createContext<NextSteps | undefined>(undefined)
+
+export const useHasNextSteps = (): boolean => Boolean(useContext(NextStepsContext)?.lines.length)
+
+/** One row for each; its arrow stands under the footer's first button. */
+export function NextStepRows() {
+  const steps = useContext(NextStepsContext)
+  if (!steps?.lines.length) return null
+  return (
+    // Who writes something else is not drawn away from it.
+    <ul className={cn('flex flex-col transition-opacity', !steps.isBoxEmpty && 'opacity-60')} data-slot="next-steps">
+      {steps.lines.map((line) => (
+        <li key={line}>
+          <button
+            className="-ml-1 flex min-h-7 max-w-full items-start gap-2 rounded-sm px-1 py-1 pr-2 text-left text-sm text-soft-foreground transition-colors hover:bg-accent hover:text-foreground"
+            onClick={() => steps.onSend(line)}
+            type="button"
+          >
+            <span className="grid h-4.5 w-5 shrink-0 place-items-center text-muted-foreground">
+              <CornerDownRight absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
+            </span>
+            {line}
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+}

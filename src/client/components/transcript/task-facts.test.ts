@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { taskCardFacts, type ChatTask } from './task-facts.ts'
+
+const [first, second, third] = [1, 2, 3].map(() => StoreId.newMessageId())
+const at = (minute: number) => new Date(Date.UTC(2026, 4, 4, 9, minute))
+const task: ChatTask = {
+  id: 'task',
+  title: 'Compare coaches',
+  createdAt: at(0),
+  updatedAt: at(9),
+  slices: [
+    { from: first, startedAt: at(0), endedAt: at(2), line: 'Found three' },
+    { from: second, startedAt: at(3), endedAt: at(5), handedOn: true },
+    { from: third, startedAt: at(5), endedAt: at(9) },
+  ],
+  status: { kind: 'running', line: 'Calling them' },
+  step: 'Call the second',
+  stoppable: true,
+  working: true,
+}
+
+test('each card tells of its own stretch of the task', () => {
+  expect(taskCardFacts(task)).toMatchObject({ ended: 'Found three', ranMs: 120_000, stoppable: false, working: false })
+  expect(taskCardFacts(task, second)).toMatchObject({ handedOn: true, working: false })
+  expect(taskCardFacts(task, third)).toMatchObject({ step: 'Call the second', stoppable: true, working: true })
+  expect(taskCardFacts(task, third)).not.toHaveProperty('ranMs')
+  expect(taskCardFacts(task, 'not listed yet')).toEqual({ failed: false, stoppable: false, title: 'Compare coaches', working: true })
+  const over = { ...task, slices: [], working: false, status: { kind: 'failed' as const, line: 'No answer' } }
+  expect(taskCardFacts(over)).toMatchObject({ ended: 'No answer', failed: true, ranMs: 540_000 })
+})

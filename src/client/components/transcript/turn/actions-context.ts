@@ -1,0 +1,39 @@
+import { createContext, useCallback, useContext, useLayoutEffect, useMemo, useRef } from 'react'
+import type { ConversationSends } from '../contexts.ts'
+
+/** What a transcript's rows can ask of the chat's screen. */
+export type TranscriptActions = Pick<ConversationSends, 'onModelChange' | 'onRetry' | 'onRunAgain'> & {
+  isRunning: boolean
+  /** Copies the chat up to a message into a chat of its own. */
+  onBranch?: (messageId: string) => Promise<unknown>
+  /** Opens the model picker. An archived chat has none. */
+  onChooseModel?: () => void
+}
+
+/** Nothing where a transcript is drawn outside a chat: its rows then offer no actions. */
+export const TranscriptActionsContext = createContext<TranscriptActions | undefined>(undefined)
+export const useTranscriptActions = (): TranscriptActions | undefined => useContext(TranscriptActionsContext)
+
+/** The same actions in one object that stays, so that new handlers draw no row again. Each call reaches the latest ones. */
+export function useStableActions(actions: TranscriptActions): TranscriptActions {
+  const latest = useRef(actions)
+  useLayoutEffect(() => {
+    latest.current = actions
+  })
+  const onBranch = useCallback((messageId: string) => latest.current.onBranch?.(messageId) ?? Promise.resolve(), [])
+  const onChooseModel = useCallback(() => latest.current.onChooseModel?.(), [])
+  const { isRunning } = actions
+  const branches = actions.onBranch !== undefined
+  const choosesModel = actions.onChooseModel !== undefined
+  return useMemo(
+    () => ({
+      isRunning,
+      onModelChange: (modelURI) => latest.current.onModelChange(modelURI),
+      onRetry: (prompt) => latest.current.onRetry(prompt),
+      onRunAgain: (options) => latest.current.onRunAgain(options),
+      ...(branches && { onBranch }),
+      ...(choosesModel && { onChooseModel }),
+    }),
+    [branches, choosesModel, isRunning, onBranch, onChooseModel],
+  )
+}

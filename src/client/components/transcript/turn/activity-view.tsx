@@ -1,0 +1,107 @@
+import { memo, useEffect, useState } from 'react'
+import { rowLabelOf, stepLine } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import type { ActivityRow, TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { FOLD_MS } from '../../../lib/motion.ts'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { Badges, liveDetail, MidDot, RollingText, RowLine, RowThread, StepDetail, StepMark, StepRow } from '../activity-row/index.ts'
+import { formatClock, useTicking } from '../time.ts'
+import { WorkingMark } from '../working-mark/working-mark.tsx'
+import { Fold } from './fold.tsx'
+import { useTurnPieces } from './turn-pieces.ts'
+
+type ActivityViewProps = {
+  chatId?: string
+  row: ActivityRow
+  isLive: boolean
+  /** The agent waits for the person. */
+  isAsking?: boolean
+}
+
+/** A run of the agent's calls as one row. While it works, a second line says what goes on. */
+export const ActivityView = memo(
+  function ActivityView({ chatId, isAsking = false, isLive, row }: ActivityViewProps) {
+    const [isOpen, setOpen] = useState(false)
+    const releaseAutoScroll = useReleaseAutoScroll()
+    const wasLive = useWasLive(isLive)
+    const { WorkCards } = useTurnPieces()
+    const calls = row.steps.filter(({ tool }) => tool !== 'reasoning')
+    const last = calls.at(-1)
+    const label = row.title ?? (last ? stepLine(last) : rowLabelOf(row))
+    return (
+      <>
+        <RowLine
+          detail={isLive || wasLive ? <LiveLine isAsking={isAsking} isLive={isLive} label={label} row={row} /> : undefined}
+          isLive={isLive}
+          isOpen={isOpen}
+          label={label}
+          mark={isLive ? <WorkingMark isResting={isAsking} /> : <StepMark arrives={wasLive} step={last ?? row.steps.at(-1)} />}
+          onClick={() => {
+            releaseAutoScroll()
+            setOpen(!isOpen)
+          }}
+          places={<Badges apps={row.apps} sites={row.sites} />}
+          rowId={row.id}
+        >
+          {isOpen && <ActivitySteps chatId={chatId} steps={row.steps} />}
+        </RowLine>
+        {WorkCards && <WorkCards chatId={chatId} isLive={isLive} row={row} />}
+      </>
+    )
+  },
+  (before, now) =>
+    before.chatId === now.chatId && before.isAsking === now.isAsking && before.isLive === now.isLive && isSameActivity(before.row, now.row),
+)
+
+/** A single call opens into what it did, several into their rows. */
+function ActivitySteps({ chatId, steps }: { chatId?: string; steps: TurnStep[] }) {
+  if (steps.length === 1) return <StepDetail chatId={chatId} step={steps[0]} />
+  return (
+    <RowThread className="pl-7">
+      {steps.map((step) => (
+        <StepRow chatId={chatId} key={step.metadata.id} step={step} />
+      ))}
+    </RowThread>
+  )
+}
+
+/** Whether a row has just come to its end: its second line then closes with the curve of everything that folds. */
+function useWasLive(isLive: boolean): boolean {
+  const [wasLive, setWasLive] = useState(isLive)
+  if (isLive && !wasLive) setWasLive(true)
+  useEffect(() => {
+    if (isLive || !wasLive) return undefined
+    const timer = setTimeout(() => setWasLive(false), FOLD_MS)
+    return () => clearTimeout(timer)
+  }, [isLive, wasLive])
+  return wasLive && !isLive
+}
+
+function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewProps, 'isAsking' | 'isLive' | 'row'>> & { label: string }) {
+  const now = useTicking(isLive && !isAsking)
+  const last = row.steps.at(-1)
+  const words = isAsking ? 'Waiting for your answer' : liveDetail(label, last, last)
+  return (
+    <Fold as="span" isClosed={!isLive}>
+      <span className="flex min-w-0 items-center">
+        <RollingText rollKey={words}>{words}</RollingText>
+        {!isAsking && (
+          <span className="ml-1 shrink-0">
+            <MidDot />
+            {formatClock(now - row.steps[0].metadata.createdAt.getTime())}
+          </span>
+        )}
+      </span>
+    </Fold>
+  )
+}
+
+/** Every piece of a reply makes its turn's rows anew, mostly of the same steps. */
+function isSameActivity(a: ActivityRow, b: ActivityRow): boolean {
+  return a === b || (a.title === b.title && a.steps.length === b.steps.length && a.steps.every((step, at) => isSameStep(step, b.steps[at])))
+}
+
+function isSameStep(a: TurnStep, b: TurnStep): boolean {
+  if (a === b) return true
+  const keys = Object.keys(a) as (keyof TurnStep)[]
+  return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key])
+}

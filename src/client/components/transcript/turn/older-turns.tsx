@@ -1,0 +1,76 @@
+import { ChevronDown } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+import { MessageScrollerItem } from '../message-scroller/index.ts'
+
+const NEAR_PX = 600
+
+/** Stands above the oldest turn that is drawn, and asks for older ones as the reader comes near. */
+export function OlderTurns({ isLoading, onNear }: { isLoading: boolean; onNear: () => void }) {
+  const sentinel = useRef<HTMLDivElement>(null)
+  const latest = useRef(onNear)
+  useLayoutEffect(() => {
+    latest.current = onNear
+  })
+  const isNear = useRef(false)
+  useEffect(() => {
+    const element = sentinel.current
+    if (!element) return undefined
+    const observer = new IntersectionObserver(
+      (entries) => {
+        isNear.current = entries.at(-1)?.isIntersecting ?? false
+        if (isNear.current) latest.current()
+      },
+      { root: element.closest('[data-slot=message-scroller-viewport]'), rootMargin: `${NEAR_PX}px 0px 0px 0px` },
+    )
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  // A page of short turns leaves the sentinel where it was: the observer has nothing new to tell.
+  useEffect(() => {
+    if (isLoading) return undefined
+    const frame = requestAnimationFrame(() => isNear.current && latest.current())
+    return () => cancelAnimationFrame(frame)
+  }, [isLoading])
+  return (
+    <MessageScrollerItem className="grid h-6 place-items-center" ref={sentinel}>
+      {isLoading && <Spinner className="size-3.5 text-muted-foreground" />}
+    </MessageScrollerItem>
+  )
+}
+
+/** What a task was told before it began: the messages that it has from its chat, folded. */
+export function EarlierInTheChat({ children, count }: { children: ReactNode; count: number }) {
+  const [isOpen, setOpen] = useState(false)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const toggle = () => {
+    releaseAutoScroll()
+    setOpen(!isOpen)
+  }
+  return (
+    <>
+      <MessageScrollerItem>
+        <button
+          aria-expanded={isOpen}
+          className="flex h-7 w-full items-center gap-2 text-xs text-muted-foreground transition-colors select-none hover:text-foreground"
+          onClick={toggle}
+          type="button"
+        >
+          <span aria-hidden className="h-px flex-1 bg-border" />
+          Earlier in the chat · {count} {count === 1 ? 'message' : 'messages'}
+          <ChevronDown
+            absoluteStrokeWidth
+            aria-hidden
+            className={cn('transition-transform duration-(--time-quick)', isOpen && 'rotate-180')}
+            size={12}
+            strokeWidth={1.5}
+          />
+          <span aria-hidden className="h-px flex-1 bg-border" />
+        </button>
+      </MessageScrollerItem>
+      {isOpen && children}
+    </>
+  )
+}

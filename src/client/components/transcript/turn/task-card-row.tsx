@@ -1,0 +1,101 @@
+import { ChevronRight, ListTree } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { formatClock, formatSpan, useTicking } from '../time.ts'
+import { useTaskFacts, type TaskCardFacts } from '../task-facts.ts'
+import { useTurnPieces } from './turn-pieces.ts'
+
+type TaskCardRowProps = {
+  /** The message that brought work to a task that was there. */
+  from?: string
+  name?: string
+  sessionId?: string
+  /** Whether the card tells what the task is doing. */
+  showsWork?: boolean
+  startedAt: Date
+}
+
+/** A task that the turn started, or sent more work to. */
+export const TaskCardRow = ({ from, name, sessionId, showsWork = true, startedAt }: TaskCardRowProps) =>
+  sessionId === undefined ? (
+    <StartingTaskCard name={name} startedAt={startedAt} />
+  ) : (
+    <LiveTaskCard from={from} name={name} sessionId={sessionId} showsWork={showsWork} startedAt={startedAt} />
+  )
+
+/** Its call has not made the task yet. */
+export function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; startedAt: Date }) {
+  const now = useTicking(true)
+  return <TaskCardFace isDisabled isWorking line="Starting" span={formatClock(now - startedAt.getTime())} title={name} />
+}
+
+function LiveTaskCard({ from, name, sessionId, showsWork, startedAt }: TaskCardRowProps & { sessionId: string }) {
+  const { openTask } = useTurnPieces()
+  const facts = useTaskFacts(sessionId, from)
+  const isWorking = facts?.working ?? false
+  const now = useTicking(isWorking)
+  const span = isWorking ? formatClock(now - (facts?.startedAt ?? startedAt).getTime()) : facts?.ranMs === undefined ? '' : formatSpan(facts.ranMs)
+  return (
+    <TaskCardFace
+      isWorking={isWorking}
+      line={facts && taskLine(facts, showsWork)}
+      onOpen={openTask && !facts?.gone ? () => openTask(sessionId) : undefined}
+      span={span}
+      title={facts && !facts.gone ? facts.title : (name ?? 'Task')}
+    />
+  )
+}
+
+function taskLine(facts: TaskCardFacts, showsWork = true): string {
+  if (facts.gone) return 'Belongs to the chat that this one was branched from'
+  if (facts.working) return (showsWork && facts.step) || 'Working'
+  if (facts.waiting) return facts.ended ? `Waiting for you: ${facts.ended}` : 'Waiting for you'
+  if (facts.failed) return facts.ended ? `Didn’t finish: ${facts.ended}` : 'Didn’t finish'
+  return facts.ended ?? (facts.handedOn ? 'Went on with the next message' : 'Done')
+}
+
+type TaskCardFaceProps = {
+  isDisabled?: boolean
+  isWorking: boolean
+  line?: ReactNode
+  onOpen?: () => void
+  span?: string
+  title: string
+}
+
+export function TaskCardFace({ isDisabled = false, isWorking, line, onOpen, span, title }: TaskCardFaceProps) {
+  const face = (
+    <>
+      <ListTree absoluteStrokeWidth aria-hidden className="mt-0.5 shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate text-sm font-medium">{title}</span>
+        <span className="flex min-w-0 items-center text-xs text-muted-foreground">
+          <span className="truncate">{line ?? '\u00a0'}</span>
+          {isWorking && <WorkingDots />}
+        </span>
+      </span>
+      {span && <span className="shrink-0 self-center text-xs text-muted-foreground tabular-nums">{span}</span>}
+      {onOpen && <ChevronRight absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />}
+    </>
+  )
+  const look = 'flex w-full min-w-0 items-start gap-2.5 rounded-xl bg-card px-3 py-2.5 text-left shadow-sm select-none'
+  if (!onOpen || isDisabled)
+    return (
+      <div aria-disabled={isDisabled || undefined} className={look} data-slot="task-card">
+        {face}
+      </div>
+    )
+  return (
+    <button className={`${look} transition-colors hover:bg-accent`} data-slot="task-card" onClick={onOpen} type="button">
+      {face}
+    </button>
+  )
+}
+
+/** Three dots after the step of a task at work, one after another. */
+export const WorkingDots = () => (
+  <span aria-hidden className="ml-1 inline-flex shrink-0 gap-0.5" data-slot="working-dots">
+    {[0, 200, 400].map((delay) => (
+      <span className="size-[3px] rounded-full bg-current motion-safe:animate-pulse" key={delay} style={{ animationDelay: `${delay}ms` }} />
+    ))}
+  </span>
+)

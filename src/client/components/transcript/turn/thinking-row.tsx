@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { SessionMarkdown } from '../session-markdown.tsx'
+import { MidDot, RowLine } from '../activity-row/index.ts'
+import { formatClock, usePassed, useTicking } from '../time.ts'
+import { WorkingMark } from '../working-mark/working-mark.tsx'
+
+/** Most gaps between the things that an agent does are shorter than this, and too short to read a word. */
+export const THINKING_AFTER_MS = 700
+
+/** The model thinks. Once the row has shown, it stays until something takes its place. */
+export function ThinkingRow({ since, thought }: { since: Date; thought?: string }) {
+  const isDue = usePassed(since.getTime() + THINKING_AFTER_MS)
+  const [hasShown, setHasShown] = useState(isDue)
+  if (isDue && !hasShown) setHasShown(true)
+  return hasShown ? <ShownThinkingRow since={since} thought={thought} /> : null
+}
+
+function ShownThinkingRow({ since, thought }: { since: Date; thought?: string }) {
+  const [isOpen, setOpen] = useState(false)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const now = useTicking(true)
+  const toggle = () => {
+    releaseAutoScroll()
+    setOpen(!isOpen)
+  }
+  return (
+    <div className="transition-opacity duration-(--time-travel) starting:opacity-0" data-slot="thinking-row">
+      <RowLine
+        isLive
+        isOpen={isOpen && thought !== undefined}
+        label="Thinking"
+        mark={<WorkingMark />}
+        onClick={thought === undefined ? undefined : toggle}
+        places={
+          <span className="flex shrink-0 items-center text-xs font-normal text-muted-foreground tabular-nums">
+            <MidDot />
+            {formatClock(now - since.getTime())}
+          </span>
+        }
+      >
+        {thought !== undefined && <SessionMarkdown className="pl-7 text-soft-foreground" isStreaming markdown={thought} size="xs" />}
+      </RowLine>
+    </div>
+  )
+}

@@ -1,0 +1,76 @@
+import { useMemo, useState } from 'react'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { LiveChatContext } from '../../../hooks/use-host-paths.ts'
+import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
+import { AgentFilesBlock } from '../../file-cards/index.ts'
+import { FilePiecesContext, type FilePieces } from '../../markdown/contexts.ts'
+import type { ChatSeparator } from '../notes/separator.tsx'
+import { Stage, StageContext } from '../reveal/stage.ts'
+import { TranscriptActionsContext, useStableActions, type TranscriptActions } from './actions-context.ts'
+import { EarlierInTheChat, OlderTurns } from './older-turns.tsx'
+import { inheritedCount, placeTurns, type PlacedTurn } from './transcript-layout.ts'
+import { TurnView } from './turn-view.tsx'
+
+const FILE_PIECES: FilePieces = { FilesFence: AgentFilesBlock }
+
+export type TranscriptProps = TranscriptActions & {
+  chatId: string
+  hasOlder: boolean
+  /** A card over the reply box waits for the person's answer. */
+  hasCard?: boolean
+  isLoadingOlder: boolean
+  /** The session is a task's: what it has from its chat is folded. */
+  isTask?: boolean
+  messages: readonly TranscriptMessage[]
+  onLoadOlder: () => void
+  sessionId: SessionId
+  /** A replay draws on a stage of its own. */
+  stage?: Stage
+}
+
+/** A session as a conversation. Its rows are items of the message scroller around it. */
+export function Transcript(props: TranscriptProps) {
+  const { chatId, hasCard = false, hasOlder, isLoadingOlder, isTask = false, messages, onLoadOlder, sessionId } = props
+  const [own] = useState(() => new Stage())
+  const actions = useStableActions(props)
+  const turns = usePlacedTurns(props)
+  const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
+  const inherited = history < 0 ? turns.length : history
+  const draw = ({ turn, ...place }: PlacedTurn) => {
+    const isLast = turn === turns.at(-1)?.turn
+    return <TurnView {...place} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} key={turn.id} sessionId={sessionId} turn={turn} />
+  }
+  return (
+    <StageContext value={props.stage ?? own}>
+      <TranscriptActionsContext value={actions}>
+        <LiveChatContext value={chatId}>
+          <FilePiecesContext value={FILE_PIECES}>
+            {hasOlder && <OlderTurns isLoading={isLoadingOlder} onNear={onLoadOlder} />}
+            {inherited > 0 && (
+              <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
+            )}
+            {turns.slice(inherited).map(draw)}
+          </FilePiecesContext>
+        </LiveChatContext>
+      </TranscriptActionsContext>
+    </StageContext>
+  )
+}
+
+/** A piece of a reply makes one turn anew; all others stay the objects they were, with what stands around them. */
+function usePlacedTurns({ hasOlder, isRunning, messages, sessionId }: TranscriptProps): PlacedTurn[] {
+  const [cache] = useState<TurnCache>(() => new Map())
+  const [separators] = useState(() => new Map<string, ChatSeparator>())
+  return useMemo(
+    () =>
+      placeTurns(turnsOf(messages, { isRunning, sessionId }, cache), { hasOlder }).map(({ separator, ...place }) => {
+        if (!separator) return place
+        const kept = shareEqualDeep(separators.get(place.turn.id), separator)
+        separators.set(place.turn.id, kept)
+        return { ...place, separator: kept }
+      }),
+    [cache, hasOlder, isRunning, messages, separators, sessionId],
+  )
+}

@@ -1,0 +1,42 @@
+import { memo } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { MessageScrollerItem } from '../message-scroller/index.ts'
+import { ChatSeparatorRow, type ChatSeparator } from '../notes/separator.tsx'
+import { useWorkingFloor } from '../turn-timing/index.ts'
+import { OpenerView } from './opener-view.tsx'
+import { TurnBody, type TurnBodyProps } from './turn-body.tsx'
+
+export type TurnViewProps = TurnBodyProps & {
+  /** It goes straight on from the turn above it. */
+  carriesOn?: boolean
+  separator?: ChatSeparator
+}
+
+/** One turn: what opened it, and what came of it. It is drawn again only when the turn itself has changed. */
+export const TurnView = memo(function TurnView({ carriesOn = false, separator, ...body }: TurnViewProps) {
+  const { chatId, turn } = body
+  const { opener } = turn
+  const floor = useWorkingFloor(turn.phase === 'working')
+  return (
+    <>
+      {opener && (
+        <MessageScrollerItem
+          className="not-first:mt-6.5"
+          data-transcript-row={`message:${turn.id}`}
+          messageId={opener.message.id}
+          scrollAnchor
+        >
+          {separator && <ChatSeparatorRow {...separator} />}
+          <OpenerView chatId={chatId} opener={opener} />
+        </MessageScrollerItem>
+      )}
+      <MessageScrollerItem
+        className={cn('group/turn @container min-w-0', carriesOn && '-mt-2')}
+        messageId={opener ? undefined : turn.id}
+        ref={floor}
+      >
+        <TurnBody {...body} />
+      </MessageScrollerItem>
+    </>
+  )
+})

@@ -1,0 +1,106 @@
+import { Check } from 'lucide-react'
+import { useContext, useState } from 'react'
+import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
+import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { FoldedActivityView, RowLine } from '../activity-row/index.ts'
+import { NoteRow } from '../notes/note-row.tsx'
+import { SessionMarkdown } from '../session-markdown.tsx'
+import { AskRow } from './ask-row.tsx'
+import { FoldsOpenedByFind } from './turn-pieces.ts'
+
+/** What stands for a finished turn's work: how long it took and what it came to. Opened, it lists all of it. */
+export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
+  const [chosen, setChosen] = useState<boolean>()
+  const isFound = useContext(FoldsOpenedByFind).has(turn.id)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const isOpen = chosen ?? isFound
+  const toggle = () => {
+    releaseAutoScroll()
+    setChosen(!isOpen)
+  }
+  return (
+    <div
+      className="text-muted-foreground [&>[data-slot=row-line]>button]:text-muted-foreground [&>[data-slot=row-line]>button_.lucide-chevron-right]:opacity-100"
+      data-transcript-row={`worked:${turn.id}`}
+    >
+      <RowLine
+        isOpen={isOpen}
+        label={workedLine(turn)}
+        mark={
+          <span className="grid size-5 place-items-center rounded-xs bg-accent">
+            <Check absoluteStrokeWidth size={12} strokeWidth={1.5} />
+          </span>
+        }
+        onClick={toggle}
+      >
+        {isOpen && (
+          <div className="flex flex-col gap-1.5">
+            {turn.rows.map((row) => turn.foldedRowIds.has(row.id) && <FoldedRow chatId={chatId} key={row.id} row={row} />)}
+          </div>
+        )}
+      </RowLine>
+    </div>
+  )
+}
+
+function FoldedRow({ chatId, row }: { chatId?: string; row: TurnRow }) {
+  switch (row.kind) {
+    case 'activity':
+      return <FoldedActivityView chatId={chatId} row={row} />
+    case 'ask':
+      return <AskRow chatId={chatId} part={row.part} />
+    case 'note':
+      return <NoteRow chatId={chatId} part={row.part} />
+    case 'text':
+      return <FoldedWords chatId={chatId} part={row.part} />
+    case 'error':
+    case 'task':
+      return null
+  }
+}
+
+/** The agent's words between two steps, a little stronger than the steps' labels. */
+export const FoldedWords = ({ chatId, part }: { chatId?: string; part: TextPart }) => (
+  <SessionMarkdown assetVersion={part.metadata.id} chatId={chatId} className="pl-7 opacity-80" markdown={part.text} />
+)
+
+/** "Worked for 1 minute · read 6 files · looked at 2 pages"; the work's summary takes the place of the counts. */
+export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): string {
+  return [`Worked for ${spokenSpan(workedMs)}`, ...(summary ? [summary] : countedWork(rows))].join(' · ')
+}
+
+function spokenSpan(ms: number): string {
+  const seconds = Math.max(1, Math.round(ms / 1000))
+  const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
+  if (seconds < 60) return of(seconds, 'second')
+  const minutes = Math.round(seconds / 60)
+  if (minutes < 60) return of(minutes, 'minute')
+  const rest = minutes % 60
+  return of(Math.floor(minutes / 60), 'hour') + (rest ? ` ${of(rest, 'minute')}` : '')
+}
+
+const WORK_WORDS: Record<WorkKind, [verb: string, one: string, many: string]> = {
+  read_file: ['read', 'file', 'files'],
+  edit_file: ['changed', 'file', 'files'],
+  web_search: ['searched', 'time', 'times'],
+  web_fetch: ['looked at', 'page', 'pages'],
+  bash: ['ran', 'command', 'commands'],
+  generate_image: ['made', 'image', 'images'],
+  load_skill: ['used', 'skill', 'skills'],
+}
+const KINDS_SAID = 3
+
+function countedWork(rows: readonly TurnRow[]): string[] {
+  const steps = rows.flatMap((row) => (row.kind === 'activity' ? row.steps : []))
+  const done = steps.filter(({ status }) => status === 'done')
+  return Object.entries(WORK_WORDS)
+    .flatMap(([kind, [verb, one, many]]) => {
+      const own = done.filter(({ tool }) => toolLook(tool).work === kind)
+      // The same file counts once, however often it was read or written.
+      const count = new Set(own.map(({ metadata, shows }) => (shows?.kind === 'file' ? shows.path : metadata.id))).size
+      return count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []
+    })
+    .slice(0, KINDS_SAID)
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { dictatedToken } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { heldHead, isAllDictated, segmentsOf } from './message-words.ts'
+
+const said = (line: string) => segmentsOf(line, 'linux').map((segment) => ('text' in segment ? segment.text : segment.type))
+
+test.each([
+  [`use ${skillMentionToken('release')} now`, ['use ', 'skill', ' now']],
+  ['use /release to ship', ['use ', 'slash', ' to ship']],
+  ['see /home/ann/notes.md and https://example.org/a', ['see ', 'path', ' and ', 'link']],
+  ['[Notes](tesselwick://app/notes) first', ['app', ' first']],
+  [dictatedToken('see [this](https://example.org)'), ['see [this](https://example.org)']],
+])('%s is drawn as what it names', (line, segments) => {
+  expect(said(line)).toEqual(segments)
+})
+
+test('only words that were all said count as dictated', () => {
+  const words = dictatedToken('hello')
+  expect([isAllDictated(`${words} \n${words}`), isAllDictated(`${words}, Ann`), isAllDictated('hello')]).toEqual([true, false, false])
+})
+
+test('a long path may break, but not right behind its icon', () => {
+  const long = (start: string) => start.padEnd(41, 'x')
+  expect(heldHead('/home/ann'.padEnd(40, '/x'))).toHaveLength(40)
+  expect([heldHead(long('/home/ann/')), heldHead(long('~/Documents/')), heldHead(long('/a-very-long-first-name/'))]).toEqual([
+    '/home',
+    '~/Documents',
+    '/',
+  ])
+})

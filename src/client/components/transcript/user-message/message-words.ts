@@ -1,0 +1,50 @@
+import type { AppMention } from '@tesselwick/shared/prompt-text/app-mentions.ts'
+import { splitAppMentions } from '@tesselwick/shared/prompt-text/app-mentions.ts'
+import { DICTATED_PATTERN, splitDictatedText } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { splitLinks } from '@tesselwick/shared/prompt-text/links.ts'
+import { splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { splitPaths } from '../../../lib/typed-path/paths-in-text.ts'
+
+export type WordSegment =
+  | { type: 'text'; text: string }
+  | { type: 'path'; path: string }
+  | { type: 'link'; label: string; href: string }
+  | { type: 'app'; app: AppMention }
+  /** A slash and a name as they were typed: a skill's only once one answers to it. */
+  | { type: 'slash'; name: string }
+  | { type: 'skill'; name: string }
+
+/** A line of a sent message as what it names and the words between, in the order in which the composer reads it back. */
+export function segmentsOf(line: string, platform: string): WordSegment[] {
+  return splitSkillText(line).flatMap((part): WordSegment[] => {
+    if (part.kind !== 'text') return [{ type: part.kind, name: part.name }]
+    return splitAppMentions(part.text).flatMap((own): WordSegment[] =>
+      own.kind === 'app' ? [{ type: 'app', app: own.app }] : splitDictatedText(own.text).flatMap((run) => typedWords(run, platform)),
+    )
+  })
+}
+
+function typedWords({ dictated, text }: { dictated: boolean; text: string }, platform: string): WordSegment[] {
+  // What was said is words, whatever it looks like.
+  if (dictated) return [{ type: 'text', text }]
+  return splitLinks(text).flatMap((part): WordSegment[] => {
+    if (part.kind === 'link') return [{ type: 'link', label: part.label, href: part.href }]
+    return splitPaths(part.text, platform).map((piece) => (piece.type === 'path' ? { type: 'path', path: piece.text } : piece))
+  })
+}
+
+/** Whether nothing of a message was typed. */
+export const isAllDictated = (text: string): boolean => {
+  const typed = text.replace(DICTATED_PATTERN, '')
+  return typed !== text && typed.trim() === ''
+}
+
+const HELD_WHOLE_CHARS = 40
+const HELD_LEAD_CHARS = 16
+
+/** How much of a path stays on the line of its icon. */
+export function heldHead(path: string): string {
+  if (path.length <= HELD_WHOLE_CHARS) return path
+  const lead = /^[^\\/]*[\\/]?[^\\/]*/.exec(path)![0]
+  return lead.length <= HELD_LEAD_CHARS ? lead : String.fromCodePoint(path.codePointAt(0)!)
+}

@@ -1,0 +1,33 @@
+import { File, Folder } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { typedFileName } from '../../../lib/typed-path/paths-in-text.ts'
+import { fileTint } from '../../composer/attachments/file-tint.ts'
+import { INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME, INLINE_CHIP_ICON_SLOT_CLASS_NAME } from '../../links/chip.tsx'
+import { heldHead } from './message-words.ts'
+
+/** The icon of a path as it is written; nobody looks at the disk. */
+export function PathIcon({ className, path }: { className?: string; path: string }) {
+  const name = typedFileName({ written: path })
+  if (name === undefined) return <Folder absoluteStrokeWidth className={className} strokeWidth={1.5} />
+  return <File absoluteStrokeWidth className={className} strokeWidth={1.5} style={{ color: fileTint(name) }} />
+}
+
+/** An icon with a path, which may break anywhere but right behind the icon. */
+export function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) {
+  const head = heldHead(text)
+  return (
+    <>
+      <span className="whitespace-nowrap">
+        <span className={INLINE_CHIP_ICON_SLOT_CLASS_NAME}>{icon}</span>
+        {head}
+      </span>
+      <span className="break-all">{text.slice(head.length)}</span>
+    </>
+  )
+}
+
+export const PathChip = ({ path }: { path: string }) => (
+  <span className={INLINE_CHIP_CLASS_NAME} data-slot="path-chip">
+    <PathChipBody icon={<PathIcon className={INLINE_CHIP_ICON_CLASS_NAME} path={path} />} text={path} />
+  </span>
+)

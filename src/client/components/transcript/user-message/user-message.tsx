@@ -1,0 +1,79 @@
+import { Mic } from 'lucide-react'
+import { createContext, memo, useContext, useMemo, type ComponentType, type ReactNode } from 'react'
+import { skillMentionLabel } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { Api } from '../../../../shared/bridge.ts'
+import { cn } from '../../../lib/cn.ts'
+import { AppMention, SkillMention } from '../../composer/prompt-document/mentions.tsx'
+import { InlineLink } from '../../links/inline-link.tsx'
+import { isAllDictated, segmentsOf, type WordSegment } from './message-words.ts'
+import { PathChip } from './path-chip.tsx'
+
+const { api } = globalThis as { api?: Pick<Api, 'platform'> }
+const platform = api?.platform ?? 'linux'
+
+/**
+ * Draws a skill that a sent message names. It is mounted only for messages that name one, so that only they ask for the list of
+ * skills. A `slash` name is plain words until a skill that can be called so answers to it.
+ */
+export const SentSkillContext = createContext<ComponentType<{ kind: 'skill' | 'slash'; name: string }> | undefined>(undefined)
+
+/** The person's words, or those that a chat wrote to its task. */
+export const MessageBubble = ({ children, tone }: { children: ReactNode; tone: 'chat' | 'you' }) => (
+  <div
+    className={cn(
+      'w-fit max-w-[86%] rounded-2xl px-3.5 py-2 text-read wrap-anywhere whitespace-pre-wrap select-text',
+      tone === 'you' ? 'bg-bubble' : 'bg-muted text-soft-foreground',
+    )}
+    data-slot="message-bubble"
+  >
+    {children}
+  </div>
+)
+
+export const UserMessage = memo(function UserMessage({ part }: { part: Pick<TextPart, 'text'> }) {
+  return (
+    <div className="flex w-full flex-col items-end gap-1">
+      <MessageBubble tone="you">
+        <SkillMentionText text={part.text.trim()} />
+      </MessageBubble>
+      {isAllDictated(part.text) && (
+        <span className="flex items-center gap-1 pr-1 text-xs text-muted-foreground select-none">
+          <Mic absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
+          Dictated
+        </span>
+      )}
+    </div>
+  )
+})
+
+/** Sent words are only read: they are text with chips in it, not an editor. */
+export function SkillMentionText({ text }: { text: string }) {
+  const lines = useMemo(() => text.split('\n').map((line) => segmentsOf(line, platform)), [text])
+  return lines.map((segments, at) => (
+    <span key={at}>
+      {at > 0 && '\n'}
+      {segments.map((segment, index) => (
+        <Segment key={index} segment={segment} />
+      ))}
+    </span>
+  ))
+}
+
+function Segment({ segment }: { segment: WordSegment }) {
+  const SentSkill = useContext(SentSkillContext)
+  switch (segment.type) {
+    case 'text':
+      return segment.text
+    case 'path':
+      return <PathChip path={segment.path} />
+    case 'link':
+      return <InlineLink href={segment.href}>{segment.label}</InlineLink>
+    case 'app':
+      return <AppMention app={segment.app} />
+    case 'skill':
+      return SentSkill ? <SentSkill kind="skill" name={segment.name} /> : <SkillMention name={segment.name} />
+    case 'slash':
+      return SentSkill ? <SentSkill kind="slash" name={segment.name} /> : skillMentionLabel(segment.name)
+  }
+}

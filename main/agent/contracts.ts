@@ -9,6 +9,7 @@ import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import type { ModelMessage, streamText, ToolSet } from 'ai'
 import type { NotePart } from '../agent-tools/asks/neighbours.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
+import type { WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
 
 // The seams between the rooms of the agent's turn. `session` runs the turn, `step` asks the model once,
@@ -151,6 +152,8 @@ export type FittedMessages = {
 export type NewTurn = OfSession & {
   messageId: MessageId
   createdAt: Date
+  /** The model that is to answer, where the catalogue knows it. */
+  model?: AIGatewayModel
   modelURI: string
   /** The session's messages so far. */
   history: readonly SessionMessage[]
@@ -163,3 +166,19 @@ export type NewTurn = OfSession & {
  * where nothing changed. The list of all makers is `messages/context-parts.ts`; each room adds its own there.
  */
 export type ContextPartMaker = (turn: NewTurn) => Promise<readonly NotePart[]> | readonly NotePart[]
+
+/** What sending and stopping ask of rooms that join later. Each hands its own in once, as the app starts. */
+export type SendNeighbours = {
+  /** Finds the chat a name from its first message. Nobody waits for it. */
+  nameChat?: (given: OfSession & { message: SessionMessage; model: AIGatewayModel }) => Promise<unknown>
+  /** The chat's tasks, the one that changed last first. */
+  listChildTasks?: (chatId: ChatId) => Promise<readonly { id: SessionId }[]>
+  /** A task that waited on a card was stopped there. */
+  noteTaskStoppedOnCard?: (given: OfSession & { by: 'agent' | 'person'; workspaceRef: WorkspaceActorRef }) => Promise<unknown>
+}
+
+export const sendNeighbours: SendNeighbours = {}
+
+export function installSendNeighbours(given: SendNeighbours): void {
+  Object.assign(sendNeighbours, given)
+}

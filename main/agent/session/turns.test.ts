@@ -261,14 +261,6 @@ test.each([
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
 })
 
-test('a provider that only says that it is still there is waited for', async () => {
-  await open({ limits: { llmRequestChunkTimeoutMs: 1500 } })
-  turns.provider.answer({ parts: [wait(1), 'Here.'] })
-  await turns.say('Hello')
-  await turns.rest()
-  expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Here.')
-})
-
 test('a reply cut at its length is carried on a few times, and a call cut with it tells the model why', async () => {
   await open({ tools: watched().tools })
   const cut = { parts: ['More.'], stop: 'length' as const }

@@ -45,4 +45,6 @@ export function outputLimitRun(messages: readonly SessionMessage[]): number {
   return run
 }
 
-const isFinishedStep = ({ metadata, role }: SessionMessage) => role === 'assistant' && !metadata.error && !metadata.synthetic
+/** The reply under way is in the log from its beginning; only one that ended counts. */
+const isFinishedStep = ({ metadata, role }: SessionMessage) =>
+  role === 'assistant' && metadata.finishedAt !== undefined && !metadata.error && !metadata.synthetic

@@ -1,0 +1,20 @@
+import { modelChangeSincePreviousTurn } from '@tesselwick/workspace/lib/transcript/model-change.ts'
+import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+
+/** After this the agent is told that the person comes back to the chat. */
+const MESSAGE_GAP_MINUTES = 60
+
+const modelChange: ContextPartMaker = ({ history, model }) => {
+  const data = model && modelChangeSincePreviousTurn({ messages: history, model })
+  return data ? [{ type: 'data-modelChange', data }] : []
+}
+
+const messageGap: ContextPartMaker = ({ createdAt, history }) => {
+  const before = history.findLast((message) => message.role === 'user' && isTypedByUser(message))
+  const minutes = before ? Math.floor((createdAt.getTime() - before.metadata.createdAt.getTime()) / 60_000) : 0
+  return minutes >= MESSAGE_GAP_MINUTES ? [{ type: 'data-messageGap', data: { minutes } }] : []
+}
+
+/** What tells the agent, with a message, what is new around the conversation. Each room adds its own here. */
+export const CONTEXT_PARTS: readonly ContextPartMaker[] = [modelChange, messageGap]

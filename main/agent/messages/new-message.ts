@@ -1,0 +1,103 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { copyDraftFolders, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
+import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
+import { CONTEXT_PARTS } from './context-parts.ts'
+
+export type NewMessage = OfSession & {
+  prompt: string
+  modelURI: string
+  model?: AIGatewayModel
+  asks?: DataParts['asks']['asks']
+  files?: readonly UploadedFile[]
+  folders?: readonly SentFolder[]
+  fromChat?: DataParts['fromChat']
+  fromDraft?: string
+  viewing?: ViewContext
+  /** The message reaches a session in the middle of a turn. */
+  joinedMidTurn?: boolean
+  /** Makes what is told around it; all of the app's makers by default. */
+  contextParts?: readonly ContextPartMaker[]
+}
+
+const capture = captureFor('new-message')
+
+/**
+ * The message that a person, or a chat to its task, sends to a session, with all that goes along with it.
+ * It is not written yet; the files that it names are in their places.
+ */
+export async function newMessage(given: NewMessage): Promise<Result<SessionMessage, TypedError>> {
+  const { asks = [], chatId, files = [], folders = [], fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
+  const history = await ChatReads.history({ chatId, sessionId })
+  if (!history.ok) return history
+  const messageId = StoreId.newMessageId()
+  const createdAt = new Date()
+
+  const recordFolder = chatDir(chatId)
+  const attachments = await writeUploadedAttachments({ files, messageId, recordFolder, sessionId })
+  if (!attachments.ok) return attachments
+  let sentFolders: SentFolder[]
+  try {
+    sentFolders = await copyDraftFolders(folders, recordFolder)
+  } catch (error) {
+    return fail(fileSystemError(error))
+  }
+
+  const turn: NewTurn = { ...given, createdAt, history: history.value, messageId }
+  const context = await contextPartsOf(turn, given.contextParts ?? CONTEXT_PARTS)
+  const skills = Array.from(
+    new Set(
+      prompt
+        .split('\n')
+        .flatMap(splitSkillMention)
+        .flatMap((part) => (part.kind === 'skill' ? [part.name] : [])),
+    ),
+  )
+  const notes: (NotePart | false | undefined)[] = [
+    fromChat && { type: 'data-fromChat', data: fromChat },
+    ...context,
+    viewing && { type: 'data-viewContext', data: viewing },
+    (files.length > 0 || sentFolders.length > 0) && {
+      type: 'data-attachments',
+      data: { files: attachments.value.data.files, ...(sentFolders.length > 0 && { folders: sentFolders }) },
+    },
+    asks.length > 0 && { type: 'data-asks', data: { asks } },
+    skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },
+  ]
+  const metadata = (): PartMetadata => ({ id: StoreId.newPartId(), createdAt, messageId, sessionId })
+  // The person's words come last: what stands around them is read first.
+  const parts = notes.flatMap((note) => (note ? [{ ...note, metadata: metadata() } as SessionMessagePart] : []))
+  if (prompt.trim()) parts.push({ type: 'text', text: prompt, state: 'done', metadata: { ...metadata(), endedAt: createdAt } })
+  return ok({
+    id: messageId,
+    role: 'user',
+    metadata: { createdAt, sessionId, ...(fromDraft !== undefined && { fromDraft }), ...(joinedMidTurn && { joinedMidTurn }) },
+    parts,
+  })
+}
+
+/** A room that cannot say what is new holds up no message. */
+async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]): Promise<NotePart[]> {
+  const made = await Promise.all(
+    makers.map(async (make) => {
+      try {
+        return await make(turn)
+      } catch (error) {
+        capture(error, { chatId: turn.chatId, sessionId: turn.sessionId })
+        return []
+      }
+    }),
+  )
+  return made.flat()
+}

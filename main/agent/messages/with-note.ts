@@ -1,0 +1,20 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+
+/** The message with a note for the agent beside the person's words. A turn reads one such part, so notes join. */
+export function withNote(message: SessionMessage, note: string): SessionMessage {
+  const { id: messageId, metadata, parts } = message
+  const index = parts.findIndex(({ type }) => type === 'data-intent')
+  if (index >= 0) {
+    const before = parts[index] as DataPart<'intent'>
+    return { ...message, parts: parts.with(index, { ...before, data: { text: `${before.data.text}\n\n${note}` } }) }
+  }
+  const { createdAt, sessionId } = metadata
+  const intent: DataPart<'intent'> = {
+    type: 'data-intent',
+    data: { text: note },
+    metadata: { id: StoreId.newPartId(), createdAt, messageId, sessionId },
+  }
+  return { ...message, parts: [...parts, intent] }
+}

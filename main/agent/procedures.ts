@@ -1,0 +1,51 @@
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
+import { procedure, toProcedureError } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { SendInputSchema, sendMessage } from './send.ts'
+import { findModel } from './step/model-client.ts'
+import { stopAgents } from './stop.ts'
+
+const ofChat = z.object({ id: ChatIdSchema })
+const mayNameSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
+
+/** The person's message, below `workspace.message`. */
+export const createMessage = procedure.input(SendInputSchema).handler(async ({ context, errors, input }) => {
+  try {
+    return await sendMessage(input, context.workspaceRef)
+  } catch (error) {
+    throw toProcedureError(error, errors)
+  }
+})
+
+/** What a window asks of a chat's agent, below `workspace.agent`. */
+export const agent = {
+  /** Stops the chat's agent and its tasks, or one session of them. */
+  stop: procedure.input(mayNameSession).handler(async ({ context, errors, input }) => {
+    try {
+      await stopAgents(input, context.workspaceRef)
+    } catch (error) {
+      throw toProcedureError(error, errors)
+    }
+  }),
+  /** Answers the session as it is stored: Try again and Run again. */
+  run: procedure
+    .input(ofChat.extend({ ifIdle: z.boolean().optional(), modelURI: AIGatewayModelURI.Schema, sessionId: StoreId.SessionSchema }))
+    .handler(async ({ context, errors, input: { ifIdle, modelURI, ...of } }) => {
+      const model = await findModel(modelURI)
+      if (!model.ok) throw toProcedureError(model.error, errors)
+      context.workspaceRef.send({ type: 'runSession', ...of, model: model.value, ...(ifIdle && { ifIdle }) })
+    }),
+  live: {
+    /** The chat's live sessions, with what each is at. */
+    status: procedure.input(ofChat).handler(async function* ({ context: { workspaceRef }, input: { id }, signal }) {
+      const changes: Subscribe = (onChange) =>
+        publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'agent' && onChange())
+      yield* distinct(liveRead({ changes: [changes], read: async () => getChatAgentStatus({ id, workspaceRef }), signal }))
+    }),
+  },
+}

@@ -1,0 +1,115 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { afterEach, expect, test } from 'vitest'
+import { publisher } from '../base/publisher.ts'
+import { installSendNeighbours, sendNeighbours } from './contracts.ts'
+import { withNote } from './messages/with-note.ts'
+import { agent, createMessage } from './procedures.ts'
+import { startRun } from './session/start-run.ts'
+import { openTurns, userMessage } from './session/turns.fixture.ts'
+import { createTurnStages } from './turn-stages.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns>>
+const open = async (options?: Parameters<typeof openTurns>[0]) => (turns = await openTurns(options))
+afterEach(async () => {
+  for (const name of Object.keys(sendNeighbours)) installSendNeighbours({ [name]: undefined })
+  await turns.close()
+  expect(turns.errors).toEqual([])
+})
+
+const context = () => ({ context: { workspaceConfig: turns.actor.workspaceConfig, workspaceRef: turns.actor } })
+const send = (prompt: string, more: object = {}) =>
+  call(createMessage, { id: turns.chatId, modelURI: turns.model.uri, prompt, ...more }, context())
+const asked = () => turns.provider.requests.filter(({ method }) => method === 'POST')
+
+test('what a person sends reaches the model whole, and each request begins with the one before', async () => {
+  await open({ stages: createTurnStages() })
+  const settled: unknown[] = []
+  const stops = [publisher.subscribe('chat.settled', (chat) => settled.push(chat)), startRun({ ...context().context })]
+  const file = path.join(chatDir(turns.chatId), 'plan.txt')
+  writeFileSync(file, 'Monday: rest')
+  const reading = { tool: 'read_file', input: { explanation: 'Reading the plan', activity: 'Reading the plan', file_path: file } }
+  turns.provider.answer({ parts: ['Let me see. ', reading] }, 'You rest on Monday.', 'Yes.')
+  const named: string[] = []
+  installSendNeighbours({ nameChat: async ({ message }) => named.push(textForMessage(message)) })
+
+  expect(await send('What is on Monday?', { files: [{ filename: 'a b.txt', content: btoa('hello') }] })).toEqual({
+    sessionId: turns.sessionId,
+  })
+  await turns.rest()
+  await send('Sure?')
+  await turns.rest()
+  expect(readFileSync(path.join(chatDir(turns.chatId), 'attachments/a b.txt'), 'utf8')).toBe('hello')
+  expect(named).toEqual(['What is on Monday?'])
+  expect((await turns.transcript()).filter(({ role }) => role !== 'session-context').map(textForMessage)).toEqual([
+    'What is on Monday?',
+    'Let me see.',
+    'You rest on Monday.',
+    'Sure?',
+    'Yes.',
+  ])
+  const requests = asked().map(({ body }) => (body.messages as unknown[]).map((message) => JSON.stringify(message)))
+  expect(requests).toHaveLength(3)
+  expect(requests[1].slice(0, requests[0].length)).toEqual(requests[0])
+  expect(requests[2].slice(0, requests[1].length)).toEqual(requests[1])
+  expect(requests[2].join()).toContain('a b.txt')
+  while (settled.length < 2) await new Promise((resolve) => setTimeout(resolve, 5))
+  for (const stop of stops) stop()
+})
+
+test('sends are written and heard in their order, and a refused one leaves nothing', async () => {
+  await open()
+  turns.provider.answerWhen(({ method }) => method === 'POST', 'Fine.')
+  await Promise.all(Array.from({ length: 10 }, (_, number) => send(`${number}`)))
+  await turns.rest()
+  const people = (await turns.transcript()).filter(({ role }) => role === 'user')
+  expect(people.map(textForMessage)).toEqual(Array.from({ length: 10 }, (_, number) => `${number}`))
+
+  const before = unwrap(await ChatReads.messageIds(turns))
+  await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow()
+  await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow('ENOENT')
+  turns.actor.send({ type: 'prepareToTrashChat', id: turns.chatId })
+  await expect(send('x')).rejects.toThrow('trash')
+  expect(unwrap(await ChatReads.messageIds(turns))).toEqual(before)
+})
+
+test('a stop reaches the chat and notes the tasks that waited on a card, also when those cannot be read', async () => {
+  await open()
+  installSendNeighbours({ listChildTasks: () => Promise.reject(new Error('no tasks')) })
+  turns.provider.answer({ parts: ['Well ', new Promise(() => {})] })
+  await send('Go')
+  await turns.provider.request(0)
+  await expect(call(agent.stop, { id: turns.chatId }, context())).rejects.toThrow()
+  await turns.rest()
+  expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
+  expect((await turns.transcript()).at(-1)?.metadata.error).toMatchObject({ reason: 'person' })
+  installSendNeighbours({ listChildTasks: async () => [] })
+  await call(agent.stop, { id: turns.chatId }, context())
+})
+
+test('a run over the stored session answers what is there, once', async () => {
+  await open()
+  turns.provider.answer({ status: 401, body: { error: { message: 'no' } } }, 'Now it works.')
+  await send('Hello')
+  await turns.rest()
+  const run = { id: turns.chatId, ifIdle: true, modelURI: turns.model.uri, sessionId: turns.sessionId }
+  await Promise.all([call(agent.run, run, context()), call(agent.run, run, context())])
+  await turns.rest()
+  expect((await turns.transcript()).map(textForMessage)).toEqual(['Hello', '', 'Now it works.'])
+  expect(asked()).toHaveLength(2)
+})
+
+test('notes for the agent join into one', () => {
+  const message = userMessage({ sessionId: 'ses_x' as SessionId }, 'Hi')
+  const noted = withNote(withNote(message, 'one'), 'two')
+  expect(noted.parts).toMatchObject([
+    { type: 'text' },
+    { type: 'data-intent', data: { text: 'one\n\ntwo' }, metadata: { messageId: message.id } },
+  ])
+})

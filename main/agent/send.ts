@@ -1,0 +1,90 @@
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { ensureChatSession } from '@tesselwick/workspace/lib/chats/making.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { AsksDataPartSchema, ViewContextDataPartSchema } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { z } from 'zod'
+import { captureFor } from '../base/capture-exception.ts'
+import { isWorking, type WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { removeSentFromDraft, withDraftFolder } from '../projects/uploads/sent-draft.ts'
+import { UploadedFileSchema } from '../projects/uploads/uploads.ts'
+import { sendNeighbours } from './contracts.ts'
+import { newMessage } from './messages/new-message.ts'
+import { findModel } from './step/model-client.ts'
+
+export const SendInputSchema = z.object({
+  /** The chat. */
+  id: ChatIdSchema,
+  modelURI: AIGatewayModelURI.Schema,
+  prompt: z.string(),
+  /** The chat's own when absent. */
+  sessionId: StoreId.SessionSchema.optional(),
+  project: z.string().optional(),
+  files: z.array(UploadedFileSchema).optional(),
+  folders: z.array(z.object({ path: z.string().min(1) })).optional(),
+  fromDraft: z.string().optional(),
+  asks: AsksDataPartSchema.shape.asks.or(z.array(z.never()).max(0)).optional(),
+  viewing: ViewContextDataPartSchema.optional(),
+})
+export type SendInput = z.infer<typeof SendInputSchema>
+
+const capture = captureFor('send')
+
+/** Sends of a chat are written, and reach its agent, in the order in which they were asked for. */
+export const sendsInOrder = <Answer>(chatId: string, send: () => Promise<Answer>): Promise<Answer> => inTurn(`send ${chatId}`, send)
+
+/**
+ * Writes the person's message and hands it to the chat's agent; it is in the log before the agent hears of
+ * it. Throws a typed error when it could not be sent, and then nothing of it is there.
+ */
+export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): Promise<{ sessionId: SessionId }> {
+  const { id: chatId, modelURI, project, prompt } = input
+  return sendsInOrder(chatId, async () => {
+    // Written now, it would wait in a chat that is on its way out, or stay unanswered in one that stays.
+    if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the trash.')
+    const model = unwrap(await findModel(modelURI))
+    const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
+    const sessionId = input.sessionId ?? own.id
+    if (!input.sessionId && project !== undefined) await setChatProject(chatId, project)
+    const isFirst = unwrap(await ChatReads.messageIds({ chatId, sessionId })).length === 0
+    const { rootDir, lookUpSentLinkTitles } = getWorkspaceConfig()
+    const { files, folders, sent } = await withDraftFolder({ ...input, rootDir })
+
+    const message = unwrap(
+      await newMessage({
+        ...input,
+        chatId,
+        files,
+        folders,
+        joinedMidTurn: isWorking(workspaceRef, chatId, sessionId),
+        model,
+        sessionId,
+      }),
+    )
+    if (isFirst) void unheard(() => sendNeighbours.nameChat?.({ chatId, message, model, sessionId }))
+    unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+    await unheard(() => lookUpSentLinkTitles?.(prompt))
+    workspaceRef.send({ type: 'addMessage', id: chatId, message, model, saved: true, sessionId })
+    await unheard(async () => {
+      const left = await removeSentFromDraft(sent)
+      if (left.length) throw new Error(`Left ${left.length} sent file(s) in the draft's folder`)
+    })
+    return { sessionId }
+  })
+}
+
+/** Does something whose failure is no reason to fail the send. */
+async function unheard(work: () => unknown): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    capture(error)
+  }
+}

@@ -1,0 +1,42 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { afterEach, expect, test } from 'vitest'
+import { openTurns } from '../session/turns.fixture.ts'
+import { modelClientOf } from './model-client.ts'
+import { CUT_OFF_NOTE, summarizeBeforePriceStep } from './price-step-summary.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns>>
+afterEach(() => turns.close())
+
+test('a refused summary is asked for once more, and both asks are counted', async () => {
+  turns = await openTurns()
+  const ask = async () => {
+    const errors: unknown[] = []
+    const summary = await summarizeBeforePriceStep({
+      captureException: (error) => void errors.push(error),
+      headers: {},
+      messages: [
+        { role: 'system', content: 'You help.' },
+        { role: 'user', content: 'Hello' },
+      ],
+      model: unwrap(await modelClientOf(turns.model)),
+      providerOptions: {},
+      signal: new AbortController().signal,
+      tools: {},
+    })
+    return { errors: errors.length, summary }
+  }
+  const words = 'The user wants a plan for Monday. '.repeat(10)
+  turns.provider.answer(
+    { parts: ['Sure.'], usage: { input: 100, output: 2, cachedInput: 90 } },
+    { parts: [words], stop: 'length', usage: { input: 110, output: 50, cachedInput: 100 } },
+  )
+  const { summary } = await ask()
+  expect(summary?.summary).toBe(`${words.trim()}\n\n${CUT_OFF_NOTE}`)
+  expect(summary?.usage).toMatchObject({ inputTokens: 210, outputTokens: 52, cacheReadTokens: 190 })
+
+  turns.provider.answer('No.', 'No.')
+  expect(await ask()).toEqual({ errors: 0, summary: undefined })
+  turns.provider.answer({ status: 500, body: 'down' })
+  expect(await ask()).toEqual({ errors: 1, summary: undefined })
+  expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(5)
+})

@@ -1,0 +1,123 @@
+import { ok } from '@tesselwick/shared/result.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { APICallError } from 'ai'
+import { expect, test } from 'vitest'
+import { fetchWithActivity } from './activity.ts'
+import { isNativeSearchPart, type SearchMark } from './native-search.ts'
+import { inputParseDue } from './reply-writer.ts'
+import { failureOf } from './request-failure.ts'
+import { nextToolCallBatch, toolCallActorId, withoutFinishedToolCall } from './tool-calls.ts'
+import { opensTypedTurn, outputLimitRun } from './turn-note.ts'
+
+const sessionId = StoreId.newSessionId()
+const callOf = (name: string): ToolPart => ({
+  type: `tool-${name}`,
+  toolCallId: 'same',
+  state: 'input-available',
+  metadata: { id: StoreId.newPartId(), createdAt: new Date(), messageId: StoreId.newMessageId(), sessionId },
+})
+const toolOf = ({ type }: { type: string }) => ({ execute: async () => ok(), readOnly: type === 'tool-read', timeoutMs: () => 1 })
+
+test.each([
+  ['read read write read', '2 1 1'],
+  ['write read', '1 1'],
+  [Array.from({ length: 20 }, () => 'read').join(' '), '8 8 4'],
+])('calls %s run in batches of %s', (names, sizes) => {
+  let queue: readonly ToolPart[] = names.split(' ').map(callOf)
+  const batches: number[] = []
+  while (queue.length) {
+    const batch = nextToolCallBatch(queue, toolOf)
+    batches.push(batch.length)
+    for (const part of batch) {
+      const left = withoutFinishedToolCall(
+        { runningToolCallActorIds: batch.map(toolCallActorId), toolCallQueue: queue },
+        toolCallActorId(part),
+      )
+      // A provider may give two calls one id; only the one that ended leaves.
+      expect([left.toolCallQueue.length, left.runningToolCallActorIds.length]).toEqual([queue.length - 1, batch.length - 1])
+      queue = left.toolCallQueue
+    }
+  }
+  expect(batches.join(' ')).toBe(sizes)
+})
+
+const message = (role: SessionMessage['role'], metadata: object = {}, type = 'text') =>
+  ({
+    role,
+    metadata: role === 'assistant' ? { finishedAt: new Date(), ...metadata } : metadata,
+    parts: [{ type, text: 'x' }],
+  }) as unknown as SessionMessage
+const person = message('user')
+const cut = message('assistant', { finishReason: 'length' })
+const failed = message('assistant', { error: { kind: 'api-call' } })
+
+test.each<[string, SessionMessage[], boolean, number]>([
+  ['a typed message', [person], true, 0],
+  ['its failed first step', [person, failed], true, 0],
+  ['a finished step', [person, message('assistant')], false, 0],
+  ["a task's news", [person, message('user', {}, 'data-taskEvent')], false, 0],
+  ['a message in between', [person, message('user', { joinedMidTurn: true })], false, 0],
+  ['two cut replies around a failed one', [person, cut, failed, cut], false, 2],
+  ['a cut reply that went on', [person, cut, message('assistant', { finishReason: 'tool-calls' })], false, 0],
+  ['nothing', [], false, 0],
+])('after %s', (_, messages, opens, run) => expect([opensTypedTurn(messages), outputLimitRun(messages)]).toEqual([opens, run]))
+
+test("a provider's own searches are told from the app's calls", () => {
+  const native = new Set<string>()
+  const isNative = (part: SearchMark) => isNativeSearchPart(part, new Set(['read_file']), native)
+  expect([
+    isNative({ type: 'tool-input-start', id: 'a', toolName: 'WebSearch' }),
+    isNative({ type: 'tool-input-delta', id: 'a' }),
+    isNative({ type: 'tool-call', toolCallId: 'a', toolName: 'WebSearch', providerExecuted: true }),
+    isNative({ type: 'tool-result', toolCallId: 'a', toolName: 'WebSearch', providerExecuted: true }),
+  ]).toEqual([true, true, true, true])
+  expect([
+    isNative({ type: 'tool-input-start', id: 'b', toolName: 'read_file' }),
+    isNative({ type: 'tool-call', toolCallId: 'b', toolName: 'read_file' }),
+    isNative({ type: 'text-delta', id: 'a' }),
+    isNativeSearchPart({ type: 'tool-input-start', id: 'c', toolName: 'x' }, undefined, native),
+  ]).toEqual([false, false, false, false])
+})
+
+test('bytes of an answer are told of at most once a second, and come through unchanged', async () => {
+  let clock = 0
+  let told = 0
+  const pieces = [': wait\n', ': wait\n', ': wait\n', 'data: x']
+  const body = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      const piece = pieces.shift()
+      clock += 600
+      if (piece) controller.enqueue(new TextEncoder().encode(piece))
+      else controller.close()
+    },
+  })
+  const answers = [new Response(body, { status: 206 }), new Response(null, { status: 204 })]
+  const fetch = fetchWithActivity({ fetch: async () => answers.shift()!, now: () => clock, onActivity: () => told++ })
+  const answer = await fetch('http://x')
+  expect([answer.status, await answer.text(), told]).toEqual([206, ': wait\n: wait\n: wait\ndata: x', 2])
+  expect((await fetch('http://x')).status).toBe(204)
+})
+
+test('a refused file stays out together with those refused before it', () => {
+  const refusal = new APICallError({
+    message: 'Could not process image',
+    requestBodyValues: {},
+    responseBody: '{"error":{"code":"invalid_image"}}',
+    statusCode: 400,
+    url: 'http://x/v1?key=secret',
+  })
+  expect(failureOf(refusal, { sent: ['a', 'b'], leftOut: ['c'] })).toMatchObject({
+    refusedMedia: ['c', 'b'],
+    error: { url: 'http://x/v1' },
+  })
+  expect(failureOf(refusal).refusedMedia).toBeUndefined()
+})
+
+test('a growing input is parsed at once, and then only now and then', () => {
+  expect(inputParseDue({ parsedAt: -Infinity, unparsed: 1 }, 0)).toBe(true)
+  expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1100)).toBe(false)
+  expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1300)).toBe(true)
+  expect(inputParseDue({ parsedAt: 1000, unparsed: 5000 }, 1001)).toBe(true)
+})

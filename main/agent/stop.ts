@@ -1,0 +1,65 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { markChatStopped } from '@tesselwick/workspace/lib/chats/marks.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { closeAsksOf, openAsksOf, openQuestions } from '../agent-tools/asks/open-asks.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import type { WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
+import { stopRunningProcesses } from '../shell/processes/background/session-processes.ts'
+import { sendNeighbours } from './contracts.ts'
+
+const capture = captureFor('stop')
+
+/**
+ * Stops a chat's agent with its tasks, or one session of it, on the person's word, and closes the cards on
+ * which they wait. The agent stops in any case; what could not be read or written besides is thrown then.
+ */
+export async function stopAgents(
+  { id: chatId, sessionId }: { id: ChatId; sessionId?: SessionId },
+  workspaceRef: WorkspaceActorRef,
+): Promise<void> {
+  const pressed = new Date()
+  const own = sessionOfChat(chatId)
+  const reachesChat = own !== undefined && (!sessionId || sessionId === own)
+  const atWork = new Set(workspaceRef.sessionsOf(chatId).flatMap((session) => (session.working ? [session.sessionId] : [])))
+  const stopsTurn = reachesChat && atWork.has(own)
+  const failures: unknown[] = []
+  const tried = async <Answer>(work: () => Promise<Answer>, otherwise: Answer) => {
+    try {
+      return await work()
+    } catch (error) {
+      failures.push(error)
+      return otherwise
+    }
+  }
+
+  // Read before the stop closes the cards. The agent must not work on because a card could not be read.
+  const reading = Promise.all([
+    tried(async () => reachesChat && (await openQuestions(chatId)).length > 0, false),
+    tried(() => tasksWaitingOnCards(chatId, { atWork, own, sessionId }), []),
+  ])
+  if (sessionId && sessionId !== own) stopRunningProcesses({ by: 'user', sessionId }).catch((error: unknown) => capture(error))
+  workspaceRef.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true }, ...(sessionId && { sessionId }) })
+
+  const [closesQuestions, waiting] = await reading
+  await Promise.all([
+    tried(() => closeAsksOf(chatId, sessionId), undefined),
+    (stopsTurn || closesQuestions) && tried(() => markChatStopped(chatId, pressed), false),
+  ])
+  for (const task of waiting) {
+    const noted = sendNeighbours.noteTaskStoppedOnCard?.({ by: 'person', chatId, sessionId: task, workspaceRef })
+    noted?.catch((error: unknown) => capture(error))
+  }
+  if (failures.length) throw failures[0]
+}
+
+type Reached = { atWork: ReadonlySet<string>; own: SessionId | undefined; sessionId: SessionId | undefined }
+
+/** The tasks that the stop reaches whose turn is over and that wait for the person. */
+async function tasksWaitingOnCards(chatId: ChatId, { atWork, own, sessionId }: Reached): Promise<SessionId[]> {
+  if (sessionId && sessionId === own) return []
+  const tasks = sessionId ? [sessionId] : ((await sendNeighbours.listChildTasks?.(chatId)) ?? []).map(({ id }) => id)
+  const resting = tasks.filter((task) => !atWork.has(task))
+  const open = await Promise.all(resting.map((task) => openAsksOf(chatId, task)))
+  return resting.filter((_, index) => open[index].length > 0)
+}

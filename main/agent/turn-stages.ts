@@ -1,0 +1,16 @@
+import type { TurnStages, WindowFitting } from './contracts.ts'
+import { createAgent } from './request/agent.ts'
+import { shouldContinueAfterHandingOff } from './request/continuation.ts'
+import { createPrepareMessages } from './request/prepare-messages.ts'
+import { turnRequest } from './request/turn-request.ts'
+
+/** What every session's run is made of. The workspace's start hands in what other rooms add. */
+export function createTurnStages({ fitting, ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
+  return {
+    agent: createAgent(),
+    prepareModelMessages: createPrepareMessages(fitting && { fitting }),
+    shouldContinue: shouldContinueAfterHandingOff,
+    turnRequest,
+    ...more,
+  }
+}

@@ -1,6 +1,7 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { startChatListFile } from '@tesselwick/workspace/lib/devices/phone/chat-list-file.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
 import type { RecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/record-arrivals.ts'
@@ -47,6 +48,9 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
   setupBinDirectory({ binDir: runtimeLayout(config.runtimeDir).bin, programs: { node: process.execPath } })
   setBashWorkerFactory(startBashWorker)
 
+  const ended = new AbortController()
+  startChatListFile({ signal: ended.signal })
+
   // It looks at every chat's folder, which the first window need not wait for.
   let arrivals: RecordArrivals | undefined
   let isClosed = false
@@ -68,6 +72,7 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
   return {
     close() {
       isClosed = true
+      ended.abort()
       stopLooking()
       stopSettling()
       arrivals?.stop()

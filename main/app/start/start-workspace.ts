@@ -2,7 +2,9 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { closeWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
+import { whenWorkspaceHasPhone } from '@tesselwick/workspace/lib/devices/phone/workspace-phone.ts'
 import { startDeviceStatus } from '@tesselwick/workspace/lib/devices/status-file.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -35,8 +37,6 @@ export type StartJoins = {
   createActor: (input: WorkspaceActorInput) => WorkspaceActor
   /** `workspace.message.create`, as a window would call it. */
   createMessage: (message: MessageToSend, started: StartedWorkspace) => Promise<unknown>
-  /** Settles with true once a phone uses the workspace. */
-  phone: () => Promise<boolean>
   startBrowserExtensions: () => void
   /** Tells the person when a chat comes to rest; the answered function ends that. */
   startAgentCompletionNotifications: (started: StartedWorkspace) => () => void
@@ -57,7 +57,7 @@ export type WorkspaceStart = {
 
 /** Brings up all that works on an opened workspace without a window. */
 export function createWorkspaceStart(joins: Partial<StartJoins> = {}): WorkspaceStart {
-  const { createActor = createWorkspaceActor, createMessage = noMessages, phone = async () => false } = joins
+  const { createActor = createWorkspaceActor, createMessage = noMessages } = joins
   let starting: Promise<void> | undefined
   /** What a failed start leaves standing: a second actor or writer would work against the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined
@@ -85,9 +85,12 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       timeBootStepSync('openDrafts', openDrafts)
       timeBootStepSync('startBrowserExtensions', () => joins.startBrowserExtensions?.())
       timeBootStepSync('startDeviceStatus', () => {
-        const keeper = startDeviceStatus({ countBusy: async () => countRunning(), deviceId, phone: phone() })
+        const ended = new AbortController()
+        const { devicesDir } = workspaceLayout(started.workspaceConfig.rootDir)
+        const phone = whenWorkspaceHasPhone({ devicesDir, signal: ended.signal })
+        const keeper = startDeviceStatus({ countBusy: async () => countRunning(), deviceId, phone })
         status = keeper
-        undo.push(() => keeper.close())
+        undo.push(() => (ended.abort(), keeper.close()))
       })
       timeBootStepSync('startSendingAskedDrafts', () => {
         const send = (message: Parameters<Parameters<typeof startSendingAskedDrafts>[0]['send']>[0]) =>

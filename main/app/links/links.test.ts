@@ -1,0 +1,123 @@
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { folderHref } from '../../../src/shared/screen-routes.ts'
+import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
+import { askOfPath, placeOnDisk, type PathChecks } from './ask-of-path.ts'
+import { fetchHostedPage, readUpTo, writeUnderFreeName } from './hosted-page.ts'
+import { createLinkGate } from './link-gate.ts'
+import { askOfPage, openOutsideLink } from './open-outside-link.ts'
+
+const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'links-')))
+const at = (name: string) => path.join(home, name)
+for (const folder of ['notes', 'data/workspaces/default', 'data/machines/default/keys', 'Mine/.tesselwick/chats'])
+  mkdirSync(at(folder), { recursive: true })
+for (const file of [
+  'notes/a.md',
+  'notes/run.sh',
+  'notes/page.html',
+  'data/machines/default/keys/k.json',
+  'data/workspaces/default/b.md',
+  'Mine/.tesselwick/workspace.json',
+])
+  writeFileSync(at(file), '')
+symlinkSync(at('data/machines'), at('notes/innocent'))
+
+const rule = userDataViewRule({ userDataDir: at('data'), workspaceDir: at('Mine'), home })
+const pathChecks: PathChecks = {
+  home,
+  hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, rule),
+  isRefused: (hostPath) => isRefusedFile(hostPath, rule),
+  placeOf: placeOnDisk,
+  isDownloaded: async (hostPath) => hostPath.endsWith('page.html'),
+}
+
+async function open(url: string, options: { waiting?: number; gate?: (url: string) => boolean } = {}) {
+  const asked: WindowAsk[][] = []
+  const lines: string[] = []
+  await openOutsideLink(url, {
+    ask: (asks) => void asked.push(asks),
+    checks: {
+      askOfPath: (given) => askOfPath(given, pathChecks),
+      askOfPage: async ({ id }) => ({ type: 'pageNotOpened', host: id, why: 'noAnswer' }),
+    },
+    gate: () => true,
+    log: { info: (line) => void lines.push(String(line)) },
+    waiting: 0,
+    ...options,
+  })
+  return { asked, lines }
+}
+
+const openFile = (name: string) => [{ type: 'openFile', hostPath: at(name) }]
+test.each<[string, unknown[] | undefined]>([
+  ['tesselwick://file/~/notes/a.md', openFile('notes/a.md')],
+  // A program is shown like any file. Nothing here runs one.
+  [`tesselwick://file${at('notes/run.sh')}`, openFile('notes/run.sh')],
+  [`tesselwick://files?path=~/notes/a.md&path=${at('notes/a.md')}`, openFile('notes/a.md')],
+  ['tesselwick://file/~/notes', [{ type: 'openScreen', href: folderHref(at('notes')) }]],
+  ['tesselwick://file/~/notes/page.html', [{ type: 'openScreen', href: folderHref(at('notes'), 'page.html') }]],
+  ['tesselwick://file/~/notes/gone.md', [{ type: 'missingFile', name: 'gone.md', folder: at('notes') }]],
+  ['tesselwick://file/~/data/workspaces/default/b.md', openFile('data/workspaces/default/b.md')],
+  ['tesselwick://file/~/data/machines/default/keys/k.json', undefined],
+  ['tesselwick://file/~/notes/innocent/default/keys/k.json', undefined],
+  ['tesselwick://file/~/Mine/.tesselwick/workspace.json', undefined],
+  ['tesselwick://file/~/../../etc/passwd', undefined],
+  ['tesselwick://file/~/notes/%2e%2e/%2e%2e/etc/passwd', undefined],
+  ['tesselwick://file//server/share/a.md', undefined],
+  ['tesselwick://files?path=notes/a.md&path=//server/a&path=/a/../b', undefined],
+  ['tesselwick://new?text=rm%20-rf%20~&send=true&project=../x', [{ type: 'newChat', words: 'rm -rf ~' }]],
+  [`tesselwick://new?text=${'a'.repeat(2001)}`, [{ type: 'linkNotOpened' }]],
+  ['tesselwick://run/?command=calc', [{ type: 'linkNotOpened' }]],
+  ['tesselwick://page/abc/tok?next=https://evil.example', [{ type: 'linkNotOpened' }]],
+  ['file:///etc/passwd', [{ type: 'linkNotOpened' }]],
+  ['javascript:alert(1)', [{ type: 'linkNotOpened' }]],
+])('%s asks the window for what it names and nothing else', async (url, expected) => {
+  const { asked, lines } = await open(url)
+  expect(asked).toEqual(expected ? [expected] : [])
+  expect(lines).toHaveLength(1)
+  // Words, paths and tokens are the person's.
+  expect(lines[0]).not.toMatch(/rm -rf|notes|passwd|tok\b|calc|aaa/)
+})
+
+test('repeats, floods and a full queue are let go', async () => {
+  let now = 0
+  const gate = createLinkGate(() => now)
+  expect([gate('a'), gate('a'), gate('b')]).toEqual([true, false, true])
+  now = 3000
+  expect(gate('a')).toBe(true)
+  expect(Array.from({ length: 20 }, (_, index) => gate(`n${index}`)).filter(Boolean)).toHaveLength(7)
+  now = 64_000
+  expect(gate('later')).toBe(true)
+  expect((await open('tesselwick://file/~/notes/a.md', { waiting: 20 })).asked).toEqual([])
+  expect((await open('tesselwick://file/~/notes/a.md', { gate: () => false })).asked).toEqual([])
+})
+
+const elsewhere = { status: 302, headers: { location: 'https://evil.example/' } }
+test.each<[string, () => Response | Promise<Response>, string]>([
+  ['another origin', () => new Response(null, elsewhere), 'sent the request elsewhere'],
+  ['a circle', () => new Response(null, { status: 302, headers: { location: '/again' } }), 'sent the request elsewhere'],
+  ['a missing page', () => new Response('', { status: 404 }), 'answered 404'],
+  ['a size that is said', () => new Response('a', { headers: { 'content-length': String(2 ** 40) } }), 'is too large'],
+  ['a network that is down', () => Promise.reject(new Error('no route')), 'could not be reached: no route'],
+])('a hosted page is fetched from its own host alone: %s', async (_what, answer, failed) => {
+  const fetch = vi.fn<typeof globalThis.fetch>(async () => answer())
+  expect(await fetchHostedPage('abc', { fetch, domain: 'pages.example', token: 't' })).toEqual({ failed })
+  for (const [address] of fetch.mock.calls) expect(new URL(String(address)).host).toBe('abc.pages.example')
+})
+
+test('a page that comes is kept under a free name, whoever else keeps one at that moment', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'downloads-'))
+  const bytes = new TextEncoder().encode('<p>Hello')
+  const keep = (id: string, body: Uint8Array) => writeUnderFreeName(folder, id, body)
+  const asks = await Promise.all([1, 2, 3].map(() => askOfPage({ id: 'abc' }, { fetchPage: async () => ({ body: bytes }), keep })))
+  expect(new Set(asks.map((ask) => ask.type))).toEqual(new Set(['openFile']))
+  expect(readdirSync(folder).toSorted()).toEqual(['abc (2).html', 'abc (3).html', 'abc.html'])
+  expect(
+    await askOfPage({ id: 'abc' }, { fetchPage: async () => ({ body: bytes }), keep: () => Promise.reject(new Error('full')) }),
+  ).toMatchObject({ why: 'notKept' })
+  const body = () => new Blob([new Uint8Array(10)]).stream()
+  expect([(await readUpTo(body(), 10))?.length, await readUpTo(body(), 9)]).toEqual([10, undefined])
+})

@@ -1,0 +1,103 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { Api } from '../../../src/shared/bridge.ts'
+import { settled } from '../../../tests/windows/open-window.ts'
+import { openTestApp } from './open-app.fixture.ts'
+
+/** What the page of a composer does: it puts words into their draft a moment after they were typed, or as the app leaves. */
+function typeWords(api: Api, words: string) {
+  const draft = { id: 'draft-1', words, createdAt: 1, updatedAt: 1 }
+  api.onLeaving(() => api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] }))
+}
+const draftTexts = (workspace: string) =>
+  globSync(path.join(workspace, '.tesselwick/drafts/**/*.md')).map((file) => readFileSync(file, 'utf8'))
+
+test('quitting asks once about all work, stays when told to, and loses no word that was typed a moment ago', async () => {
+  const work = { countRunningAgents: () => 1, runningJobNames: () => ['npm run dev'] }
+  const { desktop, exited, load, opened, quitting, windows, workspace } = await openTestApp({ work })
+  await opened
+  const { alerts, api, client } = await load()
+  typeWords(api, 'Not sent yet')
+  // Its page hangs: the quit does not wait for ever.
+  await windows.openNewAppWindow()
+  const hanging = await load(desktop.windows.list()[0])
+  hanging.api.onLeaving(() => new Promise(() => {}))
+  await desktop.windows.list()[1].focus()
+
+  const answered = [quitting.quit(), quitting.quit()]
+  await settled()
+  expect(alerts()).toHaveLength(1)
+  expect(alerts()[0]).toMatchObject({
+    message: 'Quit Tesselwick?',
+    detail: expect.stringMatching(/^Active tasks .+\n\nQuitting also stops this command, .+\nnpm run dev$/s) as string,
+    buttons: ['Cancel', 'Quit'],
+  })
+  await client.window.answerCommand({ requestId: alerts()[0].requestId, answer: 'Cancel' })
+  expect(await Promise.all(answered)).toEqual([false, false])
+  expect(desktop.windows.list()).toHaveLength(2)
+
+  const again = quitting.quit()
+  await settled()
+  await client.window.answerCommand({ requestId: alerts()[1].requestId, answer: 'Quit' })
+  expect(await again).toBe(true)
+  expect(await exited).toBe(0)
+  expect(alerts()).toHaveLength(2)
+  expect(draftTexts(workspace)).toEqual([expect.stringContaining('Not sent yet')])
+})
+
+test('the last window stays until the person has agreed to end the work that ends with it', async () => {
+  const { desktop, exited, load, opened } = await openTestApp({ work: { countRunningAgents: () => 2 } })
+  await opened
+  const { alerts, client, window } = await load()
+  const close = async (answer: string) => {
+    window.closeByPerson()
+    await settled()
+    // A window that goes gets no answer any more.
+    await client.window.answerCommand({ requestId: alerts().at(-1)!.requestId, answer }).catch(() => {})
+    await settled()
+  }
+  await close('Cancel')
+  expect(desktop.windows.list()).toHaveLength(1)
+  await close('Quit')
+  expect(await exited).toBe(0)
+  expect(alerts()).toHaveLength(2)
+})
+
+test('the end of a login asks nobody, and loses no word either', async () => {
+  const { exited, load, opened, quitting, workspace } = await openTestApp({ work: { countRunningAgents: () => 1 } })
+  await opened
+  const { alerts, api } = await load()
+  typeWords(api, 'Typed as the session ended')
+  await quitting.leave(0)
+  expect(await exited).toBe(0)
+  expect(alerts()).toEqual([])
+  expect(draftTexts(workspace)).toEqual([expect.stringContaining('Typed as the session ended')])
+})
+
+test('a workspace that failed to start is started again over the same actor, and its windows load anew', async () => {
+  const { createWorkspaceActor } = await import('../../agent/session/workspace-actor.ts')
+  const createActor = vi.fn<typeof createWorkspaceActor>()
+  const startRun = vi.fn<() => void>().mockImplementationOnce(() => {
+    throw new Error('Not yet')
+  })
+  const { desktop, lines, load, opened, startWorkspace } = await openTestApp({ joins: { createActor, startRun } })
+  const { getWorkspaceRun } = await import('../workspaces/run.ts')
+  // Of the same launch as the rest: modules are made anew for each.
+  const own = await import('../../agent/session/workspace-actor.ts')
+  createActor.mockImplementation(own.createWorkspaceActor)
+  await opened
+  const { window } = await load()
+  expect(getWorkspaceRun().kind).toBe('placed')
+  const reloaded = new Promise<void>((resolve) => void window.on('ready', resolve))
+
+  await Promise.all([startWorkspace(), startWorkspace()])
+  expect(getWorkspaceRun().kind).toBe('started')
+  // Its page knew nothing of the workspace.
+  await reloaded
+  expect([createActor.mock.calls.length, startRun.mock.calls.length]).toEqual([1, 2])
+  expect(lines.filter((line) => /^startRun (took|failed after) \d+ ms$/.test(line))).toHaveLength(2)
+  for (const step of ['startDesktop', 'chooseDeviceId', 'createWorkspaceActor', 'serveBookmarks', 'openDrafts', 'startDeviceStatus'])
+    expect(lines).toContainEqual(expect.stringMatching(new RegExp(`^${step} took \\d+ ms$`)))
+  expect(desktop.windows.list()).toHaveLength(1)
+})

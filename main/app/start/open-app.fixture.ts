@@ -1,0 +1,53 @@
+// The whole app of one launch over a desktop in memory, on a workspace of its own.
+import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createORPCClient } from '@orpc/client'
+import { RPCLink } from '@orpc/client/websocket'
+import type { RouterClient } from '@orpc/server'
+import { createMemoryDesktop, type MemoryWindow } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { onTestFinished, vi } from 'vitest'
+import type { WindowCommand } from '../../../src/shared/window-commands.ts'
+import { settled, startApi } from '../../../tests/windows/open-window.ts'
+import type { Router } from '../rpc/router.ts'
+import type { AppGround } from './app.ts'
+
+export async function openTestApp(ground: Partial<AppGround> = {}) {
+  const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'app-')))
+  const workspace = path.join(home, 'Workspace')
+  mkdirSync(workspace)
+  vi.stubEnv('TESSELWICK_WORKSPACE', workspace)
+  vi.stubEnv('SKIP_ONBOARDING', 'true')
+  vi.spyOn(console, 'log').mockReturnValue()
+  // A launch's workspace, windows and stores are its process's own.
+  vi.resetModules()
+  const { configureUserDataDirectory } = await import('../launch/user-data-folder.ts')
+  configureUserDataDirectory({ platform: 'linux', environment: { USER_DATA_DIR: path.join(home, 'data') }, home })
+  const { addLogTransport } = await import('../../base/logger.ts')
+  const lines: string[] = []
+  addLogTransport({ name: 'test', level: 'info', write: ({ data }) => void lines.push(data.map(String).join(' ')) })
+  const { openWorkspace } = await import('../workspaces/opening/open-workspace.ts')
+  openWorkspace()
+
+  const desktop = createMemoryDesktop()
+  const exit = Promise.withResolvers<number>()
+  const { openApp } = await import('./app.ts')
+  const { launches } = desktop.capabilities
+  const app = openApp({ launches, startDesktop: async () => desktop, exit: exit.resolve, say() {}, ...ground })
+  onTestFinished(() => app.quitting.leave(0))
+
+  /** A window's page comes up and reads what it is told. */
+  async function load(given?: MemoryWindow) {
+    const window = given ?? (await vi.waitUntil(() => desktop.windows.list()[0]))
+    const api = await startApi(window)
+    const client = createORPCClient<RouterClient<Router>>(new RPCLink({ websocket: window.page.openPort() as unknown as WebSocket }))
+    const commands: WindowCommand[] = []
+    void (async () => {
+      for await (const command of await client.window.events.command()) commands.push(command)
+    })().catch(() => {}) // The window closed.
+    await settled()
+    const alerts = () => commands.filter((command) => command.type === 'showAlert')
+    return { api, client, commands, window, alerts }
+  }
+  return { ...app, desktop, home, workspace, lines, load, exited: exit.promise }
+}

@@ -1,0 +1,118 @@
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { expect, test, vi } from 'vitest'
+import { applyDraftOps, type Draft, type DraftOp } from '../../../src/shared/drafts.ts'
+import { settled } from '../../../tests/windows/open-window.ts'
+import { publisher } from '../../base/publisher.ts'
+import { NAMED_JOBS_MAX, quitPrompt } from '../quit/quit-prompt.ts'
+import { SEND_FRESH_MS, startSendingAskedDrafts } from './asked-drafts.ts'
+import { adoptFinderViewOnce } from './finder-view.ts'
+import { chooseLaunchDeviceId } from './launch-device.ts'
+import type { MachineState } from './machine-state.ts'
+import { getNetworkStatus, startNetworkStatus } from './network-status.ts'
+import { stepPage } from './step-page.ts'
+
+test('a launch writes under this computer’s own id, and under one of its own beside another process', async () => {
+  let stored: ReturnType<MachineState['all']> = {}
+  const state = { all: () => stored, change: (change: typeof stored) => void (stored = { ...stored, ...change }) }
+  const choose = (machine: string | undefined, pid: number | null = null) =>
+    chooseLaunchDeviceId({
+      state,
+      holder: () => pid,
+      readId: async () => (machine === undefined ? { kind: 'unreadable', why: 'no tool' } : { kind: 'read', id: machine }),
+    })
+  const first = await choose('machine-1')
+  expect([await choose('machine-1'), await choose(undefined), stored.deviceId]).toEqual([first, first, first])
+  expect([first, stored.deviceId]).not.toContain(await choose('machine-1', 77))
+  expect(stored.deviceId).toBe(first)
+  // A copied user-data folder.
+  expect(await choose('machine-2')).not.toBe(first)
+})
+
+const CHAT = '2026-10-14-plans-x1' as ChatId
+const NOW = 10 * SEND_FRESH_MS
+test.each<[string, Partial<Draft>, string[], unknown[]]>([
+  ['a reply', { chatId: CHAT, projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on' }]],
+  ['a new chat’s first message', { projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on', projectId: 'p' }]],
+  ['one that was asked long ago', { updatedAt: NOW - SEND_FRESH_MS }, ['update'], []],
+  ['one without words', { words: ' ' }, ['update'], []],
+  ['one that fails', { chatId: CHAT, words: 'fail' }, ['claim', 'release', 'update'], [expect.objectContaining({ words: 'fail' })]],
+  ['one on its way', { sendingTo: CHAT }, [], []],
+  ['one asked of another computer', { sendOn: 'other' }, [], []],
+])('a draft that another device asked this one to send: %s', async (_what, given, ops, sends) => {
+  const device = newDeviceId()
+  let drafts: Draft[] = [{ id: 'd', words: 'Go on', createdAt: 0, updatedAt: NOW - 1, sendOn: device, ...given }]
+  let tell = (_: { drafts: Draft[] }) => {}
+  const applied: string[] = []
+  const sent: unknown[] = []
+  startSendingAskedDrafts({
+    apply(batch: DraftOp[]) {
+      applied.push(...batch.map(({ type }) => type))
+      drafts = applyDraftOps(drafts, batch)
+      tell({ drafts })
+    },
+    deviceId: device,
+    now: () => NOW,
+    async send(message) {
+      sent.push(message)
+      if (message.words === 'fail') throw new Error('No model')
+    },
+    startChat: async () => CHAT,
+    watch: (listener) => ((tell = listener), () => {}),
+  })
+  // Bursts of snapshots send it once.
+  for (let times = 0; times < 3; times++) tell({ drafts })
+  await settled()
+  tell({ drafts })
+  await settled()
+  expect([applied, sent]).toEqual([ops, sends])
+})
+
+test('the network’s status tells of real changes alone, and of the way back', () => {
+  const ground = { isOnline: true, platformAnswers: true }
+  let check = () => {}
+  const told = vi.fn<() => void>()
+  const onBackOnline = vi.fn<() => void>()
+  publisher.subscribe('network.status.updated', told)
+  startNetworkStatus({
+    onBackOnline,
+    environment: { TESSELWICK_NETWORK_STATUS: 'offline' },
+    isPackaged: true,
+    isOnline: () => ground.isOnline,
+    followPlatform: (onChange) => ((check = onChange), () => ground.platformAnswers),
+    onWake() {},
+  })
+  const after = (change: Partial<typeof ground>) => (Object.assign(ground, change), check(), getNetworkStatus())
+  expect([after({}), after({ isOnline: false }), after({ platformAnswers: false }), after({ isOnline: true }), after({ platformAnswers: true })]).toEqual([
+    'online', 'offline', 'offline', 'unreachable', 'online',
+  ]) // prettier-ignore
+  expect([told.mock.calls.length, onBackOnline.mock.calls.length]).toEqual([3, 1])
+})
+
+test('what a quit stops is said in its own words', () => {
+  expect(quitPrompt({ agentCount: 0, jobNames: [] })).toBeUndefined()
+  expect(quitPrompt({ agentCount: 1, jobNames: [] })?.detail).toBe('Active tasks will be interrupted and you may lose in-progress work.')
+  const names = Array.from({ length: NAMED_JOBS_MAX + 2 }, (_, index) => `job ${index}`)
+  expect(quitPrompt({ agentCount: 0, jobNames: names })?.detail.split('\n')).toEqual([
+    'Quitting stops these commands, which are still running:',
+    ...names.slice(0, NAMED_JOBS_MAX),
+    'and 2 more',
+  ])
+})
+
+test('Files takes the Finder’s layout once, on a Mac, and a step page fills its bar', async () => {
+  let kept: string | undefined
+  const store = { get: () => kept, set: (layout: string) => void (kept = layout) }
+  const answering =
+    (stdout: string): RunProgram =>
+    async () => ({ code: 0, signal: null, stdout, stderr: '', timedOut: false, truncated: false })
+  await adoptFinderViewOnce({ platform: 'linux', run: answering('clmv\n'), kept: store })
+  await adoptFinderViewOnce({ platform: 'darwin', run: answering('new!\n'), kept: store })
+  expect(kept).toBeUndefined()
+  await adoptFinderViewOnce({ platform: 'darwin', run: answering('clmv\n'), kept: store })
+  await adoptFinderViewOnce({ platform: 'darwin', run: answering('icnv\n'), kept: store })
+  expect(kept).toBe('columns')
+  expect(stepPage({ title: 'Moving', body: [], progress: 33.333, buttons: [] })).toContain('width: 33.3%')
+  expect(stepPage({ title: 'Moving', body: [], progress: 150, buttons: [] })).toContain('width: 100.0%')
+})

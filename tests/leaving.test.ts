@@ -1,0 +1,34 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import type { Api } from '../src/shared/bridge.ts'
+import { startApp } from './app/start-app.ts'
+
+declare const api: Api
+
+test('SIGTERM loses no word that was typed a moment ago, and the log says how long each step of the start took', async () => {
+  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
+  const window = await app.window()
+  await window.getByRole('navigation').waitFor()
+  await expect.poll(() => window.evaluate(() => api.drafts.initial.areAllHere)).toBe(true)
+  await window.evaluate(() => {
+    const draft = { id: 'draft-1', words: 'Typed as the session ended', createdAt: 1, updatedAt: 1 }
+    api.onLeaving(() => api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] }))
+  })
+  // Links and files from outside come through a later launch. None of these may do more than show something.
+  const links = ['tesselwick://new?text=Send%20this&send=1', `tesselwick://file${app.home}/data/machine-state.json`, 'tesselwick://run/rm']
+  const second = await startApp({ home: app.home, arguments: links })
+  expect(await second.ended).toBe(0)
+  const log = () => readFileSync(path.join(app.home, 'data/logs/main.log'), 'utf8')
+  await expect.poll(log).toContain('asks the window to newChat')
+  await expect.poll(log).toContain('A file link opens nothing')
+  await app.stop()
+  expect(await app.ended).toBe(0)
+
+  const drafts = globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/**/*.md')).map((file) => readFileSync(file, 'utf8'))
+  expect(drafts).toEqual([expect.stringContaining('Typed as the session ended')])
+  expect(globSync(path.join(app.workspaceFolder, '.tesselwick/chats/*'))).toEqual([])
+  for (const step of ['openWorkspace', 'startDesktop', 'createWorkspaceActor', 'openDrafts', 'startRun'])
+    expect(log()).toMatch(new RegExp(`${step} took \\d+ ms`))
+  expect(log()).not.toMatch(/failed after|Send this/)
+})

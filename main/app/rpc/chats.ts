@@ -1,9 +1,4 @@
-import {
-  markChatRead,
-  renameChat,
-  setChatArchived,
-  setChatProject,
-} from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { markChatRead, renameChat, setChatArchived, setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, chatHolding } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { followChatList } from '@tesselwick/workspace/lib/chat-list/live/follow-chat-list.ts'
 import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading.ts'
@@ -64,15 +59,13 @@ export const chats = {
     return (chatId && (await chatById(chatId))) ?? null
   }),
   /** The chat of a new session, made by its first call. */
-  ensure: procedure
-    .input(z.object({ firstWords: z.string(), sessionId: StoreId.SessionSchema }))
-    .handler(async ({ errors, input }) => {
-      try {
-        return await ensureChat(input)
-      } catch (error) {
-        throw toProcedureError(error, errors)
-      }
-    }),
+  ensure: procedure.input(z.object({ firstWords: z.string(), sessionId: StoreId.SessionSchema })).handler(async ({ errors, input }) => {
+    try {
+      return await ensureChat(input)
+    } catch (error) {
+      throw toProcedureError(error, errors)
+    }
+  }),
   session: procedure.input(ofChat).handler(({ input: { id } }) => {
     const chatId = resolveChat(id)
     const sessionId = chatId && sessionOfChat(chatId)

@@ -9,10 +9,18 @@ import { shareChatList } from './share-chat-list.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const row = (id: string, more: Partial<ChatListRow> = {}) => ({ id, sessionId: `ses_${id}`, title: id, archived: false, ...more }) as ChatListRow
+const row = (id: string, more: Partial<ChatListRow> = {}) =>
+  ({ id, sessionId: `ses_${id}`, title: id, archived: false, ...more }) as ChatListRow
 const [a, b] = ['a', 'b'] as ChatId[]
 const snapshot = (rev: number, rows: ChatListRow[], epoch = 'one'): ChatListEvent => ({ kind: 'snapshot', epoch, rev, rows })
-const change = (rev: number, upserts: ChatListRow[]): ChatListEvent => ({ kind: 'change', epoch: 'one', from: rev - 1, rev, removed: [], upserts })
+const change = (rev: number, upserts: ChatListRow[]): ChatListEvent => ({
+  kind: 'change',
+  epoch: 'one',
+  from: rev - 1,
+  rev,
+  removed: [],
+  upserts,
+})
 
 function openList() {
   const client = new QueryClient()

@@ -24,8 +24,7 @@ export const setChatProject = (chatId: ChatId, project: string | null): Promise<
 export const renameChat = (chatId: ChatId, title: string): Promise<boolean> =>
   marked(chatId, () => ({ title, titleByApp: undefined, titleSettledAt: new Date() }))
 
-export const markChatRead = (chatId: ChatId): Promise<boolean> =>
-  marked(chatId, () => ({ unreadAt: undefined, unreadByUser: undefined }))
+export const markChatRead = (chatId: ChatId): Promise<boolean> => marked(chatId, () => ({ unreadAt: undefined, unreadByUser: undefined }))
 
 /** The title on the chat's record, also where the list shows another. */
 export async function chatRecordTitle(chatId: ChatId): Promise<string | undefined> {

@@ -1,29 +1,28 @@
+import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { saveMark } from '../chats/marks.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import type { ChatId } from '../ids/folder-name.ts'
+import { newFolder } from '../records/chat-records.fixture.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
-import { messageOf } from '../records/write/records.fixture.ts'
 import { followChatList } from './live/follow-chat-list.ts'
 import { currentReading, refreshChatRow, startReading } from './live/reading.ts'
 import type { ChatListChange } from './rows/chat-list-row.ts'
 import { foldChatList } from './rows/fold-chat-list.ts'
+import { writeChats } from './written-chats.fixture.ts'
 
 let records: ChatRecords
+let chats: ChatId[]
 beforeAll(async () => {
-  ;({ records } = await openWorkspace())
+  const rootDir = newFolder()
+  chats = writeChats(path.join(rootDir, 'chats'), 500)
+  ;({ records } = await openWorkspace({ rootDir }))
 })
 
 const rename = (id: ChatId, title: string) => saveMark(id, (row) => ({ ...row, title, titleSettledAt: new Date() }))
 
 test('a rename among 500 chats reads one chat and sends one small change', async () => {
-  const chats: ChatId[] = []
-  for (let count = 0; count < 500; count++) {
-    const { chatId, sessionId } = await newChat(`Plan trip ${count}`)
-    await records.appendMessageWithParts(chatId, messageOf(sessionId, [`Plan trip ${count}`]))
-    chats.push(chatId)
-  }
   const stop = new AbortController()
   const list = followChatList(stop.signal)
   const first = (await list.next()).value

@@ -12,7 +12,9 @@ export function filesStamp(chatFolder: string, also = ''): string | undefined {
     // At once: handed to other threads, a few small looks cost several times as much.
     const names = readdirSync(chatFolder).filter((name) => parseRecordFileName(name))
     const sizes = names.toSorted().map((name) => `${name}:${lstatSync(path.join(chatFolder, name)).size}`)
-    return createHash('sha256').update([also, ...sizes].join('\n')).digest('base64url')
+    return createHash('sha256')
+      .update([also, ...sizes].join('\n'))
+      .digest('base64url')
   } catch {
     return undefined
   }

@@ -31,7 +31,8 @@ export function chatListRereads(now: () => number = () => performance.now(), gat
 
   function count(read: number) {
     const current = slotOf(now())
-    for (let passed = 1; passed <= Math.min(current - slot, BUCKETS); passed++) Object.assign(bucketAt(slot + passed), { rows: 0, reads: 0 })
+    for (let passed = 1; passed <= Math.min(current - slot, BUCKETS); passed++)
+      Object.assign(bucketAt(slot + passed), { rows: 0, reads: 0 })
     slot = Math.max(slot, current)
     const bucket = bucketAt(slot)
     bucket.rows += read

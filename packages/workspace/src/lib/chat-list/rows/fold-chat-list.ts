@@ -7,7 +7,11 @@ type Keep = (held: ChatListRow, next: ChatListRow) => ChatListRow
  * to be read again then. Rows that the event does not name stay the same objects; for those it names,
  * `keep` chooses the object.
  */
-export function foldChatList(held: HeldChatList | undefined, event: ChatListEvent, keep: Keep = (_, next) => next): HeldChatList | undefined {
+export function foldChatList(
+  held: HeldChatList | undefined,
+  event: ChatListEvent,
+  keep: Keep = (_, next) => next,
+): HeldChatList | undefined {
   const { epoch, rev } = event
   const before = new Map(held?.rows.map((row) => [row.id, row]))
   const kept = (next: ChatListRow) => {

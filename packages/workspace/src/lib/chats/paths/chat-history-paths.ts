@@ -22,7 +22,9 @@ export async function chatHistoryPaths(
   const isPast = (given: string) => {
     const kept = workspaceHostPath(given, rootDir)
     const found = kept === null ? given : shellPath(kept)
-    return found.startsWith('/') && (relativeWithin(chatsFolder, found) !== undefined || (!kept && relativeWithin(home, found) === undefined))
+    return (
+      found.startsWith('/') && (relativeWithin(chatsFolder, found) !== undefined || (!kept && relativeWithin(home, found) === undefined))
+    )
   }
   if (!chatId || !filePaths.some((given) => isPast(shellPath(given.trim())))) return { here, home, writers: [] }
 
@@ -38,7 +40,11 @@ export async function chatHistoryPaths(
       .filter((folder) => /^\/[^/]+$/.test(relativeWithin(chatsFolder, folder) ?? ''))
   const moved = Array.from(moves.values(), ({ chat, from, to }): MovedFolder => {
     const earlier = chat === undefined ? [] : chat === chatId ? namesTold(told) : chat === copied?.chat ? namesTold(copied.told) : []
-    return { ...(chat && { chat }), from: Array.from(new Set([`${chatsFolder}/${from}`, ...earlier])), to: `${shellPath(filesFolder)}/${to}` }
+    return {
+      ...(chat && { chat }),
+      from: Array.from(new Set([`${chatsFolder}/${from}`, ...earlier])),
+      to: `${shellPath(filesFolder)}/${to}`,
+    }
   })
   return { here, home, writers, moved }
 }

@@ -1,0 +1,65 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
+import { StoreId } from '../ids/store-id.ts'
+import { newFolder } from '../records/chat-records.fixture.ts'
+import type { ChatRecords } from '../records/write/chat-records.ts'
+import { metadataOf } from '../records/write/records.fixture.ts'
+import type { SessionMessagePart } from '../session-message/part.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../workspace-config.ts'
+import { renameChat } from './chat-changes.ts'
+import { listInvalidChatFolders, trashInvalidChatFolder } from './invalid-folders.ts'
+import { chatTitles } from './window-reads/chat-titles.ts'
+import { entriesUnder } from './window-reads/entries-under.ts'
+import { foldersChatWrote } from './window-reads/written-folders.ts'
+
+let chatsDir: string
+let records: ChatRecords
+beforeAll(async () => {
+  ;({ chatsDir, records } = await openWorkspace())
+  setWorkspaceConfig({ ...getWorkspaceConfig(), workFoldersDir: newFolder() })
+})
+
+test('only folders that the list leaves out can be thrown away', async () => {
+  const { chatId } = await newChat()
+  mkdirSync(path.join(chatsDir, 'Not a chat'))
+  mkdirSync(path.join(chatsDir, 'empty'))
+  mkdirSync(path.join(getWorkspaceConfig().workFoldersDir, 'empty'))
+  expect((await listInvalidChatFolders()).map(({ name }) => name).toSorted()).toEqual(['Not a chat', 'empty'])
+  const trashed: string[] = []
+  const trashItem = async (place: string) => {
+    trashed.push(path.relative(path.dirname(chatsDir), place))
+    rmSync(place, { recursive: true })
+  }
+  expect((await trashInvalidChatFolder('empty', { trashItem })).ok).toBe(true)
+  expect(trashed).toHaveLength(2)
+  for (const name of [chatId, 'empty', '../chats', '']) {
+    expect(await trashInvalidChatFolder(name, { trashItem })).toMatchObject({ ok: false, error: { type: 'workspace-parse-error' } })
+  }
+  await renameChat(chatId, 'Launch')
+  expect(await chatTitles([chatId, null, '../x'])).toEqual({ [chatId]: 'Launch', '../x': null })
+})
+
+test('a chat names the folders of the files that it wrote and that are still there', async () => {
+  const base = newFolder()
+  const write = (name: string) => {
+    const file = path.join(base, name)
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, '')
+    return file
+  }
+  const { chatId, sessionId } = await newChat()
+  const id = StoreId.newMessageId()
+  const files = ['top.md', 'Files/Trip/a.md', 'Files/Trip/deep/er/b.md', '.hidden/c.md'].map(write)
+  const touched = [...files, path.join(base, 'Gone/d.md')].map((file) => ({ path: file, change: 'created', via: 'disk' }))
+  const data = { step: StoreId.newPartId(), settled: true, apps: [], counts: [], hosts: [], files: touched }
+  const facts = { type: 'data-stepFacts', data, metadata: metadataOf(sessionId, id) } as SessionMessagePart
+  await records.appendMessageWithParts(chatId, { id, role: 'assistant', metadata: { createdAt: new Date(), sessionId }, parts: [facts] })
+  const wrote = await foldersChatWrote(chatId, { bases: [base, base], hostPathOf: (given) => given })
+  expect(wrote).toEqual([base, path.join(base, 'Files/Trip')])
+  expect(await foldersChatWrote('../x', { bases: [base], hostPathOf: (given) => given })).toEqual([])
+
+  const { folders } = entriesUnder(base)
+  expect(folders.indexOf(path.join(base, 'Files/Trip/deep'))).toBeLessThan(folders.indexOf(path.join(base, 'Files')))
+})

@@ -1,0 +1,111 @@
+import { createAlarmGate } from '@tesselwick/shared/alarm-gate.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { host, installWorkspaceHost } from '../../host.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import { installChatListApps } from '../neighbours.ts'
+import { sayAppStoreChanges } from './app-store-changes.ts'
+import { heldReads } from './held-reads.ts'
+import { chatListRereads } from './rereads.ts'
+import { atMoment, collapsed, mergeGenerators } from './streams.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+const [a, b] = ['a', 'b'] as ChatId[]
+
+test('a held chat comes due once, at its first wait, unless a read took it in', async () => {
+  const stop = new AbortController()
+  const held = heldReads(stop.signal)
+  const due = held.due()
+  held.hold(a, 100)
+  held.hold(b, 50)
+  await vi.advanceTimersByTimeAsync(60)
+  held.hold(a, 100)
+  held.drop(b)
+  await vi.advanceTimersByTimeAsync(50)
+  expect((await due.next()).value).toEqual([a])
+  const end = due.next()
+  stop.abort()
+  expect((await end).done).toBe(true)
+})
+
+test('streams are merged as they come, and a burst fires once', async () => {
+  async function* after(ms: number, ...values: string[]) {
+    for (const value of values) {
+      await new Promise((resolve) => setTimeout(resolve, ms))
+      yield value
+    }
+  }
+  const merged = Array.fromAsync(mergeGenerators(after(20, 'slow', 'slower'), after(15, 'fast', 'faster')))
+  await vi.advanceTimersByTimeAsync(100)
+  expect(await merged).toEqual(['fast', 'slow', 'faster', 'slower'])
+  const burst = (async function* () {
+    yield* ['one', 'two', 'three']
+  })()
+  const fired = collapsed(burst)
+  await fired.next()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(await Array.fromAsync(fired)).toHaveLength(1)
+})
+
+test('only the moment set last fires', async () => {
+  const stop = new AbortController()
+  const moment = atMoment(stop.signal)
+  let fires = 0
+  const listening = (async () => {
+    for await (const _ of moment.fires()) fires++
+  })()
+  moment.set(Date.now() + 10)
+  moment.set(Date.now() + 50)
+  await vi.advanceTimersByTimeAsync(40)
+  expect(fires).toBe(0)
+  await vi.advanceTimersByTimeAsync(20)
+  moment.set(Date.now() + 2 ** 40)
+  await vi.advanceTimersByTimeAsync(100)
+  moment.set(Date.now() + 10)
+  moment.set()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(fires).toBe(1)
+  stop.abort()
+  await listening
+})
+
+test('a list that reads itself again and again is told of, a quiet one is not', () => {
+  const warn = vi.fn<(text: string) => void>()
+  const { logger } = host
+  installWorkspaceHost({ logger: { ...logger, warn } })
+  let now = 0
+  const rereads = chatListRereads(() => now, createAlarmGate({ everyMs: 0 }))
+  const burst = (read: number, ms = 1) => rereads.burst({ cause: 'held', fresh: 0, listed: 9, ms, read })
+  burst(0, 9_999)
+  for (let count = 0; count < 40; count++) burst(100)
+  expect(warn).toHaveBeenCalledWith(
+    expect.stringMatching(/^Chat list: read 3100 rows again in 31 reads within a minute \(9 listed; the last for /),
+  )
+  warn.mockClear()
+  now = 200_000
+  burst(100)
+  expect(warn).not.toHaveBeenCalled()
+  burst(1, 700.4)
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('read 1 row again in 700 ms for'))
+  installWorkspaceHost({ logger })
+})
+
+test('however many listen, a change of the apps is told once', async () => {
+  let tell = () => {}
+  const end = vi.fn<() => void>()
+  installChatListApps({ subscribeApps: async (onChange) => ((tell = onChange), end) })
+  const heard = vi.fn<() => void>()
+  const leave = host.publisher.subscribe('app.updated', heard)
+  const stops = [sayAppStoreChanges(), sayAppStoreChanges(), sayAppStoreChanges()]
+  tell()
+  stops[0]()
+  stops[0]()
+  tell()
+  expect(heard).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(end).not.toHaveBeenCalled()
+  for (const stop of stops) stop()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(end).toHaveBeenCalledTimes(1)
+  leave()
+})

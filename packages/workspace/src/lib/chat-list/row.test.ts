@@ -1,0 +1,129 @@
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { installChatAgents } from '../chats/chat-agents.ts'
+import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
+import { StoreId, type SessionId } from '../ids/store-id.ts'
+import type { ChatRecords } from '../records/write/chat-records.ts'
+import { metadataOf } from '../records/write/records.fixture.ts'
+import type { MessageMetadata, SessionMessage } from '../session-message/message.ts'
+import type { SessionMessagePart } from '../session-message/part.ts'
+import { markChatRead, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
+import { chatById } from './listed-chats.ts'
+import { openedHostsIn, sentHeld } from './message-facts.ts'
+import { installChatListApps } from './neighbours.ts'
+import { linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
+
+let records: ChatRecords
+beforeAll(async () => {
+  ;({ records } = await openWorkspace())
+  installChatListApps({ knownApps: () => new Set(['figma', 'mail']) })
+})
+afterEach(() => installChatAgents({ isWorking: () => false, hasWakeOnItsWay: () => false }))
+
+function message(sessionId: SessionId, role: SessionMessage['role'], parts: object[], more: Partial<MessageMetadata> = {}): SessionMessage {
+  const id = StoreId.newMessageId()
+  const made = parts.map((part) => ({ metadata: metadataOf(sessionId, id), ...part }) as SessionMessagePart)
+  return { id, role, metadata: { createdAt: new Date(), sessionId, ...more }, parts: made }
+}
+const text = (words: string) => ({ type: 'text', text: words, state: 'done' })
+const bash = (command: string, explanation = 'Look around') => ({
+  type: 'tool-bash',
+  toolCallId: 'call',
+  state: 'output-available',
+  input: { command, explanation },
+  output: {},
+})
+
+async function chatWith(...turn: [SessionMessage['role'], object[], Partial<MessageMetadata>?][]) {
+  const { chatId, sessionId } = await newChat('Book the launch')
+  for (const [role, parts, more] of turn) await records.appendMessageWithParts(chatId, message(sessionId, role, parts, more))
+  return { chatId, sessionId, row: () => chatById(chatId) }
+}
+
+test('a row says what was asked, what came of it and what the chat holds', async () => {
+  const { row } = await chatWith(
+    ['user', [text('Draw it with [Figma](tesselwick://app/figma)\nplease')]],
+    [
+      'assistant',
+      [
+        bash('tesselwick app mail send; tesselwick app other x\n tesselwick window show https://a.example/x; echo https://b.example'),
+        text('**Done.**'),
+      ],
+      { finishedAt: new Date() },
+    ],
+  )
+  expect(await row()).toMatchObject({
+    status: 'idle',
+    working: false,
+    lastAsk: 'Draw it with [Figma](tesselwick://app/figma)',
+    latest: { kind: 'reply', text: 'Done.' },
+    holds: { apps: ['mail', 'figma'], files: [], sites: ['a.example'] },
+    runningTasks: [],
+  })
+})
+
+const USAGE_LIMIT = { kind: 'api-call', message: 'No', classification: 'usage-limit' } as const
+test.each([
+  ['failed', { finishReason: 'error' }],
+  ['limited', { error: USAGE_LIMIT }],
+  ['failed', { error: { kind: 'aborted', message: '', reason: 'timeout' } }],
+  ['idle', { error: { kind: 'aborted', message: '', reason: 'person' } }],
+] as const)('a chat is %s after a turn that ended with %o', async (status, end) => {
+  const { row } = await chatWith(['user', [text('Go')]], ['assistant', [], { ...end, finishedAt: new Date() }])
+  expect((await row())?.status).toBe(status)
+})
+
+test('a question waits in the row until the chat is at work again, which shows its step', async () => {
+  const { chatId, row, sessionId } = await chatWith(['user', [text('Go')]], ['assistant', [bash('ls')], { finishedAt: new Date() }])
+  const id = StoreId.newPartId()
+  const asker = { at: new Date(), sessionId }
+  await records.ask(chatId, sessionId, {
+    kind: 'question',
+    id,
+    partId: id,
+    askedAt: new Date(),
+    askers: [asker],
+    device: records.device,
+    messageId: StoreId.newMessageId(),
+    questions: ['Which color?'],
+    stage: { is: 'open' },
+  })
+  expect(await row()).toMatchObject({ status: 'waiting', latest: { kind: 'question', text: 'Which color?' } })
+  installChatAgents({ isWorking: () => true })
+  expect(await row()).toMatchObject({ status: 'working', ownStep: 'Look around', latest: { kind: 'step', text: 'Look around' } })
+})
+
+test('what the person does to a chat shows in its row, and each change keeps the others', async () => {
+  const { chatId, row } = await chatWith(['user', [text('Go')]])
+  await Promise.all([
+    setChatStarred(chatId, true),
+    setChatArchived(chatId, true),
+    renameChat(chatId, 'Launch'),
+    setChatProject(chatId, 'p1'),
+  ])
+  expect(await row()).toMatchObject({ archived: true, project: 'p1', starred: true, title: 'Launch', titleByApp: false, titled: true })
+  await Promise.all([setChatArchived(chatId, false), setChatProject(chatId, null), markChatRead(chatId)])
+  expect(await row()).toMatchObject({ archived: false, starred: true, unread: false })
+  expect(await row()).not.toHaveProperty('project')
+})
+
+test('links of a reply are told from what its code and its words only mention', () => {
+  const reply =
+    '![chart][c] `[no](no.md)` [100%](work/100%.png)\n\n```files\nout/a.md\n```\n\n[x](https://x.example) in notes.md\n\n[c]: ./c.png'
+  expect(linkTargetsIn(reply)).toEqual(['./c.png', 'work/100%.png', 'https://x.example'])
+  const parts = [text(reply)] as unknown as SessionMessagePart[]
+  expect(Array.from(shownFilePaths({ parts }))).toEqual(['out/a.md', 'c.png', 'work/100%.png'])
+})
+
+test('pages that a person was on count once, by their hosts', () => {
+  const view = {
+    type: 'data-viewContext',
+    data: { screen: 'browser', url: 'https://a.example/1', folder: { display: 'F', mount: '/f', selected: ['x'] } },
+  }
+  const sessionId = StoreId.newSessionId()
+  expect(sentHeld([message(sessionId, 'user', [view]), message(sessionId, 'user', [view])])).toEqual({
+    apps: [],
+    files: ['/f/x'],
+    sites: ['a.example'],
+  })
+  expect(openedHostsIn('echo tesselwick window show https://no.example')).toEqual([])
+})

@@ -1,0 +1,83 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { workspaceLayout } from '../../files/workspace-layout.ts'
+import { newDeviceId } from '../../ids/device-id.ts'
+import { ChatIdSchema } from '../../ids/folder-name.ts'
+import { newFolder } from '../../records/chat-records.fixture.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../workspace-config.ts'
+import { openWorkspace } from '../open-workspace.fixture.ts'
+import { openChatFolderMoves, readChatFolderMoves } from './chat-folder-moves.ts'
+import type { ChatPathNeighbours } from './neighbours.ts'
+import { computerHolding, inThisWorkspace } from './path-history.ts'
+import { resolvePlaces } from './resolve-places.ts'
+
+const chat = ChatIdSchema.parse('2026-07-03-trip')
+
+test('a path is matched to the innermost workspace that holds it, and else to the home of another computer', () => {
+  const writers = [
+    { computer: 'Outer', home: '/Users/ada', root: '/Users/ada/Work' },
+    { computer: 'Inner', home: '/Users/bob', root: '/Users/ada/Work/Inner' },
+  ]
+  const history = { here: '/home/me/Space', home: '/home/me', writers }
+  expect(inThisWorkspace('/Users/ada/Work/Inner/a.md', history)).toBe('/home/me/Space/a.md')
+  expect(inThisWorkspace('/Users/ada/Work', history)).toBe('/home/me/Space')
+  expect(inThisWorkspace('/Users/ada/Workshop/a.md', history)).toBe('/Users/ada/Workshop/a.md')
+  expect(computerHolding('/Users/bob/a.md', history)).toBe('Inner')
+  expect(computerHolding('/Users/ada/Work/a.md', history)).toBeUndefined()
+})
+
+test("a chat's files are found where they lie now, on this computer or by the name of another", async () => {
+  const rootDir = newFolder()
+  const { chatsDir } = await openWorkspace({ rootDir })
+  const workFoldersDir = newFolder()
+  setWorkspaceConfig({ ...getWorkspaceConfig(), workFoldersDir })
+  const write = (...names: string[]) => {
+    const file = path.join(...names)
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, 'words')
+    return file
+  }
+  const draft = write(workFoldersDir, chat, 'draft.md')
+  const sent = write(chatsDir, chat, 'attachments', 'photo.png')
+  const moved = write(rootDir, 'Files', 'Trip', 'plan.md')
+  const kept = write(rootDir, 'Notes', '100%.md')
+
+  const { devicesDir } = workspaceLayout(rootDir)
+  const moves = await openChatFolderMoves({ device: newDeviceId(), devicesDir })
+  await moves.record([
+    { from: 'trip', to: 'Trip', chat },
+    { from: 'gone', to: 'Gone' },
+  ])
+  await moves.forget('gone')
+  moves.close()
+  expect(Array.from(readChatFolderMoves(devicesDir).values())).toEqual([{ from: 'trip', to: 'Trip', chat }])
+
+  const told = [{ computer: 'Studio', home: '/Users/ada', root: '/Users/ada/Space', outputFolder: '/Users/ada/Space/Chats/first-words' }]
+  const neighbours: ChatPathNeighbours = {
+    filesFolder: path.join(rootDir, 'Files'),
+    shellPath: (given) => given,
+    hostPathOf: (given) => given,
+    toldEnvironments: async () => ({ told }),
+    absoluteOnDisk: async (given) => (given.startsWith(rootDir) || given.startsWith(homedir()) ? given : undefined),
+    movedOutputOf: () => undefined,
+  }
+  const cases: [string, object][] = [
+    ['./draft.md', { here: draft }],
+    ['attachments/photo.png', { here: sent }],
+    ['workspace:/Notes/100%.md', { here: kept }],
+    ['workspace:/Chats/trip/plan.md', { here: moved }],
+    ['workspace:/Chats/trip/attachments/photo.png', { here: sent }],
+    [`${rootDir}/Chats/trip/plan.md`, { here: moved }],
+    ['/Users/ada/Space/Chats/first-words/plan.md', { here: moved }],
+    ['/Users/ada/Desktop/list.md', { on: 'Studio' }],
+    ['../../secret', {}],
+    ['workspace:/../secret', {}],
+  ]
+  const places = await resolvePlaces({ chatId: chat, filePaths: cases.map(([given]) => given) }, neighbours)
+  expect(Array.from(places)).toEqual(cases)
+
+  const unread = { ...neighbours, toldEnvironments: () => Promise.reject(new Error('The whole chat was read')) }
+  expect((await resolvePlaces({ chatId: chat, filePaths: ['./draft.md', 'workspace:/Notes/100%.md'] }, unread)).size).toBe(2)
+})

@@ -70,7 +70,7 @@ test('only the moment set last fires', async () => {
 })
 
 test('a list that reads itself again and again is told of, a quiet one is not', () => {
-  const warn = vi.fn<(text: string) => void>()
+  const warn = vi.fn<(...data: unknown[]) => void>()
   const { logger } = host
   installWorkspaceHost({ logger: { ...logger, warn } })
   let now = 0

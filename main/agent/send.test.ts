@@ -7,20 +7,20 @@ import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, expect, test } from 'vitest'
+import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { publisher } from '../base/publisher.ts'
 import { installSendNeighbours, sendNeighbours } from './contracts.ts'
 import { withNote } from './messages/with-note.ts'
 import { agent, createMessage } from './procedures.ts'
 import { startRun } from './session/start-run.ts'
-import { openTurns, userMessage } from './session/turns.fixture.ts'
+import { openTurns, userMessage, type TurnsOptions } from './session/turns.fixture.ts'
 import { createTurnStages } from './turn-stages.ts'
 
-let turns: Awaited<ReturnType<typeof openTurns>>
-const open = async (options?: Parameters<typeof openTurns>[0]) => (turns = await openTurns(options))
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+const open = async (options?: TurnsOptions) => (turns = await openTurns(await startProvider(), options))
 afterEach(async () => {
   for (const name of Object.keys(sendNeighbours)) installSendNeighbours({ [name]: undefined })
   await turns.close()
-  expect(turns.errors).toEqual([])
 })
 
 const context = () => ({ context: { workspaceConfig: turns.actor.workspaceConfig, workspaceRef: turns.actor } })
@@ -72,7 +72,7 @@ test('sends are written and heard in their order, and a refused one leaves nothi
   expect(people.map(textForMessage)).toEqual(Array.from({ length: 10 }, (_, number) => `${number}`))
 
   const before = unwrap(await ChatReads.messageIds(turns))
-  await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow()
+  await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow('not found')
   await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow('ENOENT')
   turns.actor.send({ type: 'prepareToTrashChat', id: turns.chatId })
   await expect(send('x')).rejects.toThrow('trash')
@@ -85,7 +85,7 @@ test('a stop reaches the chat and notes the tasks that waited on a card, also wh
   turns.provider.answer({ parts: ['Well ', new Promise(() => {})] })
   await send('Go')
   await turns.provider.request(0)
-  await expect(call(agent.stop, { id: turns.chatId }, context())).rejects.toThrow()
+  await expect(call(agent.stop, { id: turns.chatId }, context())).rejects.toThrow('no tasks')
   await turns.rest()
   expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
   expect((await turns.transcript()).at(-1)?.metadata.error).toMatchObject({ reason: 'person' })

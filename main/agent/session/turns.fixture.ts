@@ -15,9 +15,9 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { convertToModelMessages, jsonSchema, type ToolSet } from 'ai'
 import { z } from 'zod'
-import { startProvider } from '../../../tests/provider/start-provider.ts'
 import type { ModelTool } from '../../agent-tools/model-tools/model-tool.ts'
 import { publisher } from '../../base/publisher.ts'
+import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-network-error.ts'
 import { fetchModelsForProvider } from '../../providers/model-lists/fetch-models.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import type { Agent, OfSession, PrepareMessages, TurnStages } from '../contracts.ts'
@@ -49,14 +49,23 @@ const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessi
   })
 }
 
-export type TurnsOptions = { tools?: Record<string, SmallTool>; stages?: Partial<TurnStages>; limits?: WorkspaceActorInput['limits'] }
+export type TurnsOptions = {
+  tools?: Record<string, SmallTool>
+  stages?: Partial<TurnStages>
+  limits?: WorkspaceActorInput['limits']
+  /** Opens the workspace in this folder again, on the same computer. */
+  again?: { root: string; deviceId: string; of: OfSession }
+}
 
-/** A whole workspace with one chat, whose agent asks a scripted provider through the app's own server. */
-export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {}) {
-  const provider = await startProvider()
-  const root = mkdtempSync(path.join(tmpdir(), 'turns-'))
+/** A whole workspace with one chat, whose agent asks the test's provider through the app's own server. */
+export async function openTurns<Provider extends { address: string; stop: () => Promise<void> }>(
+  provider: Provider,
+  { again, limits, stages, tools = {} }: TurnsOptions = {},
+) {
+  const root = again?.root ?? mkdtempSync(path.join(tmpdir(), 'turns-'))
   const place = (name: string) => path.join(root, name)
-  mkdirSync(place('workspace'))
+  mkdirSync(place('workspace'), { recursive: true })
+  const deviceId = again?.deviceId ?? newDeviceId()
   const connection: AIProviderConfig = {
     id: AIProviderConfigIdSchema.parse('tests'),
     type: 'openai-compatible',
@@ -97,7 +106,7 @@ export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {
     aiGatewayApp: createAIGatewayApp(),
     appVersion: '2.0.0',
     captureException: (error: unknown) => void errors.push(error),
-    deviceId: newDeviceId(),
+    deviceId,
     getAIProviderConfigs: () => [connection],
     limits: { baseLLMRetryDelayMs: 1, llmRequestChunkTimeoutMs: 5000, ...limits },
     modelCache: { read: (id: string) => lists.get(id), write: (id: string, models: AIGatewayModel[]) => void lists.set(id, models) },
@@ -114,9 +123,8 @@ export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {
   } as unknown as WorkspaceActorInput)
   await actor.serving
   await loadChatIndex()
-  const sessionId = StoreId.newSessionId()
-  const { id: chatId } = await ensureChat({ firstWords: 'Hello', sessionId })
-  const of: OfSession = { chatId, sessionId }
+  const of = again?.of ?? (await newChat())
+  const { chatId, sessionId } = of
   const { captureException, modelCache } = actor.workspaceConfig
   const [model] = unwrap(await fetchModelsForProvider(connection, { captureException, modelCache: modelCache ?? NO_CACHE }))
 
@@ -140,11 +148,21 @@ export async function openTurns({ limits, stages, tools = {} }: TurnsOptions = {
       while (actor.sessionsOf(chatId).length) await new Promise((resolve) => setTimeout(resolve, 2))
     },
     transcript: async () => unwrap(await ChatReads.transcript({ ...of, live: false })),
+    deviceId,
+    /** Ends everything. Rejects when something went wrong that nobody saw. */
     async close() {
       await actor.close()
       await provider.stop()
+      const unseen = errors.filter((error) => !isExpectedNetworkError(error))
+      if (unseen.length) throw new AggregateError(unseen, `${unseen.length} errors were reported: ${unseen.join('; ')}`)
     },
   }
+}
+
+async function newChat(): Promise<OfSession> {
+  const sessionId = StoreId.newSessionId()
+  const { id: chatId } = await ensureChat({ firstWords: 'Hello', sessionId })
+  return { chatId, sessionId }
 }
 
 export function userMessage({ sessionId }: Pick<OfSession, 'sessionId'>, text: string): SessionMessage {

@@ -1,3 +1,6 @@
+import { cpSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fail, ok, unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -11,15 +14,14 @@ import { textForMessage } from '@tesselwick/workspace/lib/session-message/readin
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { afterEach, expect, test } from 'vitest'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
-import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-network-error.ts'
 import { openTurns, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
 
-let turns: Awaited<ReturnType<typeof openTurns>>
-const open = async (options?: TurnsOptions) => (turns = await openTurns(options))
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+const open = async (options?: TurnsOptions) => (turns = await openTurns(await startProvider(), options))
 afterEach(async () => {
   await turns.close()
-  expect(turns.errors.filter((error) => !isExpectedNetworkError(error))).toEqual([])
 })
 
 const nameOf = (input: unknown) => (input as { name: string }).name
@@ -195,6 +197,32 @@ test('a call that finishes in the instant of the stop has one ending, a hundred 
   expect([...endings].toSorted()).toEqual(['output-available: {"step":2}', 'output-error: This action was stopped by you.'])
 })
 
+test('a process that dies in the middle of a turn leaves a chat that says so, and goes on', async () => {
+  const { tools } = watched()
+  await open({ tools: { ...tools, hangs: { readOnly: true, execute: () => new Promise(() => {}) } } })
+  turns.provider.answer({ parts: ['On it. ', call('look', 'a'), call('hangs')] })
+  await turns.say('Go')
+  while (!callsOf(await turns.transcript()).some(({ metadata, state }) => metadata.startedAt && state === 'input-available')) await wait(2)
+  await wait(20)
+  // What the disk held in that instant.
+  const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
+  cpSync(turns.root, root, { recursive: true })
+  const { chatId, deviceId, sessionId } = turns
+  await turns.close()
+
+  const cutOff: unknown[] = []
+  const stop = publisher.subscribe('sessions.cutOff', (found) => cutOff.push(found))
+  await open({ again: { deviceId, of: { chatId, sessionId }, root }, tools })
+  turns.provider.answer('Carrying on.')
+  await turns.say('Still there?')
+  await turns.rest()
+  stop()
+  expect(cutOff).toEqual([{ id: chatId, sessionIds: [sessionId] }])
+  const messages = await turns.transcript()
+  expect(callsOf(messages).map(endOf)).toEqual(['output-available: {"done":"a"}', expect.stringContaining('output-error: The app closed')])
+  expect(messages.map(textForMessage)).toEqual(['Go', 'On it.', 'Still there?', 'Carrying on.'])
+})
+
 test('a message can cut in: the reply under way makes room, and the next one has heard it', async () => {
   await open()
   turns.provider.answer({ parts: ['Let me explain at length ', new Promise(() => {})] }, 'In short: yes.')
@@ -257,7 +285,7 @@ test.each([
   expect(replies).toHaveLength(requests)
   const { error } = replies.at(-1)!.metadata
   expect(error && (error.kind === 'aborted' ? error.reason : (error.classification ?? error.kind))).toBe(failure)
-  if (!failure) expect(textForMessage(replies.at(-1)!)).toBe('Here.')
+  expect(failure ?? textForMessage(replies.at(-1)!)).toBe(failure ?? 'Here.')
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
 })
 

@@ -1,14 +1,15 @@
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { afterEach, expect, test } from 'vitest'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../session/turns.fixture.ts'
 import { modelClientOf } from './model-client.ts'
 import { CUT_OFF_NOTE, summarizeBeforePriceStep } from './price-step-summary.ts'
 
-let turns: Awaited<ReturnType<typeof openTurns>>
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 afterEach(() => turns.close())
 
 test('a refused summary is asked for once more, and both asks are counted', async () => {
-  turns = await openTurns()
+  turns = await openTurns(await startProvider())
   const ask = async () => {
     const errors: unknown[] = []
     const summary = await summarizeBeforePriceStep({

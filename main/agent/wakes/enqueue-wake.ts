@@ -1,0 +1,181 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import { isWorking, type WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { OfSession } from '../contracts.ts'
+import { saveFailedTurn, saveNote } from './notes.ts'
+import { countOnItsWay } from './on-its-way.ts'
+import { modelURIFor, wakeModel } from './wake-model.ts'
+
+export type Wake = {
+  chatId: ChatId
+  /** The chat's own when absent. */
+  sessionId?: SessionId
+  /** The news, or what reads it once the wake goes; the wake is dropped when there is none any more. */
+  part: NotePart | (() => NotePart | undefined)
+  workspaceRef: WorkspaceActorRef
+  /** How long it gathers news before it goes. */
+  debounceMs?: number
+  /** Wakes of one chat under one key go as one. */
+  key?: string
+  /** Joins the news that waits with a newcomer's; nothing drops the newcomer. Without it the newcomer's takes the place. */
+  merge?: (waiting: NotePart, newcomer: NotePart) => NotePart | undefined
+  /** It never reaches a turn that is under way. */
+  restingOnly?: boolean
+  beforeNote?: (part: NotePart) => Promise<unknown>
+  /** While it says no, the wake does not count as on its way. */
+  stillNews?: () => boolean
+}
+
+/** A wake that gathers news, or that is held until its session rests: then it has no timer. */
+type Waiting = { wake: Wake; timer?: NodeJS.Timeout | undefined; release: () => void; settled: PromiseWithResolvers<void> }
+
+const capture = captureFor('wakes')
+const waiting = new Map<string, Waiting>()
+/** The keys that are held, by session. */
+const held = new Map<SessionId, Set<string>>()
+let stopListening: (() => void) | undefined
+let isQuitting = false
+let unnamed = 0
+
+/**
+ * Starts a turn in which the agent reads news that nobody typed. Settles once the wake was delivered or
+ * dropped. One that goes at once rejects with its failure; one that waits may carry the news of many, and
+ * reports it.
+ */
+export function enqueueWake(wake: Wake): Promise<void> {
+  const { chatId, debounceMs, key, restingOnly } = wake
+  const id = key === undefined ? `${chatId} ${++unnamed}` : `${chatId} key ${key}`
+  const entry = waiting.get(id)
+  if (entry) {
+    const part = entry.timer && mergedPart(entry.wake, wake)
+    if (!part) return entry.settled.promise
+    entry.wake = { ...wake, part }
+    wait(id, entry)
+    return entry.settled.promise
+  }
+  if (isQuitting || (!debounceMs && !restingOnly)) return deliver(wake)
+  const made: Waiting = { wake, release: () => {}, settled: Promise.withResolvers() }
+  waiting.set(id, made)
+  wait(id, made)
+  return made.settled.promise
+}
+
+/**
+ * For the end of the app: writes what waits as notes, which the agent reads in its next turn. From then on
+ * a wake writes its note and starts nothing.
+ */
+export async function writeWaitingWakes(): Promise<void> {
+  isQuitting = true
+  stopListening?.()
+  stopListening = undefined
+  held.clear()
+  const entries = Array.from(waiting.values())
+  waiting.clear()
+  await Promise.all(entries.map((entry) => finish(entry, () => deliver(entry.wake))))
+}
+
+/** For a workspace that opens after another was closed in this process. */
+export function acceptWakes(): void {
+  isQuitting = false
+}
+
+function wait(id: string, entry: Waiting) {
+  const { chatId, debounceMs, stillNews } = entry.wake
+  const before = entry.release
+  entry.release = countOnItsWay(chatId, { stillNews })
+  before()
+  clearTimeout(entry.timer)
+  entry.timer = setTimeout(() => void go(id, entry), debounceMs ?? 0).unref()
+}
+
+async function go(id: string, entry: Waiting) {
+  entry.timer = undefined
+  const { wake } = entry
+  let model: Result<AIGatewayModel, unknown> | undefined
+  const of = wake.restingOnly && sessionFor(wake)
+  if (of) {
+    if (isWorking(wake.workspaceRef, of.chatId, of.sessionId)) return hold(id, entry, of.sessionId)
+    // The person may write while the model is looked up, and the note must not fall into that turn.
+    if (wake.stillNews?.() !== false) model = await lookUp(of)
+    if (waiting.get(id) !== entry) return undefined
+    if (isWorking(wake.workspaceRef, of.chatId, of.sessionId)) return hold(id, entry, of.sessionId)
+  }
+  waiting.delete(id)
+  return finish(entry, () => deliver(wake, model))
+}
+
+async function finish({ release, settled, wake }: Waiting, work: () => Promise<void>) {
+  try {
+    await work()
+  } catch (error) {
+    capture(error, { chatId: wake.chatId })
+  }
+  release()
+  settled.resolve()
+}
+
+/** Leaves the wake until the session's turn is over; it then gathers news once more. */
+function hold(id: string, { release }: Waiting, sessionId: SessionId) {
+  held.set(sessionId, (held.get(sessionId) ?? new Set()).add(id))
+  stopListening ??= publisher.subscribe('session.done', (ended) => {
+    const ids = held.get(ended.sessionId) ?? []
+    held.delete(ended.sessionId)
+    for (const each of ids) {
+      const entry = waiting.get(each)
+      if (entry) wait(each, entry)
+    }
+  })
+  release()
+}
+
+/** `found`: the model, where it was looked up before. */
+async function deliver(wake: Wake, found?: Result<AIGatewayModel, unknown>): Promise<void> {
+  const of = sessionFor(wake)
+  const part = of && partOf(wake)
+  if (!part) return
+  const { chatId, sessionId } = of
+  const release = countOnItsWay(chatId)
+  try {
+    if (wake.beforeNote) await wake.beforeNote(part)
+    const message = await saveNote(chatId, sessionId, part)
+    if (isQuitting) return
+    const model = found ?? (await lookUp(of))
+    if (isQuitting || !sessionFor(wake)) return
+    if (!model.ok) {
+      await saveFailedTurn(chatId, sessionId, model.error)
+      throw model.error
+    }
+    wake.workspaceRef.send({ type: 'addMessage', id: chatId, message, model: model.value, saved: true, sessionId })
+  } finally {
+    release()
+  }
+}
+
+/** Nothing for a chat that is gone or that nobody ever wrote in. */
+function sessionFor(wake: Wake): OfSession | undefined {
+  const chatId = resolveChat(wake.chatId)
+  const sessionId = chatId && (wake.sessionId ?? sessionOfChat(chatId))
+  return sessionId && { chatId, sessionId }
+}
+
+async function lookUp(of: OfSession): Promise<Result<AIGatewayModel, unknown>> {
+  try {
+    return ok(await wakeModel(await modelURIFor(of)))
+  } catch (error) {
+    return fail(error)
+  }
+}
+
+const partOf = ({ part }: Wake) => (typeof part === 'function' ? part() : part)
+
+function mergedPart(before: Wake, newcomer: Wake): Wake['part'] | undefined {
+  if (!newcomer.merge) return newcomer.part
+  const [waits, comes] = [partOf(before), partOf(newcomer)]
+  return waits && comes ? newcomer.merge(waits, comes) : comes
+}

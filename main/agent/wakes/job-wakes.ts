@@ -1,0 +1,61 @@
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { markBackgroundProcessesReported, unreportedBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { enqueueWake } from './enqueue-wake.ts'
+
+/** Programs that were started together often end together. */
+export const JOB_WAKE_DEBOUNCE_MS = 1000
+
+/** Sessions whose last turn was stopped, until another one of theirs has ended. */
+const stopped = new Set<SessionId>()
+
+/**
+ * Wakes a session whose background processes ended by themselves, unless the agent has read of it by then.
+ * Only at rest: a command that waits for several of them would otherwise be cut short by the first.
+ */
+export function startJobWakes(workspaceRef: WorkspaceActorRef): () => void {
+  const stops = [
+    publisher.subscribe('session.done', ({ notice, sessionId }) => {
+      if (notice) stopped.add(sessionId)
+      else stopped.delete(sessionId)
+    }),
+    publisher.subscribe('backgroundProcess.settled', ({ id, sessionId, stoppedBy }) => {
+      if (stoppedBy) return
+      void enqueueWake({
+        chatId: id,
+        sessionId,
+        part: () => jobsPart(sessionId),
+        workspaceRef,
+        debounceMs: JOB_WAKE_DEBOUNCE_MS,
+        key: `jobs:${sessionId}`,
+        restingOnly: true,
+        stillNews: () => unreportedBackgroundProcesses(sessionId).length > 0,
+      })
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** What the session has not read yet of its ended processes. They count as told from now on, also where a stop keeps it back. */
+export function jobsPart(sessionId: SessionId): Pick<DataPart<'jobEvent'>, 'data' | 'type'> | undefined {
+  const ended = unreportedBackgroundProcesses(sessionId)
+  if (!ended.length) return undefined
+  markBackgroundProcessesReported(
+    sessionId,
+    ended.map(({ id }) => id),
+  )
+  if (stopped.has(sessionId)) return undefined
+  const events = ended.map(({ command, durationMs, exitCode, id, logFilePath, status }) => ({
+    command,
+    durationMs: Math.max(0, durationMs),
+    ...(exitCode !== undefined && { exitCode }),
+    id,
+    logFilePath,
+    status: status === 'running' ? ('termination-uncertain' as const) : status,
+  }))
+  return { type: 'data-jobEvent', data: { events } }
+}

@@ -1,0 +1,31 @@
+import { writeSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
+import { openTurns } from '../session/turns.fixture.ts'
+
+// One run of the app that never comes to its end: given the address of a provider, it sends a message, and says
+// where everything lies once the agent is at work. Then it is killed.
+
+const [address, until] = process.argv.slice(2)
+const running = Promise.withResolvers<never>()
+const provider = { address, stop: async () => {} }
+const turns = await openTurns(provider, {
+  tools: {
+    hangs: {
+      readOnly: true,
+      execute: () => {
+        if (until === 'call') tell()
+        return running.promise
+      },
+    },
+  },
+})
+await turns.say('Go')
+if (until === 'reply') {
+  await pause(200)
+  tell()
+}
+
+function tell() {
+  const { chatId, deviceId, root, sessionId } = turns
+  writeSync(1, `${JSON.stringify({ deviceId, of: { chatId, sessionId }, root })}\n`)
+}

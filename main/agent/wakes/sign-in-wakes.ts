@@ -1,0 +1,52 @@
+import { GenerateImageOutputSchema, NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart, isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { OfSession, TurnHook } from '../contracts.ts'
+import { enqueueWake } from './enqueue-wake.ts'
+
+/** The sessions whose last image request found nothing to make the image with. */
+const waiters = new Map<SessionId, OfSession>()
+const capture = captureFor('wakes')
+
+/** Notes the sessions that end a turn with an image that nothing connected could make. */
+export const signInWaiters: TurnHook = {
+  ends({ chatId, messages, sessionId }) {
+    if (isWaitingOnSignIn(messages)) waiters.set(sessionId, { chatId, sessionId })
+    else waiters.delete(sessionId)
+  },
+}
+
+/** Whether the session's last image failed for want of a sign-in, and the person has not written since. */
+export function isWaitingOnSignIn(messages: readonly SessionMessage[]): boolean {
+  for (const message of messages.toReversed()) {
+    if (message.role === 'user' && isTypedByUser(message)) return false
+    const call = message.parts.findLast(
+      (part) => isToolPart(part) && part.type === `tool-${TOOL_NAMES.generateImage}` && part.state === 'output-available',
+    )
+    if (!call || !isToolPart(call)) continue
+    const output = GenerateImageOutputSchema.safeParse(call.output).data
+    return output?.state === 'failure' && output.errorType === NO_IMAGE_MODEL
+  }
+  return false
+}
+
+/** Has those sessions go on once the person signed in. */
+export function startSignInWake(workspaceRef: WorkspaceActorRef): () => void {
+  return publisher.subscribe('account.signedIn', () => {
+    const waited = Array.from(waiters.values())
+    waiters.clear()
+    for (const of of waited) wakeWaiting(of, workspaceRef).catch((error: unknown) => capture(error, of))
+  })
+}
+
+async function wakeWaiting(of: OfSession, workspaceRef: WorkspaceActorRef) {
+  const history = await ChatReads.history(of)
+  if (!history.ok || !isWaitingOnSignIn(history.value)) return
+  await enqueueWake({ ...of, part: { type: 'data-signedIn', data: { waitedFor: 'image' } }, workspaceRef })
+}

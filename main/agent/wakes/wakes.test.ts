@@ -1,0 +1,201 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { ok, unwrap } from '@tesselwick/shared/result.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
+import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import {
+  killBackgroundProcess,
+  promoteBackgroundProcess,
+  readBackgroundProcess,
+} from '../../shell/processes/background/background-processes.ts'
+import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import { openTurns, type TurnsOptions } from '../session/turns.fixture.ts'
+import { enqueueWake, writeWaitingWakes, type Wake } from './enqueue-wake.ts'
+import { interruptibleWait, interruptWaits } from './interruptible-wait.ts'
+import { JOB_WAKE_DEBOUNCE_MS } from './job-wakes.ts'
+import { signInWaiters } from './sign-in-wakes.ts'
+import { startWakes } from './start-wakes.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let stop = () => {}
+const errors: unknown[] = []
+async function open(options: TurnsOptions = {}) {
+  turns = await openTurns(await startProvider(), {
+    ...options,
+    stages: { messageArrived: interruptWaits, hooks: [signInWaiters], ...options.stages },
+  })
+  stop = startWakes({ workspaceRef: turns.actor })
+}
+const chooseModel = async () => {
+  const { chatId, model, sessionId } = turns
+  unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value: model.uri }))
+}
+beforeEach(() => installExceptionRecorder((error) => errors.push(error)))
+afterEach(async () => {
+  stop()
+  await turns.close()
+  const unseen = errors.splice(0)
+  if (unseen.length) throw new AggregateError(unseen, unseen.join('; '))
+})
+
+const news = (...commands: string[]): NotePart => ({
+  type: 'data-jobEvent',
+  data: { events: commands.map((command) => ({ command, durationMs: 1, id: 'bg_1', logFilePath: 'log', status: 'exited' as const })) },
+})
+const commandsIn = (part: NotePart) => (part.type === 'data-jobEvent' ? part.data.events.map(({ command }) => command) : [])
+const wake = (more: Partial<Wake> = {}) => enqueueWake({ chatId: turns.chatId, part: news('make'), workspaceRef: turns.actor, ...more })
+/** Each message by its words, or by the news that it brings. */
+const linesOf = (messages: readonly SessionMessage[]) =>
+  messages.map((message) => textForMessage(message) || message.parts.flatMap((part) => commandsIn(part as NotePart)).join() || '-')
+const lines = async () => linesOf(await turns.transcript())
+const asked = () => turns.provider.requests.filter(({ method }) => method === 'POST')
+
+test('a wake for a session at rest waits for a turn that began while its model was looked up', async () => {
+  await open()
+  await chooseModel()
+  const listed = Promise.withResolvers<void>()
+  const isList = ({ method }: { method: string }) => method === 'GET'
+  const data = turns.provider.models.map((id) => ({ id, object: 'model', created: 1_700_000_000, owned_by: 'tests' }))
+  turns.provider.answerWhen(isList, () => listed.promise.then(() => ({ status: 200, body: { object: 'list', data } })))
+  // Nothing of the list is known any more, here and where its requests are kept.
+  const { getAIProviderConfigs, modelCache } = turns.actor.workspaceConfig
+  getAIProviderConfigs!()[0].apiKey = 'another'
+  const unknown = vi.spyOn(modelCache!, 'read').mockReturnValue(undefined)
+  const before = turns.provider.requests.length
+  const reply = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: ['You are ', reply.promise, 'welcome.'] }, 'It is built.')
+
+  const woken = wake({ debounceMs: 1, restingOnly: true })
+  await vi.waitFor(() => expect(turns.provider.requests.length).toBeGreaterThan(before))
+  unknown.mockRestore()
+  await turns.say('Thanks')
+  await vi.waitFor(() => expect(asked()).toHaveLength(1))
+  listed.resolve()
+  await pause(100)
+  expect(await lines()).toEqual(['Thanks', '-'])
+  expect(chatAgents.hasWakeOnItsWay(turns.chatId)).toBe(false)
+  reply.resolve()
+  await woken
+  await turns.rest()
+  expect(await lines()).toEqual(['Thanks', 'You are welcome.', 'make', 'It is built.'])
+})
+
+test('a background process that ended by itself wakes its session once, unless the agent read it or somebody stopped it', async () => {
+  await open()
+  await chooseModel()
+  turns.provider.answerWhen(({ method }) => method === 'POST', 'I see.')
+  const settled: unknown[] = []
+  const unsubscribe = publisher.subscribe('backgroundProcess.settled', (end) => settled.push(end))
+  const run = (script: string) => {
+    const handle = startProgram('sh', ['-c', script])
+    return unwrap(promoteBackgroundProcess({ chatId: turns.chatId, sessionId: turns.sessionId, handle })).id
+  }
+  const { sessionId } = turns
+  await readBackgroundProcess({ id: run('true'), sessionId, waitMs: 5000 })
+  const endless = run('sleep 60')
+  await killBackgroundProcess({ by: 'user', id: endless, sessionId })
+  run('sleep 0.1; exit 3')
+  run('sleep 0.2')
+  await vi.waitFor(() => expect(settled).toHaveLength(4), 5000)
+  expect(chatAgents.hasWakeOnItsWay(turns.chatId)).toBe(true)
+  await vi.waitFor(async () => expect(await lines()).toEqual(['sh -c sleep 0.1; exit 3,sh -c sleep 0.2', 'I see.']), 5000)
+  await pause(JOB_WAKE_DEBOUNCE_MS + 100)
+  expect(asked()).toHaveLength(1)
+  expect(chatAgents.hasWakeOnItsWay(turns.chatId)).toBe(false)
+  unsubscribe()
+})
+
+test('what waits or is held as the app ends is written, and starts no turn', async () => {
+  await open()
+  await chooseModel()
+  const reply = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: ['Well ', reply.promise] })
+  await turns.say('Go')
+  await vi.waitFor(() => expect(asked()).toHaveLength(1))
+  const wakes = [wake({ debounceMs: 1, restingOnly: true }), wake({ debounceMs: 60_000, key: 'tasks', part: news('test') })]
+  await pause(20)
+  await writeWaitingWakes()
+  await Promise.all(wakes)
+  // News that comes even later.
+  await wake({ part: news('lint') })
+  reply.resolve()
+  await turns.rest()
+  await pause(50)
+  expect((await turns.transcript()).flatMap(({ parts }) => parts.flatMap((part) => commandsIn(part as NotePart)))).toEqual([
+    'make',
+    'test',
+    'lint',
+  ])
+  expect(asked()).toHaveLength(1)
+})
+
+test('news that comes close together is one note and one turn, and a chat that is gone hears nothing', async () => {
+  await open()
+  await chooseModel()
+  turns.provider.answer('Two things.')
+  const merge = (one: NotePart, other: NotePart) => news(...commandsIn(one), ...commandsIn(other))
+  const touched: unknown[] = []
+  const options = { beforeNote: async (part: NotePart) => touched.push(commandsIn(part)), debounceMs: 50, key: 'tasks', merge }
+  await Promise.all([
+    wake({ ...options, part: news('a') }),
+    wake({ ...options, part: news('b') }),
+    wake({ ...options, part: news('c'), merge: () => undefined }),
+  ])
+  await wake({ chatId: '2026-01-01-gone-abc123' as Wake['chatId'] })
+  await wake({ part: () => undefined })
+  await turns.rest()
+  expect(await lines()).toEqual(['a,b', 'Two things.'])
+  expect(touched).toEqual([['a', 'b']])
+})
+
+test('a chat without a model says why nothing answered', async () => {
+  await open()
+  await expect(wake()).rejects.toThrow('The chat has no model chosen')
+  const [note, failed] = await turns.transcript()
+  expect(note.parts).toHaveLength(1)
+  expect(failed).toMatchObject({ parts: [], metadata: { finishReason: 'error', error: { message: 'The chat has no model chosen' } } })
+})
+
+test('an image that nothing could make is asked for again once the person signed in, and never after they wrote on', async () => {
+  const failure = { state: 'failure', errorType: 'no-image-model', errorMessage: 'Nothing makes images.' }
+  await open({ tools: { generate_image: { readOnly: false, execute: async () => ok(failure) } } })
+  const ask = { parts: [{ tool: 'generate_image', input: { name: 'cat' } }] }
+  turns.provider.answer(ask, ask, 'Please sign in.', 'Here it is.', ask, 'Please sign in.', 'Never mind.')
+  await turns.say('Draw a cat')
+  await turns.rest()
+  publisher.publish('account.signedIn', null)
+  await vi.waitFor(async () => expect((await lines()).at(-1)).toBe('Here it is.'))
+  await turns.rest()
+  await turns.say('And a dog')
+  await turns.rest()
+  await turns.say('Forget it')
+  await turns.rest()
+  publisher.publish('account.signedIn', null)
+  await pause(50)
+  expect(asked()).toHaveLength(7)
+})
+
+test('a command that merely waits stops waiting when a message reaches its session', async () => {
+  const waited: unknown[] = []
+  const wait = async () => {
+    const { release, signal } = interruptibleWait(turns.sessionId)
+    await new Promise((resolve) => signal.addEventListener('abort', resolve))
+    waited.push((signal.reason as Error).message)
+    release()
+    return ok({})
+  }
+  await open({ tools: { wait: { readOnly: true, execute: wait } } })
+  turns.provider.answer({ parts: [{ tool: 'wait', input: { name: '' } }] }, 'Yes?')
+  await turns.say('Wait for it')
+  await turns.provider.request(0)
+  await pause(50)
+  await turns.say('Hello?')
+  await turns.rest()
+  expect(waited).toEqual(['A message arrived'])
+})

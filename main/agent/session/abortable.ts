@@ -8,7 +8,7 @@ export function abortedOrAfter(signal: AbortSignal | undefined, ms?: number): Pr
       signal?.removeEventListener('abort', done)
       resolve()
     }
-    if (ms !== undefined) timer = setTimeout(done, ms)
+    if (ms !== undefined) timer = setTimeout(done, ms).unref()
     signal?.addEventListener('abort', done)
   })
 }

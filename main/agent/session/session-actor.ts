@@ -59,6 +59,8 @@ export type SessionDone = {
   error?: Error
   /** Came too late for this run, and nobody stopped them: the session's next run answers them. */
   leftOver: readonly Arrival[]
+  /** Another run over the stored session was asked for, on this model. */
+  runAgain?: AIGatewayModel
 }
 
 const capture = captureFor('agent-session')
@@ -80,6 +82,7 @@ export class SessionActor {
   /** Messages that a stop kept from being answered; they are written all the same. */
   readonly #held: Queued[] = []
   #runRequested: boolean
+  #runAgain: AIGatewayModel | undefined
   #model: AIGatewayModel
   #calls: ToolCallQueue = { runningToolCallActorIds: [], toolCallQueue: [] }
   #stopNotice: StopNotice | undefined
@@ -119,18 +122,29 @@ export class SessionActor {
   /** Hands the run a message for its next step; with `interrupt` that step begins at once. */
   take({ interrupt = false, ...arrival }: Arrival & { interrupt?: boolean }): void {
     const { message, model, saved } = arrival
-    if (this.#state !== 'running' || this.#stopNotice) return void this.#late.push(arrival)
-    this.#model = model
+    if (!this.#isTaking) return void this.#late.push(arrival)
     // A request that went out between the message's writing and now has told the model of it.
-    if (!this.heard.includes(message.id)) this.#queued.push({ message, saved, joins: true })
+    if (this.heard.includes(message.id)) return undefined
+    this.#model = model
+    this.#queued.push({ message, saved, joins: true })
     this.#input.stages.messageArrived?.(this.sessionId)
     if (interrupt) this.#interruption.abort('message' satisfies AbortReason)
+    return undefined
   }
 
   /** Has the run go over the stored session once more. */
   requestRun(model: AIGatewayModel): void {
+    if (!this.#isTaking) {
+      this.#runAgain = model
+      return
+    }
     this.#model = model
     this.#runRequested = true
+  }
+
+  /** Whether the run still takes up what comes. Once it is on its way out, the session's next run does. */
+  get #isTaking(): boolean {
+    return this.#state === 'running' && !this.#stopNotice
   }
 
   /** Ends the run. What waits now stays in the log unanswered. The first stop counts. */
@@ -140,6 +154,7 @@ export class SessionActor {
     this.#queued = []
     this.#late = []
     this.#runRequested = false
+    this.#runAgain = undefined
     if (this.#stopNotice) return
     this.#stopNotice = notice
     this.heard = []
@@ -157,6 +172,7 @@ export class SessionActor {
     } catch (error) {
       // Tried again at once, what waits would fail the same way.
       this.#held.push(...this.#queued.splice(0))
+      this.#stop.abort('unknown' satisfies AbortReason)
       this.#error = error instanceof Error ? error : new Error(String(error))
       capture(error, { chatId: this.chatId, sessionId: this.sessionId })
     }
@@ -181,6 +197,7 @@ export class SessionActor {
     let wasJudged = false
 
     while (!this.#stop.signal.aborted) {
+      if (this.#queued.length) wasJudged = false
       if (!failed && !waits && ++steps > maxStepCount) {
         this.#state = 'ending'
         return this.#noteMaxSteps(maxStepCount)
@@ -209,10 +226,7 @@ export class SessionActor {
       correction = undefined
       await this.#runCalls(step)
       if (this.#stop.signal.aborted) return
-      if (this.#hasMore) {
-        wasJudged = false
-        continue
-      }
+      if (this.#hasMore) continue
       const messages = await this.#messages()
       if (step.message.metadata.finishReason === 'length') {
         const run = outputLimitRun(messages)
@@ -273,6 +287,7 @@ export class SessionActor {
     }
     const signal = this.#signal
     this.#calls = { runningToolCallActorIds: [], toolCallQueue: parts.filter(isToolPart).filter(isToRun) }
+    const aborted = abortedOrAfter(signal)
     while (this.#calls.toolCallQueue.length && !signal.aborted) {
       const batch = nextToolCallBatch(this.#calls.toolCallQueue, toolOf)
       this.#calls = { ...this.#calls, runningToolCallActorIds: batch.map(toolCallActorId) }
@@ -281,7 +296,7 @@ export class SessionActor {
         this.#calls = withoutFinishedToolCall(this.#calls, toolCallActorId(part))
       })
       const finished = Promise.all(calls)
-      await Promise.race([finished, abortedOrAfter(signal)])
+      await Promise.race([finished, aborted])
       if (!signal.aborted) continue
       await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
       finished.catch((error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId }))
@@ -303,9 +318,9 @@ export class SessionActor {
       const write = queued.saved
         ? ChatWrites.saveMessage(record, this.chatId)
         : ChatWrites.saveMessageWithParts(queued.message, this.chatId)
+      const written = await write
+      if (!written.ok) throw written.error
       queued.saved = true
-      const saved = await write
-      if (!saved.ok) throw saved.error
     }
   }
 
@@ -356,6 +371,7 @@ export class SessionActor {
     const open = read && read.ok ? (read.value[0]?.parts ?? []).filter(isToolPart).filter(isOpenCall) : []
     await this.#stopCalls(open, signal.aborted ? (signal.reason as AbortReason) : 'unknown')
     await this.#settle(this.#held.filter(({ saved }) => !saved))
+    if (!this.#input.stages.hooks?.length) return
     const history = await ChatReads.transcript({ ...this.#of, inherited: false, live: false })
     await this.#hooks('ends', {
       ...this.#of,
@@ -388,7 +404,13 @@ export class SessionActor {
     recordChanged(chatId, 'agent')
     this.#over.resolve()
     const waiting = this.#queued.map(({ message, saved }) => ({ message, model: this.#model, saved }))
-    this.#input.onDone({ actorId: this.id, chatId, leftOver: [...waiting, ...this.#late], ...(this.#error && { error: this.#error }) })
+    this.#input.onDone({
+      actorId: this.id,
+      chatId,
+      leftOver: [...waiting, ...this.#late],
+      ...(this.#runAgain && { runAgain: this.#runAgain }),
+      ...(this.#error && { error: this.#error }),
+    })
   }
 
   #tellTags() {

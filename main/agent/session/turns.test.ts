@@ -4,6 +4,8 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fail, ok, unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
 import { transcriptView } from '@tesselwick/workspace/lib/records/views/session-views.ts'
@@ -13,7 +15,7 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
 import { openTurns, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
@@ -221,6 +223,22 @@ test('a process that dies in the middle of a turn leaves a chat that says so, an
   const messages = await turns.transcript()
   expect(callsOf(messages).map(endOf)).toEqual(['output-available: {"done":"a"}', expect.stringContaining('output-error: The app closed')])
   expect(messages.map(textForMessage)).toEqual(['Go', 'On it.', 'Still there?', 'Carrying on.'])
+})
+
+test('a full disk ends the turn and says so', async () => {
+  await open()
+  const full = Object.assign(new Error('write'), { code: 'ENOSPC' })
+  const savePart = vi.spyOn(ChatWrites, 'savePart').mockResolvedValue(fail(new TypedError.Storage('No', { cause: full })))
+  turns.provider.answer('Here.')
+  await turns.say('Hello')
+  await turns.rest()
+  savePart.mockRestore()
+  const { error, finishReason } = (await turns.transcript()).at(-1)!.metadata
+  expect([error?.kind, finishReason]).toEqual(['disk-full', 'error'])
+  turns.provider.answer('Here.')
+  await turns.say('And now?')
+  await turns.rest()
+  expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Here.')
 })
 
 test('a message can cut in: the reply under way makes room, and the next one has heard it', async () => {

@@ -85,7 +85,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     actor.start()
   }
 
-  const hasEnded = (actor: SessionActor, { actorId, chatId, leftOver }: SessionDone) => {
+  const hasEnded = (actor: SessionActor, { actorId, chatId, leftOver, runAgain }: SessionDone) => {
     const left = (sessionRefsByChatId.get(chatId) ?? []).filter(({ id }) => id !== actorId)
     if (left.length) sessionRefsByChatId.set(chatId, left)
     else sessionRefsByChatId.delete(chatId)
@@ -93,7 +93,10 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     heard.set(actor.sessionId, actor.heard)
     const [oldest] = heard.keys()
     if (heard.size > MAX_REMEMBERED) heard.delete(oldest)
-    for (const arrival of leftOver) deliver(actor, arrival)
+    const queuedMessages = leftOver.filter(({ message }) => !actor.heard.includes(message.id))
+    const model = queuedMessages.at(-1)?.model ?? runAgain
+    if (!model || isClosing || chatsBeingTrashed.has(chatId)) return
+    start({ chatId, model, queuedMessages, runRequested: runAgain !== undefined, sessionId: actor.sessionId })
   }
 
   const deliver = ({ chatId, sessionId }: OfSession, arrival: Arrival & { interrupt?: boolean }) => {

@@ -17,7 +17,7 @@ export async function turnNoteFor({
   correction,
   sessionId,
 }: OfSession & { correction?: string }): Promise<RequestNote | undefined> {
-  const read = await ChatReads.modelHistory({ chatId, sessionId })
+  const read = await ChatReads.history({ chatId, sessionId })
   const messages = read.ok ? read.value : []
   if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
   if (correction) return { kind: 'correction', text: correction }

@@ -28,12 +28,20 @@ export function installSessionReads(given: SessionReads | undefined): void {
 }
 
 /** What the model sees of a session, or nothing where its history cannot be read. */
-export async function readModelWindow({ model, ...of }: Of & { model?: AIGatewayModel }): Promise<SessionMessage[] | undefined> {
+export const readModelWindow = async (of: Of & { model?: AIGatewayModel }): Promise<SessionMessage[] | undefined> =>
+  (await readSession(of))?.window
+
+/** A session's whole history, and what the model sees of it. */
+export async function readSession({
+  model,
+  ...of
+}: Of & { model?: AIGatewayModel }): Promise<{ history: SessionMessage[]; window: SessionMessage[] } | undefined> {
   if (!reads) return undefined
   const [history, session] = await Promise.all([reads.history(of), reads.session(of)])
   if (!history.ok) return undefined
   const messages = history.value.filter(({ role }) => role !== 'session-context')
-  return reads.modelWindow({ messages, ...(model && { model }), ...(session.ok && { session: session.value }) }).messages
+  const window = reads.modelWindow({ messages, ...(model && { model }), ...(session.ok && { session: session.value }) }).messages
+  return { history: messages, window }
 }
 
 /** The model that the chat's picker is on, as this computer reaches it. */

@@ -1,4 +1,5 @@
 import type { Tool } from 'ai'
+import { BashTool } from '../bash-call/bash-tool.ts'
 import { AskPermission } from './ask-permission.ts'
 import { Choose } from './choose.ts'
 import { ConnectApp } from './connect-app.ts'
@@ -10,10 +11,17 @@ import { Unavailable } from './unavailable.ts'
 import { WriteFile } from './write-file.ts'
 
 /** Every tool of the model. Each room adds its own here. */
-export const TOOLS = { AskPermission, Choose, ConnectApp, EditFile, OfferFeedback, ReadFile, Unavailable, WriteFile } satisfies Record<
-  string,
-  ModelTool
->
+export const TOOLS = {
+  AskPermission,
+  BashTool,
+  Choose,
+  ConnectApp,
+  EditFile,
+  OfferFeedback,
+  ReadFile,
+  Unavailable,
+  WriteFile,
+} satisfies Record<string, ModelTool>
 
 const tools: ModelTool[] = Object.values(TOOLS)
 

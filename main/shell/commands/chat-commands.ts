@@ -3,6 +3,7 @@ import type { Layout, ShellCommand } from '../contracts.ts'
 import { createDuCommand } from './du/du.ts'
 import { createFfmpegCommand, createFfprobeCommand } from './ffmpeg.ts'
 import { createGitCommand } from './git/git.ts'
+import { osascriptCommand } from './path-programs/osascript.ts'
 import { createRgCommand } from './rg/rg.ts'
 
 /** The commands that run in every shell of a chat, in place of the interpreter's or of a program on the PATH. */
@@ -12,4 +13,5 @@ export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => 
   createFfprobeCommand(chatId, layout),
   createGitCommand({ chatId, layout }),
   createRgCommand({ chatId, layout }),
+  ...(process.platform === 'darwin' ? [osascriptCommand] : []),
 ]

@@ -2,13 +2,15 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { parse } from 'just-bash'
 import { expect, test } from 'vitest'
-import { createChatDisk } from '../file-system/chat-disk.fixture.ts'
+import { CHAT, createChatDisk } from '../file-system/chat-disk.fixture.ts'
 import { humanSize } from './du/walk.ts'
 import { parseDuArgs } from './du/parse-du-args.ts'
 import { withoutStatPadding } from './git/git.ts'
 import { readsOnly } from './git/reads-only.ts'
 import { rejectUnsafeArgs } from './git/unsafe-args.ts'
 import { forEachCommandName } from './path-programs/command-names.ts'
+import { commandProgram } from './path-programs/command-program.ts'
+import { osascriptRefusal } from './path-programs/osascript.ts'
 import { deniedFlag } from './rg/denied-flags.ts'
 import { leftOutBelow, printedSpelling } from './rg/left-out.ts'
 import { withFoldersPastClosedOnes } from './rg/past-closed-folders.ts'
@@ -163,4 +165,18 @@ test('every name of a command in a script is told', () => {
   const script = `a "$(b $(c))" | d; if e; then f; elif g; then h; else i; fi; while j; do (k); done; l() { m; }; $n; for x in y; do o & done`
   forEachCommandName(parse(script), (name) => names.push(name))
   expect(names.join('')).toBe('abcdefghijkmo')
+})
+
+test('the programs behind the shell’s own commands have a path, and AppleScript has a way around it', async () => {
+  createChatDisk()
+  expect(await Promise.all(['git', 'rg', 'node', 'cd', 'toString'].map((name) => commandProgram(CHAT, name)))).toEqual([
+    expect.stringMatching(/\/git$/),
+    expect.stringMatching(/\/rg$/),
+    process.execPath,
+    undefined,
+    undefined,
+  ])
+  expect(osascriptRefusal()).toContain(
+    'Calendar, Contacts, Mail, Messages, Notes, Reminders are apps (`tesselwick app catalog apple-calendar`',
+  )
 })

@@ -55,16 +55,25 @@ export async function createChatShell(
       ...(signal && { signal }),
       ...(stdin && { stdin: Buffer.from(stdin).toString('latin1'), stdinKind: 'bytes' as const }),
     }
-    const { exitCode, metadata, stderr, stdout } = await interpreter.exec(command, options).catch((error: unknown) => ({
+    const {
+      env: left,
+      exitCode,
+      metadata,
+      stderr,
+      stdout,
+    } = await interpreter.exec(command, options).catch((error: unknown) => ({
       exitCode: 1,
       stdout: '',
       stderr: `bash: ${error instanceof Error ? error.message : String(error)}\n`,
       metadata: undefined,
+      env: undefined,
     }))
     if (fault) throw fault
     const names = metadata?.['commands']
     // What the rules say stands beside the commands' own words, which only know that something is missing.
-    const notes = [...new Set([...refusals, ...closedPathNotes(layout, stderr + stdout, cwd)])].filter((note) => !stderr.includes(note))
+    const notes = [...new Set([...refusals, ...closedPathNotes(layout, stderr + stdout, left?.['PWD'] ?? cwd)])].filter(
+      (note) => !stderr.includes(note),
+    )
     return {
       exitCode,
       stdout,

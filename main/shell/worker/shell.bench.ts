@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { closeSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { closeSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -9,6 +9,7 @@ import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reac
 import { rulesFor } from '../../agent-tools/permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../agent-tools/permissions/settings.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { RG_DISK_PATH } from '../commands/app-programs.ts'
 import { buildWorkspaceFsLayout } from '../paths/layout.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
 import { createRemoteBash, setBashWorkerFactory } from './remote-bash.ts'
@@ -28,6 +29,7 @@ setWorkspaceConfig({
 } as Partial<WorkspaceConfig> as WorkspaceConfig)
 setBashWorkerFactory(startBashWorker)
 
+const SEARCHED_FILES = 50_000
 const chatId = 'chat' as ChatId
 mkdirSync(at('work/chat'), { recursive: true })
 const rules = rulesFor({ settings: permissionSettingsOf({}), home: homedir() })
@@ -71,6 +73,18 @@ try {
     ours: () => run('head -c 1000000000 /dev/zero | /usr/bin/wc -c'),
     floor: () => byHand('/bin/sh', ['-c', 'head -c 1000000000 /dev/zero | wc -c']),
     runs: 3,
+  })
+  // Ten words to a line and thirty lines to a file, as notes and sources have them.
+  for (let each = 0; each < SEARCHED_FILES; each++) {
+    const folder = at(`work/chat/notes/${each % 500}`)
+    if (each < 500) mkdirSync(folder, { recursive: true })
+    writeFileSync(`${folder}/${each}.txt`, `${'some words that a person might have written here\n'.repeat(30)}${each}\n`)
+  }
+  await measure({
+    name: 'rg over 50,000 files',
+    ours: () => run('rg -c "^4999.$" notes'),
+    floor: () => byHand(RG_DISK_PATH ?? 'rg', ['--no-config', '-c', '^4999.$', 'notes']),
+    atMost: 1.3,
   })
 } finally {
   rmSync(root, { recursive: true, force: true })

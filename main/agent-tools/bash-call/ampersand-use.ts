@@ -1,0 +1,69 @@
+import { parse, type ScriptNode, type SimpleCommandNode, type StatementNode } from 'just-bash'
+import { wordText } from './word-text.ts'
+
+/**
+ * How a command uses `&`. `trailing`: it starts one thing and leaves it running, which becomes a background process.
+ * `refused`: anything more, of which nobody could say later what still runs.
+ */
+export type AmpersandUse = 'none' | 'trailing' | 'refused'
+
+export function ampersandUse(command: string): AmpersandUse {
+  let script: ScriptNode
+  try {
+    script = parse(command)
+  } catch {
+    // The shell tells what is wrong with it.
+    return 'none'
+  }
+  const found = collect(script)
+  if (found.length === 0) return 'none'
+  return found.length === 1 && found[0] === script.statements.at(-1) ? 'trailing' : 'refused'
+}
+
+/** Every statement that is left running, and every command that hands a shell a script with one. */
+function collect(node: unknown): unknown[] {
+  if (Array.isArray(node)) return node.flatMap(collect)
+  if (typeof node !== 'object' || node === null) return []
+  const inside = Object.values(node).flatMap(collect)
+  const { type } = node as { type?: unknown }
+  const isFound =
+    (type === 'Statement' && (node as StatementNode).background) ||
+    (type === 'SimpleCommand' && handsOverBackground(node as SimpleCommandNode))
+  return isFound ? [node, ...inside] : inside
+}
+
+const SHELLS = new Set(['ash', 'bash', 'dash', 'ksh', 'sh', 'zsh'])
+/** Stands for a word that only running the script would tell. */
+const UNKNOWN = 'x'
+
+function handsOverBackground({ args, name }: SimpleCommandNode): boolean {
+  const program = name && wordText(name)?.split('/').at(-1)
+  if (!program || !SHELLS.has(program)) return false
+  const script = commandString(args.map((arg) => wordText(arg) ?? UNKNOWN))
+  return script !== undefined && ampersandUse(script) !== 'none'
+}
+
+const TAKES_WORD = new Set(['--init-file', '--rcfile'])
+
+/** The script that a shell's arguments hand it with `-c`, or nothing. */
+export function commandString(args: readonly string[]): string | undefined {
+  let isCommand = false
+  let index = 0
+  for (; index < args.length; index++) {
+    const word = args[index]
+    if (word === '--' || word === '-') {
+      index++
+      break
+    }
+    if (word.startsWith('--')) {
+      if (TAKES_WORD.has(word)) index++
+      continue
+    }
+    if (word.length < 2 || !/^[-+]/.test(word)) break
+    for (const letter of word.slice(1)) {
+      if (letter === 'c' && word.startsWith('-')) isCommand = true
+      if (letter === 'o' || letter === 'O') index++
+    }
+  }
+  return isCommand ? args[index] : undefined
+}

@@ -1,0 +1,197 @@
+import { fail, ok } from '@tesselwick/shared/result.ts'
+import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import {
+  BashInputSchema,
+  BashOutputSchema,
+  DEFAULT_YIELD_MS,
+  MAX_YIELD_MS,
+  MIN_YIELD_MS,
+  type BashInput,
+  type BashOutput,
+} from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import type { ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/labels.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
+import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
+import { rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { sessionRole } from '../capabilities/availability.ts'
+import { defineCapability } from '../capabilities/capability.ts'
+import { modelTool } from '../model-tools/model-tool.ts'
+import { reachOf } from '../permissions/rules/reach.ts'
+import { filedProjectFolder } from '../permissions/grants/project-folders.ts'
+import { ampersandUse } from './ampersand-use.ts'
+import { BASH_DESCRIPTION } from './bash-description.ts'
+import { startCallRun, type CallRunAnswer, type LeftBehind } from './call-run.ts'
+import { callShell } from './call-shell.ts'
+import { followBrowser } from './follow-browser.ts'
+import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
+import { bashNeighbours } from './neighbours.ts'
+import { boundedOutput, toModelOutput } from './output-text.ts'
+import { openStepFacts, settleStepFacts } from './step-facts.ts'
+import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
+
+/** A program that was told to run by a trailing `&` may fail at once; its words then come with the call. */
+const AMPERSAND_SETTLE_MS = 500
+/** For a command that never starts a program. */
+const AMPERSAND_START_MS = 3000
+
+const AMPERSAND_REFUSAL =
+  'Nothing ran: a command may leave one thing running, with a single `&` at its very end. Give each thing that is to keep running a call of its own, without `nohup`, `disown` or a shell inside; each gets a process id for `fg`, `jobs` and `kill`.'
+
+type BashCall = ToolCall<BashInput & ToolLabels>
+
+const yieldOf = ({ yieldMs = DEFAULT_YIELD_MS }: Pick<BashInput, 'yieldMs'>) => Math.min(Math.max(yieldMs, MIN_YIELD_MS), MAX_YIELD_MS)
+
+/** Besides its wait, a call looks at the chat's folders, ends programs and reads the browser's page. */
+export const bashToolCallTimeoutMs = (input: Pick<BashInput, 'yieldMs'>): number => yieldOf(input) + TERMINATION_GRACE_MS + 60_000
+
+export const bashCapability = defineCapability({
+  name: 'shell.run',
+  summary: "Runs a bash command in the chat's shell.",
+  input: BashInputSchema,
+  surfaces: {
+    tool: {
+      name: TOOL_NAMES.bash,
+      description: BASH_DESCRIPTION,
+      readOnly: false,
+      output: BashOutputSchema,
+      timeoutMs: ({ input }) => bashToolCallTimeoutMs(input),
+      execute: runBash,
+      toModelOutput,
+    },
+  },
+})
+
+export const BashTool = modelTool(bashCapability)
+
+async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
+  const { chatId, input, messageId, model, partId, sessionId, signal } = call
+  const { command, counts, explanation } = input
+  const use = ampersandUse(command)
+  if (use === 'refused') return fail(new Error(AMPERSAND_REFUSAL))
+
+  const began = performance.now()
+  const remainingYieldMs = () => Math.max(0, began + yieldOf(input) - performance.now())
+  const [layout, projectDir, skillDir] = await Promise.all([
+    sessionLayout({ chatId, partId, sessionId }),
+    filedProjectFolder(chatId),
+    bashNeighbours().lastLoadedSkillDir?.(call),
+  ])
+  const watch = await watchChatFolders(chatId, command, (hostPath) => reachOf(layout.rules, hostPath, 'read').level === 'allow')
+  openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
+  /** What a call touched is told beside it; that it could not be told fails no call. */
+  const settleFacts = (output: string) =>
+    fileTouches(watch, command, output)
+      .catch((error: unknown) => {
+        captureFor('file-touches')(error)
+        return { files: [] }
+      })
+      .then((touched) => settleStepFacts(partId, touched))
+
+  const options = { chatId, layout, model, partId, role: sessionRole(chatId, sessionId), sessionId }
+  const shell = callShell(
+    { ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
+    { keepOriginal: bashNeighbours().keepOriginal?.(call), remainingYieldMs },
+  )
+  const { handle, left } = startCallRun({ command, explanation, shell, signal })
+  const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())
+  const told = () => ({ command, durationMs: Math.round(performance.now() - began), ...leftBy(left) })
+
+  if (waited.kind === 'done') {
+    const { outcome } = waited
+    rememberForegroundPrograms(sessionId, handle)
+    if (outcome.kind === 'error') {
+      await settleFacts('')
+      return fail(new Error(outcome.errorMessage || 'The command was stopped before it ended.'))
+    }
+    const { commands, exitCode, output, stderr } = outcome.result
+    const { omittedBytes, text } = boundedOutput(output)
+    const followed = await followBrowser(call, layout, left)
+    await settleFacts(text)
+    return ok({ ...told(), commands, exitCode, output: text, stderr, ...(omittedBytes > 0 && { truncated: true }), ...followed })
+  }
+
+  const promoted = promoteBackgroundProcess({ chatId, sessionId, handle })
+  if (!promoted.ok) {
+    // Nobody could list it or end it later.
+    handle.abort()
+    await handle.completion
+    await settleFacts('')
+    return fail(new Error(`The command took longer than the call waits, and was stopped: ${promoted.error.message}`))
+  }
+  const drained = handle.buffer.drain()
+  const shown = boundedOutput(drained.text)
+  void handle.completion.then(() => settleFacts(shown.text))
+  const { id, logFilePath, logOmittedBytes, logWriteError, pids } = promoted.value
+  const omittedBytes = drained.omittedBytes + shown.omittedBytes
+  return ok({
+    ...told(),
+    commands: [],
+    output: shown.text,
+    processId: id,
+    pids,
+    logFilePath,
+    ...(logOmittedBytes > 0 && { logOmittedBytes }),
+    ...(logWriteError && { logWriteError }),
+    ...(omittedBytes > 0 && { omittedBytes }),
+    ...(use === 'trailing' && { backgrounded: true }),
+    ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
+    ...(await followBrowser(call, layout, left)),
+  })
+}
+
+type Waited = { kind: 'done'; outcome: RunOutcome<CallRunAnswer> } | { kind: 'still-running' } | { kind: 'interrupted'; from: string }
+
+/** The first of the end, the time that the call waits, and a message for the session. */
+async function raceYield(handle: BackgroundRun<CallRunAnswer>, { sessionId }: BashCall, yieldMs: number): Promise<Waited> {
+  const message = interruptibleWait(sessionId)
+  const { promise: ended, resolve } = Promise.withResolvers<Waited>()
+  const interrupt = () => {
+    const reason: unknown = message.signal.reason
+    resolve({ kind: 'interrupted', from: reason instanceof WaitInterrupt ? reason.from : 'person' })
+  }
+  message.signal.addEventListener('abort', interrupt, { once: true })
+  const timer = setTimeout(() => resolve({ kind: 'still-running' }), yieldMs)
+  try {
+    return await Promise.race([doneOf(handle), ended])
+  } finally {
+    clearTimeout(timer)
+    message.signal.removeEventListener('abort', interrupt)
+    message.release()
+  }
+}
+
+/** Long enough to hear that a server did not come up. */
+async function startedOrDone(handle: BackgroundRun<CallRunAnswer>): Promise<Waited> {
+  const { promise: settled, resolve } = Promise.withResolvers<Waited>()
+  const stillRunning = () => resolve({ kind: 'still-running' })
+  let timer = setTimeout(stillRunning, AMPERSAND_START_MS)
+  let isOver = false
+  void handle.started.then(() => {
+    if (isOver) return
+    clearTimeout(timer)
+    timer = setTimeout(stillRunning, AMPERSAND_SETTLE_MS)
+  })
+  try {
+    return await Promise.race([doneOf(handle), settled])
+  } finally {
+    isOver = true
+    clearTimeout(timer)
+  }
+}
+
+const doneOf = (handle: BackgroundRun<CallRunAnswer>) => handle.completion.then((outcome): Waited => ({ kind: 'done', outcome }))
+
+/** What the call's commands left so far, as far as there is any. */
+function leftBy({ commandRuns, guideHandOffs, handOffs, raisedAsks }: LeftBehind): Partial<BashOutput> {
+  const ran = commandRuns.rows()
+  return {
+    ...(ran.length > 0 && { ran }),
+    ...(handOffs.length > 0 && { handOffs: [...handOffs] }),
+    ...(raisedAsks.size > 0 && { asks: [...raisedAsks] }),
+    ...(guideHandOffs.length > 0 && { appGuides: [...new Set(guideHandOffs.map(({ app }) => app))] }),
+  }
+}

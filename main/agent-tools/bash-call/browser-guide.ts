@@ -1,0 +1,46 @@
+import { BashOutputSchema, type BrowserSkill } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import { LoadSkillOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/load-skill.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { systemNote } from '../../agent/notes/system-note.ts'
+import { BROWSER_COMMAND } from './call-shell.ts'
+
+// A session's first browser command brings the instructions for all of them.
+
+/** Whether a message holds the guide: with a `bash` call whose guide `counts` takes, or loaded as the skill that it is. */
+export function carries({ parts }: Pick<SessionMessage, 'parts'>, counts: (skill: BrowserSkill) => boolean): boolean {
+  return parts.some((part) => {
+    if (!isToolPart(part) || part.state !== 'output-available') return false
+    if (part.type === `tool-${TOOL_NAMES.bash}`) {
+      const skill = DeliveredSchema.safeParse(part.output).data?.browserSkill
+      return skill !== undefined && counts(skill)
+    }
+    if (part.type !== `tool-${TOOL_NAMES.loadSkill}`) return false
+    const loaded = LoadSkillOutputSchema.safeParse(part.output).data
+    return loaded?.state === 'success' && loaded.name === BROWSER_COMMAND && loaded.origin === 'tesselwick'
+  })
+}
+
+const DeliveredSchema = BashOutputSchema.pick({ browserSkill: true })
+const isWhole = (skill: BrowserSkill) => !skill.earlier
+
+/** What of the guide goes with a call: all of it, a reminder where the model no longer sees it, or nothing. */
+export function guideToDeliver(
+  guide: Omit<BrowserSkill, 'earlier'>,
+  { history, window }: { history: readonly SessionMessage[]; window: readonly SessionMessage[] },
+): BrowserSkill | undefined {
+  if (window.some((message) => carries(message, () => true))) return undefined
+  if (!history.some((message) => carries(message, isWhole))) return guide
+  return { name: guide.name, content: '', contentTruncated: false, earlier: true }
+}
+
+/** What stands before the output of the call that brings the guide. */
+export function browserSkillText({ content, contentTruncated, earlier, name }: BrowserSkill): string {
+  if (earlier)
+    return systemNote`You were given the \`agent-browser\` guide earlier in this session, in turns no longer shown here. Keep working the way you were; \`load_skill\` with \`${name}\` shows it again if you need it.`
+  const rest = contentTruncated
+    ? ' Only the beginning of the guide fits here. Run `agent-browser skills get core` for the rest before relying on it.'
+    : ''
+  return `${systemNote`This is your first \`agent-browser\` command in this session, so its guide comes with the output below. Follow it for the rest of your browser work; there is no need to load it. \`agent-browser skills get core --full\` prints the references it links to.${rest}`}\n\n${content}`
+}

@@ -1,0 +1,51 @@
+import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import { startBackgroundRun, type BackgroundRun } from '../../shell/processes/background/background-run.ts'
+import type { ChatShell } from '../../shell/worker/shell-options.ts'
+import { withinCall, type AppGuideHandOff } from '../call-context.ts'
+import { CommandRuns, keptStderr, withCommandRuns } from './command-runs.ts'
+
+export type CallRunAnswer = { exitCode: number; output: string; stderr: string; commands: string[] }
+
+/** What the commands of one call leave for its end, however deep they ran. */
+export type LeftBehind = {
+  commandRuns: CommandRuns
+  handOffs: HandOff[]
+  raisedAsks: Set<string>
+  guideHandOffs: AppGuideHandOff[]
+  browserFollowUp: { current?: unknown }
+}
+
+/** Starts the call's command so that it can go on without the call, and collects what it leaves behind. */
+export function startCallRun({
+  command,
+  explanation,
+  shell,
+  signal: callerSignal,
+}: {
+  command: string
+  explanation: string | undefined
+  shell: ChatShell
+  signal: AbortSignal
+}): { handle: BackgroundRun<CallRunAnswer>; left: LeftBehind } {
+  const left: LeftBehind = { commandRuns: new CommandRuns(), handOffs: [], raisedAsks: new Set(), guideHandOffs: [], browserFollowUp: {} }
+  const { commandRuns, ...scopes } = left
+
+  async function run(signal: AbortSignal): Promise<CallRunAnswer> {
+    try {
+      const { commands, exitCode, stderr, stdout } = await withCommandRuns(commandRuns, () =>
+        withinCall(scopes, () => shell.exec(command, { signal })),
+      )
+      // Stopped, the shell answers all the same; how far the command came is nobody's result.
+      signal.throwIfAborted()
+      return { commands, exitCode, output: joined(stdout, stderr), stderr: keptStderr(stderr) }
+    } catch (error) {
+      if (signal.aborted) throw error
+      const message = error instanceof Error ? error.message : String(error)
+      return { commands: [], exitCode: 1, output: message, stderr: keptStderr(message) }
+    }
+  }
+
+  return { handle: startBackgroundRun({ callerSignal, command, run, ...(explanation !== undefined && { explanation }) }), left }
+}
+
+const joined = (stdout: string, stderr: string) => [stdout, stderr].filter(Boolean).join('\n')

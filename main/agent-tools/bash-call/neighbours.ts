@@ -1,0 +1,33 @@
+import type { BrowserSkill, PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
+import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
+
+// What the shell calls of the agent use of rooms that hand it in as the app starts. Each may be absent.
+
+type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
+
+export type BrowserOfCalls = {
+  /** The shell's `agent-browser`. */
+  command: (scope: CallScope) => ShellCommand
+  /** What the call's browser commands left to be read once its command has ended; a screenshot by its path on this computer. */
+  follow: (left: unknown, call: OfCall & { signal: AbortSignal }) => Promise<{ pageAfter?: PageAfter; screenshot?: string }>
+  /** The instructions that come with a session's first browser command. */
+  guide: () => Promise<Omit<BrowserSkill, 'earlier'> | undefined>
+}
+
+export type BashNeighbours = {
+  browser?: BrowserOfCalls
+  /** Keeps what files held before the call first writes them. */
+  keepOriginal?: (call: OfCall) => KeepOriginal | undefined
+  /** The folder of the skill that the session loaded last. */
+  lastLoadedSkillDir?: (call: OfCall) => Promise<string | undefined> | string | undefined
+}
+
+let installed: BashNeighbours = {}
+
+export function installBashNeighbours(neighbours: BashNeighbours): void {
+  installed = neighbours
+}
+
+export const bashNeighbours = (): BashNeighbours => installed

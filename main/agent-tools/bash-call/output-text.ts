@@ -1,0 +1,77 @@
+import type { ToolModelContent, ToolModelOutput } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import type { BashOutput, PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import { BoundedText } from '../../shell/output/bounded-text.ts'
+import { describeImageSize } from '../model-tools/read-file/region.ts'
+import { browserSkillText } from './browser-guide.ts'
+
+const OUTPUT_HEAD_BYTES = 10_000
+const OUTPUT_TAIL_BYTES = 20_000
+
+/** As much of an output as a model is to read: its beginning, where a command says what it does, and its end. */
+export function boundedOutput(text: string): { text: string; omittedBytes: number } {
+  const bounded = new BoundedText(OUTPUT_HEAD_BYTES, OUTPUT_TAIL_BYTES)
+  bounded.write(text)
+  return { text: bounded.toString(), omittedBytes: bounded.omittedBytes }
+}
+
+/** What the model reads of a finished call. A command that failed is told as an error. */
+export function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { type: 'text' | 'error-text' }> {
+  const { browserSkill, exitCode, pageAfter, truncated } = output
+  const notes = [
+    truncated && '[The middle of the output was left out. Search it with `rg`, or send it to a file, to see the rest.]',
+    exitCode !== undefined && `[exit code ${exitCode}]`,
+    ...runningNotes(output),
+  ].filter(Boolean)
+  const parts = [
+    browserSkill && browserSkillText(browserSkill),
+    output.output.replace(/\n+$/, '') || (output.processId ? '' : '(no output)'),
+    notes.join('\n'),
+    pageAfter && pageText(pageAfter),
+  ]
+  return { type: exitCode ? 'error-text' : 'text', value: parts.filter(Boolean).join('\n\n') }
+}
+
+function runningNotes({
+  backgrounded,
+  logFilePath,
+  logOmittedBytes,
+  logWriteError,
+  movedForMessageFrom,
+  omittedBytes,
+  pids,
+  processId,
+}: BashOutput) {
+  if (!processId) return []
+  const why = movedForMessageFrom
+    ? `A message arrived for you, so this call returned early; it follows this result. The command is still running as ${processId}`
+    : backgrounded
+      ? `Running in the background as ${processId}`
+      : `Still running after this call's wait, now in the background as ${processId}`
+  return [
+    omittedBytes && `[${omittedBytes} bytes of its output are not shown here.]`,
+    `[${why}${pids?.length ? ` (pid ${pids.join(', ')})` : ''}. \`fg ${processId}\` reads on, \`kill ${processId}\` stops it, and ${logFilePath} has what it writes.]`,
+    logOmittedBytes && `[Its log left out ${logOmittedBytes} bytes.]`,
+    logWriteError && `[Its log could not be written: ${logWriteError}]`,
+  ]
+}
+
+function pageText({ after, kind, said, showing, text, title, url }: PageAfter): string {
+  const what = { delta: 'What changed on the page', full: 'The page', messages: 'The page', unchanged: 'Nothing changed on the page' }[kind]
+  const heading = `${what} after \`${after}\`${title || url ? ` (${[title, url].filter(Boolean).join(', ')})` : ''}:`
+  return [heading, said && `It said: ${said}`, showing && `It shows: ${showing}`, text].filter(Boolean).join('\n')
+}
+
+/** The same with the screenshot that the call took. */
+export function toModelOutput({ output }: { output: BashOutput }): ToolModelOutput {
+  const text = bashOutputText(output)
+  const { screenshot } = output
+  if (!screenshot || text.type === 'error-text') return text
+  const value: ToolModelContent[] = [
+    {
+      type: 'text',
+      text: `${text.value}\n\nThe screenshot the call took, as \`read_file\` would show it${describeImageSize(screenshot)}:`,
+    },
+    { type: 'file', data: screenshot.base64Data, mediaType: screenshot.mimeType },
+  ]
+  return { type: 'content', value }
+}

@@ -1,0 +1,104 @@
+import os from 'node:os'
+import path from 'node:path'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { VERSIONS_FOLDERS } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { filesFolderPath } from '../../permissions/places/output-folder.ts'
+import { changesBetween, snapshotPlaces, statsOf, type Look } from './look.ts'
+import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
+import { isTheWork } from './the-work.ts'
+
+// Which files a shell call made, changed, removed or read. The disk tells most of it; what lies where others work
+// too counts only if the call's own words point there.
+
+const FILES_KEPT = 100
+/** Disks tell times as coarse as two seconds. */
+const CLOCK_SLACK_MS = 2000
+
+/** Whether the agent could read a path at all. */
+export type MayRead = (hostPath: string) => boolean
+
+export type Watch = NamingFrom & {
+  before: Look
+  /** The work folder first. */
+  places: string[]
+  startedAt: number
+  mayRead: MayRead
+}
+
+/** Looks at the chat's folders before a command runs in them. */
+export async function watchChatFolders(chatId: ChatId, command: string, mayRead?: MayRead): Promise<Watch> {
+  const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
+  const variables = {
+    [FOLDER_VARIABLES.work]: work,
+    [FOLDER_VARIABLES.files]: files,
+    ...(project && { [FOLDER_VARIABLES.project]: project }),
+  }
+  return watchCall(command, { home: os.homedir(), shared: project ? [files, project] : [files], variables, work, mayRead })
+}
+
+export async function watchCall(
+  command: string,
+  { mayRead = () => true, shared, ...from }: NamingFrom & { shared: readonly string[]; mayRead?: MayRead | undefined },
+): Promise<Watch> {
+  const places = [from.work, ...sharedPlacesNamed(command, { ...from, shared })]
+  const before = await snapshotPlaces(places)
+  return { ...from, before, mayRead, places, startedAt: Date.now() }
+}
+
+/** What the call touched, the disk's word first; `moreFiles` are those left out. */
+export async function fileTouches(watch: Watch, command: string, output: string): Promise<{ files: FileTouch[]; moreFiles?: number }> {
+  const since = watch.startedAt - CLOCK_SLACK_MS
+  const versions = VERSIONS_FOLDERS.map((name) => path.join(watch.work, name))
+  const onDisk = changesBetween(watch.before, await snapshotPlaces(watch.places), since).filter(
+    (touch) => !versions.some((folder) => isAtOrIn(folder, touch.path)),
+  )
+  const known = new Set(onDisk.map((touch) => touch.path))
+  const bases = [watch.work, ...foldersEntered(command, watch)]
+  const untouched = (words: readonly string[]) => {
+    const places = words.flatMap((word) => placesOf(word, { ...watch, bases }))
+    return [...new Set(places)]
+      .filter((place) => !known.has(place) && isTheWork(place) && !versions.some((folder) => isAtOrIn(folder, place)))
+      .slice(0, NAMED_PATHS_CHECKED)
+  }
+
+  const changed = await namedPathChanges(untouched(pathsNamedIn(`${command}\n${output}`)), since)
+  for (const touch of changed) known.add(touch.path)
+  const read = await readsNamedIn(untouched(wordsOfReaders(command)), watch.mayRead)
+  const all = [...onDisk, ...changed, ...read]
+  return { files: all.slice(0, FILES_KEPT), ...(all.length > FILES_KEPT && { moreFiles: all.length - FILES_KEPT }) }
+}
+
+/** Finds what a script wrote outside the chat's folders. */
+async function namedPathChanges(places: readonly string[], since: number): Promise<FileTouch[]> {
+  const found = await Promise.all(places.map(statsOf))
+  return places.flatMap((place, index): FileTouch[] => {
+    const stats = found[index]
+    if (!stats?.isFile() || stats.mtimeMs < since) return []
+    return [{ change: stats.birthtimeMs >= since ? 'created' : 'changed', path: place, via: 'disk' }]
+  })
+}
+
+/** Programs that read what their arguments name. */
+const READERS = new Set(
+  'awk bat cat column csvlook cut diff egrep file fgrep grep head jq less md5sum more nl od open pdftotext rg sed sha256sum sort stat strings tac tail uniq wc xxd zcat'.split(
+    ' ',
+  ),
+)
+
+function wordsOfReaders(command: string): string[] {
+  return command.split(/[|;&\n]+/).flatMap((segment) => {
+    const [program = '', ...words] = segment.trim().split(/\s+/)
+    return READERS.has(program) ? words.filter((word) => !word.startsWith('-')).map((word) => word.replace(/^["']|["']$/g, '')) : []
+  })
+}
+
+/** No look at the disk tells of a read. */
+async function readsNamedIn(places: readonly string[], mayRead: MayRead): Promise<FileTouch[]> {
+  const found = await Promise.all(places.map(async (place) => (await statsOf(place))?.isFile() === true && mayRead(place)))
+  return places.flatMap((place, index): FileTouch[] => (found[index] ? [{ change: 'read', path: place, via: 'command' }] : []))
+}

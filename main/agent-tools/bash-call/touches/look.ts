@@ -1,0 +1,85 @@
+import type { Dirent, Stats } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { isTheWork, SKIPPED } from './the-work.ts'
+
+export type SeenFile = { mtimeMs: number; size: number }
+
+/** What a set of places held at one moment. */
+export type Look = {
+  /** By host path, in the order of the walk. */
+  files: Map<string, SeenFile>
+  /** A walk stopped at its limit with something left to see. */
+  isPartial: boolean
+}
+
+/** As many files as are looked at below one place. */
+export const FILES_PER_FOLDER = 5000
+
+export async function snapshotPlaces(places: readonly string[]): Promise<Look> {
+  const look: Look = { files: new Map(), isPartial: false }
+  for (const place of places) await addFolder(place, look)
+  return look
+}
+
+async function addFolder(root: string, look: Look) {
+  const waiting = [root]
+  let room = FILES_PER_FOLDER
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    const entries = await entriesOf(folder)
+    // A place can also be one file.
+    if (!entries) await addFiles(folder === root ? [root] : [], look)
+    const files: string[] = []
+    for (const entry of entries ?? []) {
+      const place = path.join(folder, entry.name)
+      if (entry.isDirectory()) {
+        if (!SKIPPED.has(entry.name)) waiting.push(place)
+      } else if (entry.isFile() && isTheWork(place)) files.push(place)
+    }
+    await addFiles(files.slice(0, room), look)
+    room -= Math.min(files.length, room)
+    if (room === 0 && (files.length > room || waiting.length > 0)) {
+      look.isPartial = true
+      return
+    }
+  }
+}
+
+async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
+  try {
+    return await readdir(folder, { withFileTypes: true })
+  } catch {
+    // Gone, closed to this account, or no folder.
+    return undefined
+  }
+}
+
+/** So many at once that the disk has enough to do and this process goes on with other things. */
+const AT_ONCE = 200
+
+async function addFiles(files: readonly string[], { files: seen }: Look) {
+  for (let from = 0; from < files.length; from += AT_ONCE) {
+    const some = files.slice(from, from + AT_ONCE)
+    const stats = await Promise.all(some.map((file) => statsOf(file)))
+    for (const [index, found] of stats.entries()) if (found?.isFile()) seen.set(some[index], { mtimeMs: found.mtimeMs, size: found.size })
+  }
+}
+
+/** Nothing for what is not there or can't be looked at. */
+export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
+
+/** What became of files between two looks at the same places. */
+export function changesBetween(before: Look, after: Look, since: number): FileTouch[] {
+  const isPartial = before.isPartial || after.isPartial
+  const touches: FileTouch[] = []
+  for (const [file, seen] of after.files) {
+    const known = before.files.get(file)
+    if (known) {
+      if (known.mtimeMs !== seen.mtimeMs || known.size !== seen.size) touches.push({ change: 'changed', path: file, via: 'disk' })
+    } else if (!isPartial || seen.mtimeMs >= since) touches.push({ change: 'created', path: file, via: 'disk' })
+  }
+  if (!isPartial)
+    for (const file of before.files.keys()) if (!after.files.has(file)) touches.push({ change: 'deleted', path: file, via: 'disk' })
+  return touches
+}

@@ -1,0 +1,78 @@
+import path from 'node:path'
+import { parse } from 'just-bash'
+import { forEachCommandName } from '../../../shell/commands/path-programs/command-names.ts'
+import { hostPathOf } from '../../../shell/paths/spelling.ts'
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { wordText } from '../word-text.ts'
+import { isTheWork } from './the-work.ts'
+
+// Which places the words of a command mean. A wrong guess costs one look at the disk.
+
+/** As many places as are looked at for each kind of guess. */
+export const NAMED_PATHS_CHECKED = 50
+const MAX_WORD_LENGTH = 512
+
+/** The shell's variables for folders, and where those are on this computer. */
+export type Variables = Readonly<Record<string, string>>
+
+const QUOTED = /"([^"\n]*)"|'([^'\n]*)'|`([^`\n]*)`/g
+const BARE = /[^\s"'`<>|;&()=,:*?[\]]+/g
+/** It has a slash with something beside it, or ends like a file's name. */
+const LOOKS_LIKE_A_PATH = /\/[^\s/]|[^\s/]\/|^[^\s/][^/]*\.[A-Za-z\d]{1,8}$/
+const WEB_ADDRESS = /^(?:[a-z]+:)?\/\//
+const LONE_VARIABLE = /(?<=^|[\s"'=])\$(?:\{(\w+)\}|(\w+))(?=$|[\s"';&|)])/g
+
+/** Every word of a text that looks like a path: first those in quotes, which may hold blanks. */
+export function pathsNamedIn(text: string): string[] {
+  const quoted = Array.from(text.matchAll(QUOTED), ([, ...each]) => (each.find((word) => word !== undefined) ?? '').trim())
+  const bare = text.replace(QUOTED, ' ').match(BARE) ?? []
+  const words = [...quoted.filter((word) => word.length < MAX_WORD_LENGTH), ...bare.map((word) => word.replace(/[.!]+$/, ''))]
+  return [...new Set(words.filter((word) => LOOKS_LIKE_A_PATH.test(word) && !WEB_ADDRESS.test(word)))]
+}
+
+/** The places that a word can mean: one for each folder that it may be relative to. */
+export function placesOf(
+  word: string,
+  { bases, home, variables }: { bases: readonly string[]; home: string; variables: Variables },
+): string[] {
+  const named = word.replace(
+    /^\$(?:\{(\w+)\}|(\w+))/,
+    (variable, braced?: string, bare?: string) => variables[braced ?? bare ?? ''] ?? variable,
+  )
+  if (named === '' || named.startsWith('$')) return []
+  if (named === '~' || named.startsWith('~/')) return [path.join(home, named.slice(1))]
+  const hostPath = hostPathOf(named)
+  return path.isAbsolute(hostPath) ? [path.resolve(hostPath)] : bases.map((base) => path.resolve(base, hostPath))
+}
+
+export type NamingFrom = { home: string; variables: Variables; work: string }
+
+/** The folders that a command moves into, one after another. */
+export function foldersEntered(command: string, { home, variables, work }: NamingFrom): string[] {
+  const entered: string[] = []
+  try {
+    forEachCommandName(parse(command), (name, { args }) => {
+      if (name !== 'cd' && name !== 'pushd') return
+      const word = args.map((arg) => wordText(arg)).find((text) => !text?.startsWith('-'))
+      if (word !== undefined) entered.push(...placesOf(word, { bases: [work, ...entered].slice(-2), home, variables }))
+    })
+  } catch {
+    // It does not parse, and so goes nowhere.
+  }
+  return [...new Set(entered)].slice(0, NAMED_PATHS_CHECKED)
+}
+
+/** What the command names in folders that it shares with others, where a change counts as its own only then. */
+export function sharedPlacesNamed(command: string, from: NamingFrom & { shared: readonly string[] }): string[] {
+  const { home, shared, variables, work } = from
+  const entered = foldersEntered(command, from)
+  const alone = Array.from(command.matchAll(LONE_VARIABLE), ([, braced, bare]) => variables[braced ?? bare ?? ''])
+  const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { bases: [work, ...entered], home, variables }))
+  const places = [...entered, ...alone.filter((folder) => folder !== undefined), ...named]
+    .map((place) => path.resolve(place))
+    .filter((place) => !isAtOrIn(work, place) && shared.some((folder) => isAtOrIn(folder, place)) && isTheWork(place))
+  const apart: string[] = []
+  // Sorted, a folder comes before all that lies in it.
+  for (const place of [...new Set(places)].toSorted()) if (!apart.some((folder) => isAtOrIn(folder, place))) apart.push(place)
+  return apart.slice(0, NAMED_PATHS_CHECKED)
+}

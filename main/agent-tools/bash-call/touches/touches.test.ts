@@ -1,0 +1,111 @@
+import { mkdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
+import { fileTouches, watchCall } from './file-touches.ts'
+import { FILES_PER_FOLDER } from './look.ts'
+import { pathsNamedIn } from './named-paths.ts'
+
+function workedIn() {
+  const disk = createChatDisk()
+  const files = disk.at('Tesselwick/Files')
+  mkdirSync(files, { recursive: true })
+  const from = { home: disk.home, shared: [files], variables: { TESSELWICK_FILES: files }, work: disk.work }
+  const old = new Date(Date.now() - 60_000)
+  const write = (file: string, text = 'x') => {
+    disk.write(file, text)
+    utimesSync(file, old, old)
+    return file
+  }
+  /** Tells what a command touched that does `work`. */
+  const touched = async (command: string, work: () => void = () => {}, output = '') => {
+    const watch = await watchCall(command, from)
+    work()
+    const { files: found, moreFiles } = await fileTouches(watch, command, output)
+    const shown = found.map((touch) =>
+      `${touch.change} ${path.relative(disk.home, touch.path)} ${touch.via}`.replace('.tesselwick/work/one/a-chat', 'work'),
+    )
+    return moreFiles ? [...shown, `${moreFiles} more`] : shown
+  }
+  return { disk, files, touched, write, inWork: (...names: string[]) => path.join(disk.work, ...names) }
+}
+
+test('files made, changed, removed and moved in the work folder are told, and what programs leave is not', async () => {
+  const { disk, inWork, touched, write } = workedIn()
+  for (const name of ['changed', 'removed', 'moved', 'same', '.versions/a/v1']) write(inWork(name))
+  const found = await touched('./do-it', () => {
+    disk.write(inWork('new/deep/file'), 'x')
+    disk.write(inWork('changed'), 'more')
+    rmSync(inWork('removed'))
+    renameSync(inWork('moved'), inWork('there'))
+    for (const noise of ['node_modules/a/b', '.git/index', '.versions/a/v2', 'tool-output/bg_1.log', 'x.tmp'])
+      disk.write(inWork(noise), 'x')
+  })
+  expect(found.toSorted()).toEqual([
+    'changed work/changed disk',
+    'created work/new/deep/file disk',
+    'created work/there disk',
+    'deleted work/moved disk',
+    'deleted work/removed disk',
+  ])
+})
+
+test('in folders that others use too, only what the call named is its own', async () => {
+  const { disk, files, touched, write } = workedIn()
+  const [plan, other] = [write(path.join(files, 'plan.md')), path.join(files, 'other.md')]
+  const both = () => [plan, other].forEach((file) => disk.write(file, String(Math.random())))
+  expect(await touched('make it', both)).toEqual([])
+  rmSync(other)
+  expect(await touched('python3 up.py "$TESSELWICK_FILES/plan.md"', both)).toEqual(['changed Tesselwick/Files/plan.md disk'])
+  rmSync(other)
+  expect((await touched('cd $TESSELWICK_FILES && make', both)).toSorted()).toEqual([
+    'changed Tesselwick/Files/plan.md disk',
+    'created Tesselwick/Files/other.md disk',
+  ])
+  const month = path.join(files, 'May 2026')
+  mkdirSync(month)
+  expect(await touched('cd "${TESSELWICK_FILES}/May 2026" && echo > a.txt', () => disk.write(path.join(month, 'a.txt'), ''))).toEqual([
+    'created Tesselwick/Files/May 2026/a.txt disk',
+  ])
+})
+
+test('a script’s own words tell what it wrote elsewhere, and a reader’s what it read', async () => {
+  const { disk, files, inWork, touched, write } = workedIn()
+  write(path.join(files, 'plan.md'))
+  write(disk.at('old.csv'))
+  const report = disk.at('reports/the report.csv')
+  expect(
+    await touched(
+      'python3 x.py',
+      () => disk.write(report, ''),
+      `Read ~/old.csv from https://x.org/a.csv\nSaved "${report}".\nDone: ~/missing.csv`,
+    ),
+  ).toEqual(['created reports/the report.csv disk'])
+  expect(await touched('cat $TESSELWICK_FILES/plan.md missing | head -3')).toEqual(['read Tesselwick/Files/plan.md command'])
+  write(inWork('a'))
+  expect(await touched('cat a a; rg -c x "a"', () => disk.write(inWork('a'), 'changed'), inWork('a'))).toEqual(['changed work/a disk'])
+  expect(pathsNamedIn('see https://x.org/a.b //cdn.x/y ./a/b.txt, "My Docs/c d.pdf" notes.md v1 and/or')).toEqual([
+    'My Docs/c d.pdf',
+    './a/b.txt',
+    'notes.md',
+    'and/or',
+  ])
+})
+
+test('a folder with more files than are looked at is told of as far as it can be known', async () => {
+  const { disk, inWork, touched, write } = workedIn()
+  for (let each = 0; each < FILES_PER_FOLDER + 100; each++) write(inWork('many', String(each)))
+  const began = performance.now()
+  const found = await touched('./do-it', () => {
+    rmSync(inWork('many/1'))
+    disk.write(inWork('new.txt'), 'x')
+  })
+  // Another file comes into view for the one that is gone; it is not new.
+  expect(found).toEqual(['created work/new.txt disk'])
+  expect(performance.now() - began).toBeLessThan(5000)
+  rmSync(inWork('many'), { recursive: true })
+  const many = await touched('./do-it', () => {
+    for (let each = 0; each < 130; each++) disk.write(inWork('some', String(each)), 'x')
+  })
+  expect([many.length, many.at(-1)]).toEqual([101, '30 more'])
+}, 30_000)

@@ -3,11 +3,15 @@ import { createAgent } from './request/agent.ts'
 import { shouldContinueAfterHandingOff } from './request/continuation.ts'
 import { createPrepareMessages } from './request/prepare-messages.ts'
 import { turnRequest } from './request/turn-request.ts'
+import { interruptWaits } from './wakes/interruptible-wait.ts'
+import { signInWaiters } from './wakes/sign-in-wakes.ts'
 
 /** What every session's run is made of. The workspace's start hands in what other rooms add. */
-export function createTurnStages({ fitting, ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
+export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
   return {
     agent: createAgent(),
+    hooks: [signInWaiters, ...hooks],
+    messageArrived: interruptWaits,
     prepareModelMessages: createPrepareMessages(fitting && { fitting }),
     shouldContinue: shouldContinueAfterHandingOff,
     turnRequest,

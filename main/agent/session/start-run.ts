@@ -1,6 +1,7 @@
 import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { startWakes } from '../wakes/start-wakes.ts'
 
 type Started = { workspaceConfig: WorkspaceConfig; workspaceRef: WorkspaceActorRef }
 
@@ -8,11 +9,11 @@ type Started = { workspaceConfig: WorkspaceConfig; workspaceRef: WorkspaceActorR
 export type RunFollower = (started: Started) => () => void
 
 /**
- * Begins everything that follows the agents' turns: chats settle from now on, and with them come titles,
- * suggestions and wakes. The last step of a workspace's start; answers what ends it all.
+ * Begins everything that follows the agents' turns: chats settle from now on, and news wakes them.
+ * Titles, suggestions and rating cards join as followers. The last step of a workspace's start; answers what ends it all.
  */
 export function startRun(started: Started, followers: readonly RunFollower[] = []): () => void {
-  const stops = [startSettling, ...followers].map((start) => start(started))
+  const stops = [startSettling, startWakes, ...followers].map((start) => start(started))
   return () => {
     for (const stop of stops) stop()
   }

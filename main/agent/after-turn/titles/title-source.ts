@@ -1,0 +1,59 @@
+import { homedir } from 'node:os'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { lastAssistantTextIn, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+
+// What a chat is named from.
+
+const LATER_MESSAGES = 3
+const LATER_MESSAGE_MAX = 300
+const REPLY_MAX = 1000
+
+/** What a person asked with a message: their words, and what they sent along. */
+export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string {
+  const { parts } = message
+  const asks = parts.flatMap((part) => (part.type === 'data-asks' ? part.data.asks : []))
+  const sent = parts.flatMap((part) => (part.type === 'data-attachments' ? [part.data] : []))
+  const files = sent.flatMap((data) => data.files.map(({ filename }) => filename))
+  const folders = sent.flatMap(({ folders: some = [] }) => some.map(({ path }) => shortenHomePath(path)))
+  const changes = asks.map(({ file, instruction, target }) => {
+    const wish = instruction.trim()
+    return `${file.name}, ${target}${wish && `: ${wish}`}`
+  })
+  const sections = [
+    renderSkillMentionsAsText(stripDictatedMarks(textForMessage(message))),
+    changes.length && `Changes asked for: ${changes.join('; ')}`,
+    files.length && `Files attached by user: ${files.join(', ')}`,
+    folders.length && `Folders attached by user: ${folders.join(', ')}`,
+  ]
+  return sections.filter(Boolean).join('\n\n')
+}
+
+function shortenHomePath(path: string, home = homedir()): string {
+  return path === home || path.startsWith(`${home}/`) || path.startsWith(`${home}\\`) ? `~${path.slice(home.length)}` : path
+}
+
+export type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }
+
+/** What a chat has come to, or nothing while it lacks a question or an answer. */
+export function conversationIn(messages: readonly SessionMessage[]): Conversation | undefined {
+  const [message, ...later] = asksIn(messages)
+  const reply = lastAssistantTextIn(messages)
+  if (!message || !reply) return undefined
+  const laterMessages = later.slice(-LATER_MESSAGES).flatMap((each) => cutAtWord(textForMessage(each), LATER_MESSAGE_MAX) || [])
+  return { message, laterMessages, reply: cutAtWord(reply, REPLY_MAX) }
+}
+
+/** The messages that the person wrote, the oldest first. */
+export const asksIn = (messages: readonly SessionMessage[]): SessionMessage[] =>
+  messages.filter((message) => message.role === 'user' && isTypedByUser(message))
+
+/** The beginning of a text, without half a word at its end. */
+export function cutAtWord(text: string, length: number): string {
+  const trimmed = text.trim()
+  if (trimmed.length <= length) return trimmed
+  return (startOfText(trimmed, length + 1).match(/^[\s\S]*\S(?=\s)/)?.[0] ?? startOfText(trimmed, length)).trimEnd()
+}

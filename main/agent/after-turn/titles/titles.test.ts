@@ -1,0 +1,163 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { renameChat } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { APICallError, RetryError } from 'ai'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startProvider, type Provider, type ProviderRequest } from '../../../../tests/provider/start-provider.ts'
+import { installExceptionRecorder } from '../../../base/capture-exception.ts'
+import { sendMessage } from '../../send.ts'
+import { openTurns } from '../../session/turns.fixture.ts'
+import { isNonRetryableGatewayError, TITLE_INSTRUCTION, titleFrom } from './ask-title.ts'
+import { titleSourceText } from './title-source.ts'
+import { retitleAsAsked, retitleChat, retitleOnSettle, startTitles } from './titles.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let stops: (() => void)[] = []
+/** What the titler was asked, and what it answers next. */
+let titling: string[] = []
+let titles: (string | Promise<string>)[] = []
+const isTitling = ({ text }: ProviderRequest) => text.includes(JSON.stringify(TITLE_INSTRUCTION).slice(1, 60))
+
+async function open() {
+  turns = await openTurns(await startProvider())
+  titling = []
+  turns.provider.answerWhen(isTitling, ({ text }) => {
+    titling.push(text)
+    return titles.shift() ?? 'Out of names'
+  })
+  turns.provider.answerWhen(({ method }) => method === 'POST', 'Rent is due on the first.')
+  stops = [startSettling(), startTitles()]
+}
+afterEach(async () => {
+  for (const stop of stops) stop()
+  installExceptionRecorder(undefined)
+  await turns.close()
+})
+
+const send = (prompt: string) => sendMessage({ id: turns.chatId, modelURI: turns.model.uri, prompt }, turns.actor)
+const session = async () => unwrap(await ChatReads.session(turns))
+const titled = (title: string, isSettled: boolean) =>
+  vi.waitFor(async () => {
+    const { title: now, titleSettledAt } = await session()
+    expect([now, titleSettledAt !== undefined]).toEqual([title, isSettled])
+  })
+
+test('a chat gets a name from its first message and a better one when it settles, apart from all other chats', async () => {
+  await open()
+  const other = await ensureChat({ firstWords: 'Flat', sessionId: StoreId.newSessionId() })
+  await renameChat(other.id, 'Lisbon flat')
+  const first = Promise.withResolvers<string>()
+  titles = [first.promise, 'Rent dates.', '"Lisbon Flat"', '**Lisbon flat!**']
+  await send('When is the rent due?')
+  await vi.waitFor(() => expect(titling).toHaveLength(1))
+  expect(titling[0]).toContain('Lisbon flat')
+  first.resolve('Rent')
+  await titled('Rent dates', true)
+  expect(titling[1]).toContain("The chat's name now: Rent")
+  expect(titling[1]).toContain('Rent is due on the first.')
+  expect((await session()).titleByApp).toBe(true)
+
+  // The person asks for another, and the titler finds only one that is taken.
+  expect(await retitleAsAsked(turns.chatId)).toBe('Lisbon flat! 2')
+  expect(titling[3]).toContain('is called \\"Lisbon Flat\\" already')
+  await titled('Lisbon flat! 2', true)
+  await send('And in May?')
+  await turns.rest()
+  expect(titling).toHaveLength(4)
+})
+
+test.each([
+  ['first', []],
+  ['second', ['Rent']],
+])('a name that the person gives while the app looks for its %s one is theirs', async (_, before) => {
+  await open()
+  const late = Promise.withResolvers<string>()
+  titles = [...before, late.promise, 'Even later']
+  await send('When is the rent due?')
+  await turns.rest()
+  await vi.waitFor(() => expect(titling).toHaveLength(before.length + 1))
+  await renameChat(turns.chatId, 'My own')
+  late.resolve('Rent dates')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await titled('My own', true)
+  expect(titling).toHaveLength(before.length + 1)
+})
+
+test('a name that could not be saved is not answered, and looked for again', async () => {
+  await open()
+  titles = ['Rent']
+  await send('When is the rent due?')
+  stops.pop()!()
+  await titled('Rent', false)
+  await turns.rest()
+  const reported: unknown[] = []
+  installExceptionRecorder((error) => reported.push(error))
+  const disk = vi.spyOn(ChatWrites, 'setting').mockResolvedValue({ ok: false, error: new TypedError.Storage('The disk is full') })
+  titles = ['Rent dates', 'Rent dates', 'Rent dates']
+  expect(await retitleChat(turns)).toBe('Rent')
+  await retitleOnSettle(turns)
+  disk.mockRestore()
+  expect(reported).toHaveLength(2)
+  await titled('Rent', false)
+  await retitleOnSettle(turns)
+  await titled('Rent dates', true)
+})
+
+test('a chat without a reply has nothing to be named from, and is left alone after the third ask', async () => {
+  await open()
+  stops.pop()!()
+  for (const [asks, isSettled] of [
+    [2, false],
+    [1, true],
+  ] as const) {
+    for (let count = 0; count < asks; count++)
+      unwrap(await ChatWrites.saveMessageWithParts(message([{ type: 'text', text: 'Hm' }]), turns.chatId))
+    expect(await retitleAsAsked(turns.chatId)).toBeUndefined()
+    await retitleOnSettle(turns)
+    await titled('New chat', isSettled)
+  }
+  expect(titling).toEqual([])
+})
+
+function message(parts: object[]): SessionMessage {
+  const id = StoreId.newMessageId()
+  const createdAt = new Date()
+  const metadata = () => ({ id: StoreId.newPartId(), createdAt, messageId: id, sessionId: turns.sessionId })
+  const made = parts.map((part) => ({ metadata: metadata(), ...part }))
+  return { id, role: 'user', metadata: { createdAt, sessionId: turns.sessionId }, parts: made as SessionMessage['parts'] }
+}
+
+test('what is sent along names a chat too, and answers are read for the name in them', async () => {
+  await open()
+  const files = [{ filename: 'lease.pdf' }, { filename: 'keys.jpg' }]
+  const asks = [
+    { file: { name: 'plan.md' }, target: 'line 3', instruction: ' shorter ' },
+    { file: { name: 'plan.md' }, target: 'the title', instruction: ' ' },
+  ]
+  const parts = [
+    { type: 'data-attachments', data: { files, folders: [{ path: `${process.env.HOME}/Flat` }] } },
+    { type: 'data-asks', data: { asks } },
+  ]
+  expect(titleSourceText(message(parts)).split('\n\n')).toEqual([
+    'Changes asked for: plan.md, line 3: shorter; plan.md, the title',
+    'Files attached by user: lease.pdf, keys.jpg',
+    'Folders attached by user: ~/Flat',
+  ])
+  expect(['<think>Hm. "Rent"?</think>\n\nTitle: “Rent”', '\n---\n', `${'word '.repeat(30)}`].map(titleFrom)).toEqual([
+    'Rent',
+    undefined,
+    'word '.repeat(12).trim(),
+  ])
+  const refusal = (responseBody: string) => new APICallError({ message: '', requestBodyValues: {}, responseBody, statusCode: 429, url: '' })
+  const last = refusal('{"error":{"retryable":false}}')
+  const wrapped = new RetryError({ message: '', reason: 'maxRetriesExceeded', errors: [last] })
+  expect(
+    [last, wrapped, refusal('{"error":{"message":"slow"}}'), refusal('<html>'), new Error('x')].map(isNonRetryableGatewayError),
+  ).toEqual([true, true, false, false, false])
+})

@@ -17,7 +17,7 @@ test('the agent hears that the person comes back after a while, and that another
     const createdAt = new Date(asked.metadata.createdAt.getTime() + minutes * 60_000)
     const chatId = ChatIdSchema.parse('2026-07-03-chat-x7k2qd')
     const turn = { chatId, createdAt, history, messageId: StoreId.newMessageId(), model, modelURI: model.uri, prompt: '', sessionId }
-    return (await Promise.all(CONTEXT_PARTS.slice(0, 2).map((make) => make(turn)))).flat()
+    return (await Promise.all(CONTEXT_PARTS.slice(0, 2).map(async (make) => make(turn)))).flat()
   }
   expect(await toldAfter(59, before)).toEqual([])
   expect(await toldAfter(90, now)).toMatchObject([

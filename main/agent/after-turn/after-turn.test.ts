@@ -1,0 +1,136 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { ok, unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startProvider, type Provider, type ProviderRequest, type Reply } from '../../../tests/provider/start-provider.ts'
+import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { OfSession } from '../contracts.ts'
+import { openTurns, userMessage, type TurnsOptions } from '../session/turns.fixture.ts'
+import { createTurnStages } from '../turn-stages.ts'
+import { RATING_CARD_MIN_MESSAGES, RATING_CARD_MIN_STEPS, startRatingCards } from './rating-cards.ts'
+import { NEXT_MESSAGE_INSTRUCTION, startNextMessageSuggestions, suggestedMessages } from './suggestions/next-message.ts'
+import { suggestionsFrom } from './suggestions/suggestions-from.ts'
+import { reapWorkDir } from './work-folders.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let stops: (() => void)[] = []
+const errors: unknown[] = []
+async function open(options: TurnsOptions = {}) {
+  installExceptionRecorder((error) => errors.push(error))
+  turns = await openTurns(await startProvider(), options)
+  stops = [startSettling()]
+}
+afterEach(async () => {
+  for (const stop of stops) stop()
+  if (stops.length) await turns.close()
+  stops = []
+  const unseen = errors.splice(0)
+  if (unseen.length) throw new AggregateError(unseen, unseen.join('; '))
+})
+
+const isSuggesting = ({ text }: ProviderRequest) => text.includes(JSON.stringify(NEXT_MESSAGE_INSTRUCTION).slice(1, 80))
+
+test('a settled chat offers the next message, asked for on the turn’s own request, until the next turn settles', async () => {
+  const stages = createTurnStages()
+  await open({ stages })
+  const late = Promise.withResolvers<string>()
+  const answers: (string | Promise<string>)[] = ['1. Yes, save it\n- yes, save it', late.promise, 'NONE']
+  const asked: ProviderRequest[] = []
+  turns.provider.answerWhen(isSuggesting, (request) => {
+    asked.push(request)
+    return answers.shift() ?? 'NONE'
+  })
+  turns.provider.answer('Want me to save it as a file?', 'Saved.', 'You are welcome.', { parts: ['Well ', new Promise(() => {})] })
+  const told: unknown[] = []
+  stops.push(
+    startNextMessageSuggestions({ stages }),
+    publisher.subscribe('chat.nextMessage', ({ id }) => told.push(suggestedMessages(id))),
+  )
+
+  await turns.say('Write a plan')
+  await vi.waitFor(() => expect(told).toEqual([['Yes, save it']]))
+  const messagesOf = ({ body }: ProviderRequest) => (body.messages as unknown[]).map((message) => JSON.stringify(message))
+  const turn = turns.provider.requests.find((request) => request.method === 'POST' && !isSuggesting(request))!
+  expect(messagesOf(asked[0]).slice(0, messagesOf(turn).length)).toEqual(messagesOf(turn))
+  expect(asked[0].body.tools).toEqual(turn.body.tools)
+
+  // What comes for an earlier settle is never offered.
+  await turns.say('Yes, save it')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  expect(told).toEqual([['Yes, save it'], []])
+  await turns.say('Thanks')
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+  late.resolve('Print it')
+  await turns.rest()
+  await turns.say('One more')
+  await pause(50)
+  turns.stop()
+  await turns.rest()
+  await pause(50)
+  expect([told.length, asked.length, suggestedMessages(turns.chatId)]).toEqual([2, 3, []])
+})
+
+test.each([
+  ['NONE', []],
+  ['(nothing).', []],
+  ['<think>Maybe "no"?</think><suggestions>\n<suggestion>Compare them</suggestion>\n</suggestions>', ['Compare them']],
+  ['Here are some suggestions:\n• Suggestion: “Book the second”\n2) let me know\nI’ll do it', ['Book the second', 'let me know']],
+  ['a\nb\nc\nd', ['a', 'b', 'c']],
+  ['x'.repeat(200), []],
+])('of the answer %j it offers %j', (answer, lines) => {
+  expect(suggestionsFrom(answer)).toEqual(lines)
+})
+
+test('of two chats that settle together after some work, one asks how it went, and only once', async () => {
+  await open({ tools: { look: { readOnly: true, execute: async () => ok({}) } } })
+  stops.push(startRatingCards())
+  const work: Reply = { parts: Array.from({ length: RATING_CARD_MIN_STEPS }, () => ({ tool: 'look', input: { name: '' } })) }
+  turns.provider.answerWhen(
+    ({ method }) => method === 'POST',
+    ({ body }) => ((body.messages as { role: string }[]).at(-1)?.role === 'tool' ? 'Done.' : work),
+  )
+  const sessionId = StoreId.newSessionId()
+  const chats: OfSession[] = [turns, { chatId: (await ensureChat({ firstWords: 'Other', sessionId })).id, sessionId }]
+  const cards = async () => {
+    const all = await Promise.all(chats.map(async (chat) => unwrap(await ChatReads.transcript(chat))))
+    return all.map((messages) => messages.flatMap(({ parts }) => parts.filter(({ type }) => type === 'data-ratingCard')).length)
+  }
+  for (let count = 1; count <= RATING_CARD_MIN_MESSAGES + 1; count++) {
+    const settled = new Set<string>()
+    const stop = publisher.subscribe('chat.settled', ({ id }) => settled.add(id))
+    for (const { chatId, sessionId: to } of chats) {
+      const message = userMessage({ sessionId: to }, 'Look around')
+      turns.actor.send({ type: 'addMessage', id: chatId, sessionId: to, message, model: turns.model, saved: false })
+    }
+    await vi.waitFor(() => expect(settled.size).toBe(2))
+    stop()
+    await pause(30)
+    expect((await cards()).filter(Boolean)).toEqual(count < RATING_CARD_MIN_MESSAGES ? [] : [1])
+  }
+})
+
+test('a work folder goes once it is empty and nothing of the chat is at work', async () => {
+  await open()
+  const folder = workDir(turns.chatId)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path.join(folder, '.DS_Store'), '')
+  const reply = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: ['Well ', reply.promise] })
+  await turns.say('Go')
+  expect(reapWorkDir(turns.chatId, turns.actor)).toBe(false)
+  reply.resolve()
+  await turns.rest()
+  writeFileSync(path.join(folder, 'plan.txt'), '')
+  expect(reapWorkDir(turns.chatId, turns.actor)).toBe(false)
+  expect(existsSync(path.join(folder, '.DS_Store'))).toBe(true)
+  rmSync(path.join(folder, 'plan.txt'))
+  expect(reapWorkDir(turns.chatId, turns.actor)).toBe(true)
+  expect(existsSync(folder)).toBe(false)
+})

@@ -1,0 +1,25 @@
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { z } from 'zod'
+import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
+import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
+import { suggestedMessages } from './suggestions/next-message.ts'
+import { retitleAsAsked } from './titles/titles.ts'
+
+const ofChat = z.object({ id: ChatIdSchema })
+
+/** What windows ask of a chat at rest, below `workspace.chats`. */
+export const chatsAtRest = {
+  /** Names the chat anew. Answers its title then; none where there is nothing to name it from yet. */
+  retitle: procedure.input(ofChat).handler(async ({ input: { id } }) => {
+    const title = await retitleAsAsked(id)
+    return title === undefined ? {} : { title }
+  }),
+  nextMessage: {
+    /** The messages suggested under the chat's last reply, likeliest first. */
+    live: procedure.input(ofChat).handler(async function* ({ input: { id }, signal }) {
+      const changes: Subscribe = (onChange) => publisher.subscribe('chat.nextMessage', (change) => change.id === id && onChange())
+      yield* distinct(liveRead({ changes: [changes], read: () => suggestedMessages(id).slice(), signal }))
+    }),
+  },
+}

@@ -1,0 +1,113 @@
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageUsage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { generateText } from 'ai'
+import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
+import { captureFor } from '../../../base/capture-exception.ts'
+import { publisher } from '../../../base/publisher.ts'
+import type { OfSession, TurnStages } from '../../contracts.ts'
+import { findModel, modelClientOf } from '../../step/model-client.ts'
+import { suggestionsFrom } from './suggestions-from.ts'
+
+const LONGEST_WAIT_MS = 30_000
+const SUGGESTION_MAX_OUTPUT_TOKENS = 1000
+
+export const NEXT_MESSAGE_INSTRUCTION = `This message is from ${APP_NAME}, not the person, and they will not see it. Don't reply to them or use any tool.
+
+Suggest what the person might send next: usually one message, three at most, one per line, the likeliest first. They appear under your reply, and the person sends one with a press.
+
+Test each line: predict what they would type next, in their own words. Would they think "I was just about to type that"?
+
+Start from the one line they would most likely send, and stop there unless another passes the same test. A second or third is only for a different thing that they would just as plainly want: never the same idea reworded, a variation on the first ("as a Word doc") or a way to start over. Fewer is always fine, and one good line beats three with a filler.
+
+Write as the person, to you, and never in your own voice ("Let me…", "I'll…"). Specific beats generic: "Summarize the two you found" beats "Continue". When you offered options, suggest the ones they would most likely take, in their words. When you asked whether to do something ("Want me to save it as a file?"), suggest only the answer they would most likely give ("Yes, save it"). A question is fine when it is the obvious next thing to ask about your answer. Suggest only what follows from what they asked for: no new ideas, no upselling, nothing that takes their work somewhere they did not mention (publishing, sharing, another app). Never suggest deleting, sending, buying, posting or anything else that cannot be undone, unless they already said that they want it. Use 2 to 10 words for each, and match their casing, punctuation and tone.
+
+Answer with exactly NONE only when:
+- your last message asks something that only the person can answer, even in passing, or waits on a card (a permission, a sign-in, a choice);
+- something failed, or you are still working;
+- the person just said thanks or goodbye;
+- it touches something sensitive: passwords or keys, a security incident, harm to anyone, health, someone's private life.
+
+Otherwise suggest. A finished answer still gets one line: the follow-up they would most likely ask for next.
+
+Reply with only the lines or NONE: no numbering, bullets, quotes or explanation.`
+
+export type SuggestionOptions = {
+  /** What the turns are made of: the question shares their requests' beginning, and so the provider's cache. */
+  stages: Pick<TurnStages, 'agent' | 'prepareModelMessages' | 'turnRequest'>
+  /** The person's choice. */
+  maySuggest?: () => boolean
+  /** Whether anybody would see what is suggested in the chat. */
+  watched?: (chatId: ChatId) => boolean
+}
+type Asked = { answer: string; suggestions: string[]; usage: MessageUsage }
+
+const capture = captureFor('next-message')
+/** Each chat's latest settle: what was asked for an earlier one is never offered. */
+const latestSettle = new Map<ChatId, symbol>()
+const suggestions = new Map<ChatId, string[]>()
+const asked = new Map<ChatId, Asked>()
+
+/** The messages on offer under the chat's last reply. `chat.nextMessage` tells of each change. */
+export const suggestedMessages = (chatId: ChatId): readonly string[] => suggestions.get(chatId) ?? []
+/** The last answer that was asked for in the chat, to look into. */
+export const lastSuggestionAsked = (chatId: ChatId): Asked | undefined => asked.get(chatId)
+
+/** Suggests the person's next message whenever a chat settles, until the answered function is called. */
+export function startNextMessageSuggestions({ maySuggest = () => true, stages, watched = () => true }: SuggestionOptions): () => void {
+  return publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
+    const settle = Symbol(chatId)
+    latestSettle.set(chatId, settle)
+    if (suggestions.delete(chatId)) publisher.publish('chat.nextMessage', { id: chatId })
+    if (by || !maySuggest() || !watched(chatId)) return
+    suggestOnSettle({ chatId, sessionId }, settle, stages).catch((error: unknown) => capture(error, { chatId, sessionId }))
+  })
+}
+
+async function suggestOnSettle(of: OfSession, settle: symbol, stages: SuggestionOptions['stages']): Promise<void> {
+  const { chatId } = of
+  if ((await openAsksUntil(chatId)).asks.length) return
+  const answer = await askForSuggestions(of, stages)
+  if (!answer) return
+  asked.set(chatId, answer)
+  if (!answer.suggestions.length || chatAgents.isWorking(chatId) || latestSettle.get(chatId) !== settle) return
+  suggestions.set(chatId, answer.suggestions)
+  publisher.publish('chat.nextMessage', { id: chatId })
+}
+
+async function askForSuggestions(of: OfSession, { agent, prepareModelMessages, turnRequest }: SuggestionOptions['stages']) {
+  const transcript = await ChatReads.transcript(of)
+  const reply = transcript.ok ? transcript.value.findLast(({ role }) => role === 'assistant') : undefined
+  const uri = AIGatewayModelURI.Schema.safeParse(reply?.metadata.aiGatewayModel?.uri).data
+  if (!uri || reply?.metadata.error) return undefined
+
+  const signal = AbortSignal.timeout(LONGEST_WAIT_MS)
+  const model = await findModel(uri)
+  if (!model.ok) return undefined
+  const prepared = await prepareModelMessages({ ...of, agent, model: model.value, readOnly: true, signal })
+  const client = await modelClientOf(model.value)
+  if (!prepared.ok || !client.ok) return undefined
+  const { headers, providerOptions, tools } = await turnRequest({
+    ...of,
+    aiSDKModel: client.value,
+    aside: true,
+    effort: 'low',
+    model: model.value,
+    tools: agent.getTools(),
+  })
+  const { text, usage } = await generateText({
+    abortSignal: signal,
+    allowSystemInMessages: true,
+    headers,
+    maxOutputTokens: SUGGESTION_MAX_OUTPUT_TOKENS,
+    // It comes after the cache markers: nothing later begins with it.
+    messages: [...prepared.value.messages, { role: 'user', content: NEXT_MESSAGE_INSTRUCTION }],
+    model: client.value,
+    providerOptions,
+    tools,
+  })
+  return { answer: text, suggestions: suggestionsFrom(text), usage }
+}

@@ -1,0 +1,39 @@
+import { readdirSync, rmdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { listChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+
+/** Clears away the work folders in which a chat left nothing, until the answered function is called. */
+export function startReapingWorkFolders({ workspaceRef }: { workspaceRef: WorkspaceActorRef }): () => void {
+  return publisher.subscribe('chat.settled', ({ id }) => void reapWorkDir(id, workspaceRef))
+}
+
+/**
+ * Removes the chat's work folder when it is empty and nothing of the chat is at work; answers whether it did.
+ * All in one tick, so that no session starts in between. The chat's next command makes the folder again.
+ */
+export function reapWorkDir(chatId: ChatId, workspaceRef: Pick<WorkspaceActorRef, 'isBeingTrashed' | 'sessionsOf'>): boolean {
+  if (!resolveChat(chatId) || workspaceRef.isBeingTrashed(chatId)) return false
+  if (workspaceRef.sessionsOf(chatId).some(({ active }) => active)) return false
+  if (listChatBackgroundProcesses(chatId).some(({ status }) => status === 'running')) return false
+  return removeIfEmpty(workDir(chatId))
+}
+
+/** Removes a folder that holds nothing but what file managers leave in the folders they show. */
+export function removeIfEmpty(folder: string): boolean {
+  try {
+    const names = readdirSync(folder)
+    if (!names.every(isFileManagerRecord)) return false
+    for (const name of names) rmSync(path.join(folder, name))
+    rmdirSync(folder)
+    return true
+  } catch {
+    // Not there, or written to meanwhile: it stays.
+    return false
+  }
+}

@@ -44,7 +44,6 @@ test('the facts leave out what is not known, and only some accounts are named', 
     'Request: https://api.example.org/v1',
   ])
   const described = { summary: 'General', detail: '' }
-  const summaryFor = (classification: string) =>
-    describeForProvider({ classification, described, provider: 'claude-account' }).summary
+  const summaryFor = (classification: string) => describeForProvider({ classification, described, provider: 'claude-account' }).summary
   expect([summaryFor('auth'), summaryFor('usage-limit')]).toEqual(['Signed out of Claude', 'General'])
 })

@@ -114,7 +114,17 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   )
 }
 
-function ReportButton({ chatId, error, message, summary }: { chatId: string; error: FailedWith; message: TranscriptMessage; summary: string }) {
+function ReportButton({
+  chatId,
+  error,
+  message,
+  summary,
+}: {
+  chatId: string
+  error: FailedWith
+  message: TranscriptMessage
+  summary: string
+}) {
   const { report } = useErrorServices()
   const [isSent, setSent] = useState(false)
   if (!report) return null

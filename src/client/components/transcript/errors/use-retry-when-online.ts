@@ -5,6 +5,8 @@ import { useNetworkStatus } from '../../../hooks/use-network-status.ts'
 const MAX_FAILURE_AGE_MS = 30 * 60_000
 const RUN_START_TIMEOUT_MS = 10_000
 
+const isRecent = (failedMs: number) => Date.now() - failedMs < MAX_FAILURE_AGE_MS
+
 export type OnlineRetry = 'offline' | 'trying-again'
 type FailedTurn = { failedAt: Date; isConnectionFailure: boolean; isRetryable: boolean; isRunning: boolean; run?: () => void }
 
@@ -15,11 +17,13 @@ export function useRetryWhenOnline({ failedAt, isConnectionFailure, isRetryable,
   const [wasOffline] = useState(isOffline)
   const mayRetry = run !== undefined && isRetryable && (isConnectionFailure || wasOffline)
   const [isWaiting, setWaiting] = useState(false)
-  const failedMs = failedAt.getTime()
-  const isHeldUp = isOffline && mayRetry
-  useLayoutEffect(() => {
-    if (isHeldUp) setWaiting(Date.now() - failedMs < MAX_FAILURE_AGE_MS)
-  }, [failedMs, isHeldUp])
+  // The failure that is held up, and nothing while none is.
+  const heldUp = isOffline && mayRetry ? failedAt.getTime() : undefined
+  const [seen, setSeen] = useState<number>()
+  if (heldUp !== seen) {
+    setSeen(heldUp)
+    if (heldUp !== undefined) setWaiting(isRecent(heldUp))
+  }
 
   const isBack = isWaiting && !isOffline && mayRetry
   const latest = useRef({ isRunning, run })

@@ -48,13 +48,26 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
     <div
       className={cn(
         '-ml-0.5 flex h-6.5 items-center gap-0.5 transition-opacity duration-(--time-quick) select-none',
-        !isVisible &&
-          'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100 has-data-[state=open]:opacity-100',
+        !isVisible && 'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100 has-data-[state=open]:opacity-100',
       )}
       data-slot="reply-footer"
     >
-      <CopyButton iconSize={14} label="Copy reply" onCopy={() => navigator.clipboard.writeText(wordsOf(messages))} size="icon-sm" tooltip="Copy" />
-      {onBranch && <IconButton disabled={isBranching} icon={GitBranch} onClick={() => void branch()} tooltip="Branch from here" />}
+      <CopyButton
+        iconSize={14}
+        label="Copy reply"
+        onCopy={() => navigator.clipboard.writeText(wordsOf(messages))}
+        size="icon-sm"
+        tooltip="Copy"
+      />
+      {onBranch && (
+        <IconButton
+          className="size-6 p-0 text-muted-foreground hover:text-foreground"
+          disabled={isBranching}
+          icon={GitBranch}
+          onClick={() => void branch()}
+          tooltip="Branch from here"
+        />
+      )}
       {UndoReplyFiles && chatId !== undefined && <UndoReplyFiles chatId={chatId} messages={messages} />}
       {sources.length > 0 && (
         <Popover>

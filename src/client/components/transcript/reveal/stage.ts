@@ -144,7 +144,7 @@ export class Stage {
     this.isTicking = this.behind.size > 0 || this.holds.size > 0 || this.tickListeners.size > 0
     if (this.isTicking) this.clock.nextFrame(this.tick)
     for (const listener of this.tickListeners) listener(elapsedMs)
-    for (const id of moved) for (const listener of [...(this.listeners.get(id) ?? [])]) listener()
+    for (const id of moved) this.listeners.get(id)?.forEach((listener) => listener())
   }
 
   private moveOn(reveal: Reveal, elapsedMs: number): boolean {

@@ -34,7 +34,5 @@ export function useHeldFrom(turn: Turn, isFolded: boolean): number {
     [stage, watched],
   )
   const after = next?.after ?? settling.after
-  return useSyncExternalStore(subscribe, () =>
-    heldFrom(texts, stage.isHeld(key) && !isFolded && after >= 0 ? after + 1 : Infinity, stage),
-  )
+  return useSyncExternalStore(subscribe, () => heldFrom(texts, stage.isHeld(key) && !isFolded && after >= 0 ? after + 1 : Infinity, stage))
 }

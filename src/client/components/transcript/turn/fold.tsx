@@ -23,6 +23,9 @@ export const Fold = ({ arrives = false, as: Box = 'div', children, className, is
     inert={isClosed}
     ref={ref}
   >
-    <Box className={cn('block min-h-0 min-w-0', isClosed && 'overflow-hidden', className)}>{children}</Box>
+    <Box className={cn('block min-h-0 min-w-0', isClosed && 'overflow-hidden')}>
+      {/* Its padding closes with it. */}
+      <Box className={cn('block', className)}>{children}</Box>
+    </Box>
   </Box>
 )

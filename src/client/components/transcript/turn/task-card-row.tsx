@@ -33,7 +33,11 @@ function LiveTaskCard({ from, name, sessionId, showsWork, startedAt }: TaskCardR
   const facts = useTaskFacts(sessionId, from)
   const isWorking = facts?.working ?? false
   const now = useTicking(isWorking)
-  const span = isWorking ? formatClock(now - (facts?.startedAt ?? startedAt).getTime()) : facts?.ranMs === undefined ? '' : formatSpan(facts.ranMs)
+  const span = isWorking
+    ? formatClock(now - (facts?.startedAt ?? startedAt).getTime())
+    : facts?.ranMs === undefined
+      ? ''
+      : formatSpan(facts.ranMs)
   return (
     <TaskCardFace
       isWorking={isWorking}
@@ -74,7 +78,9 @@ export function TaskCardFace({ isDisabled = false, isWorking, line, onOpen, span
         </span>
       </span>
       {span && <span className="shrink-0 self-center text-xs text-muted-foreground tabular-nums">{span}</span>}
-      {onOpen && <ChevronRight absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />}
+      {onOpen && (
+        <ChevronRight absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />
+      )}
     </>
   )
   const look = 'flex w-full min-w-0 items-start gap-2.5 rounded-xl bg-card px-3 py-2.5 text-left shadow-sm select-none'

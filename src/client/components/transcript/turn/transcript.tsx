@@ -40,7 +40,9 @@ export function Transcript(props: TranscriptProps) {
   const inherited = history < 0 ? turns.length : history
   const draw = ({ turn, ...place }: PlacedTurn) => {
     const isLast = turn === turns.at(-1)?.turn
-    return <TurnView {...place} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} key={turn.id} sessionId={sessionId} turn={turn} />
+    return (
+      <TurnView {...place} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} key={turn.id} sessionId={sessionId} turn={turn} />
+    )
   }
   return (
     <StageContext value={props.stage ?? own}>

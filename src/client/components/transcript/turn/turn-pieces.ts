@@ -10,6 +10,11 @@ export type TurnPieces = {
   WorkCards?: ComponentType<{ chatId?: string; isLive: boolean; row: ActivityRow }>
   /** What the person was looking at when they sent a message. */
   SentChips?: ComponentType<{ chatId: string; chips: readonly SentChip[] }>
+  /**
+   * A skill that a sent message names. It is mounted only for messages that name one, so that only they ask for the list of skills.
+   * A `slash` name is plain words until a skill that can be called so answers to it.
+   */
+  SentSkill?: ComponentType<{ kind: 'skill' | 'slash'; name: string }>
   /** Takes back what the replies changed in files; stands in their footer. */
   UndoReplyFiles?: ComponentType<{ chatId: string; messages: readonly TranscriptMessage[] }>
   RatingCard?: ComponentType<{ chatId: string; part: DataPart<'ratingCard'> }>

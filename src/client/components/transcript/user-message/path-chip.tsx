@@ -21,7 +21,7 @@ export function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) 
         <span className={INLINE_CHIP_ICON_SLOT_CLASS_NAME}>{icon}</span>
         {head}
       </span>
-      <span className="break-all">{text.slice(head.length)}</span>
+      <span className="wrap-anywhere">{text.slice(head.length)}</span>
     </>
   )
 }

@@ -48,12 +48,7 @@ function SentFileMark({ filename, picture }: { filename: string; picture: string
 /** The folders that a message gave the agent. What it may do there belongs to the chat, not to the message. */
 export const SentFolderChips = ({ folders }: { folders: readonly { path: string }[] }) =>
   folders.map(({ path }) => (
-    <SentItem
-      key={path}
-      label={folderLabel(path)}
-      target={{ kind: 'path', path: /[\\/]$/.test(path) ? path : `${path}/` }}
-      title={path}
-    >
+    <SentItem key={path} label={folderLabel(path)} target={{ kind: 'path', path: /[\\/]$/.test(path) ? path : `${path}/` }} title={path}>
       <Folder absoluteStrokeWidth className="shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
     </SentItem>
   ))

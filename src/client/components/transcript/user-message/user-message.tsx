@@ -1,22 +1,17 @@
 import { Mic } from 'lucide-react'
-import { createContext, memo, useContext, useMemo, type ComponentType, type ReactNode } from 'react'
+import { memo, useMemo, type ReactNode } from 'react'
 import { skillMentionLabel } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { Api } from '../../../../shared/bridge.ts'
 import { cn } from '../../../lib/cn.ts'
 import { AppMention, SkillMention } from '../../composer/prompt-document/mentions.tsx'
 import { InlineLink } from '../../links/inline-link.tsx'
+import { useTurnPieces } from '../turn/turn-pieces.ts'
 import { isAllDictated, segmentsOf, type WordSegment } from './message-words.ts'
 import { PathChip } from './path-chip.tsx'
 
 const { api } = globalThis as { api?: Pick<Api, 'platform'> }
 const platform = api?.platform ?? 'linux'
-
-/**
- * Draws a skill that a sent message names. It is mounted only for messages that name one, so that only they ask for the list of
- * skills. A `slash` name is plain words until a skill that can be called so answers to it.
- */
-export const SentSkillContext = createContext<ComponentType<{ kind: 'skill' | 'slash'; name: string }> | undefined>(undefined)
 
 /** The person's words, or those that a chat wrote to its task. */
 export const MessageBubble = ({ children, tone }: { children: ReactNode; tone: 'chat' | 'you' }) => (
@@ -61,14 +56,18 @@ export function SkillMentionText({ text }: { text: string }) {
 }
 
 function Segment({ segment }: { segment: WordSegment }) {
-  const SentSkill = useContext(SentSkillContext)
+  const { SentSkill } = useTurnPieces()
   switch (segment.type) {
     case 'text':
       return segment.text
     case 'path':
       return <PathChip path={segment.path} />
     case 'link':
-      return <InlineLink href={segment.href}>{segment.label}</InlineLink>
+      return (
+        <InlineLink className="text-brand-ink underline decoration-current/40 underline-offset-[0.2em]" href={segment.href}>
+          {segment.label}
+        </InlineLink>
+      )
     case 'app':
       return <AppMention app={segment.app} />
     case 'skill':

@@ -1,0 +1,62 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { cn } from '../../../lib/cn.ts'
+import { setArchived } from '../../../lib/chat-actions/set-archived.ts'
+import { Button } from '../../ui/button.tsx'
+import { MessageScrollerButton, useMessageScrollerScrollable } from '../message-scroller/index.ts'
+import { ChatSeparatorRow } from '../notes/separator.tsx'
+import { ThinkingRow } from '../turn/thinking-row.tsx'
+import { UserMessage } from '../user-message/user-message.tsx'
+
+/** The words that started a chat, where its first message will stand. */
+export function SentPrompt({ text }: { text: string }) {
+  const [createdAt] = useState(() => new Date())
+  return (
+    <div className="flex flex-col gap-4" data-slot="sent-prompt">
+      <div className="flex flex-col gap-1">
+        <ChatSeparatorRow at={createdAt} timed />
+        <UserMessage part={{ text }} />
+      </div>
+      <ThinkingRow since={createdAt} />
+    </div>
+  )
+}
+
+/** Leads to the end of the transcript. `waiting`: the chat waits there for the person. */
+export const JumpToLatest = ({ busy, waiting }: { busy: boolean; waiting: boolean }) => (
+  <div className="pointer-events-none absolute inset-x-0 bottom-2 z-10 grid place-items-center">
+    <MessageScrollerButton busy={busy} className="pointer-events-auto" waiting={waiting} />
+  </div>
+)
+
+export function TranscriptTopFade() {
+  const { start } = useMessageScrollerScrollable()
+  return (
+    <div
+      aria-hidden
+      className={cn(
+        'pointer-events-none absolute inset-x-0 top-0 right-3 z-10 h-6 bg-linear-to-b from-background to-transparent transition-opacity',
+        !start && 'opacity-0',
+      )}
+    />
+  )
+}
+
+export const NoMessages = () => <p className="grid min-h-40 place-items-center text-sm text-muted-foreground">No messages yet</p>
+
+/** Stands where an archived chat's composer would. */
+export function ArchivedFoot({ chatId }: { chatId: ChatId }) {
+  const client = useQueryClient()
+  return (
+    <div
+      className="flex min-h-14 items-center justify-center gap-3 border-t border-border px-4 text-sm text-soft-foreground"
+      data-slot="archived-foot"
+    >
+      This chat is archived.
+      <Button onClick={() => void setArchived(client, { id: chatId }, false)} size="sm" type="button">
+        Unarchive
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,103 @@
+import { useAtomValue, useStore } from 'jotai'
+import { useContext, useEffect, useState, type ReactNode, type RefObject } from 'react'
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { draftsAtom } from '../../../atoms/drafts.ts'
+import type { ComposerSnapshot } from '../../composer/composer-box.ts'
+import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { ReplyNoteButton } from '../composer-dock/index.ts'
+import type { ConversationSends } from '../contexts.ts'
+import { createReplyDraft, type ReplyDraft } from '../sending/reply-draft.ts'
+import { ChatScreenServicesContext } from './chat-screen-services.ts'
+
+/** The reply draft of one composer. */
+export function useReplyDraft(chatId: ChatId): { draft: ReplyDraft; opened: ComposerSnapshot } {
+  const store = useStore()
+  const [{ draft, opened }] = useState(() => {
+    const made = createReplyDraft({ chatId, store })
+    return { draft: made, opened: made.open() }
+  })
+  useEffect(() => {
+    addEventListener('pagehide', draft.flush)
+    return () => {
+      removeEventListener('pagehide', draft.flush)
+      draft.flush()
+    }
+  }, [draft])
+  return { draft, opened }
+}
+
+type ChatComposerProps = {
+  chatId: ChatId
+  composer: RefObject<PromptInputHandle | null>
+  isUp: boolean
+  modelPicker: ReactNode
+  modelURI: AIGatewayModelURI | undefined
+  onEmptyChange: (isEmpty: boolean) => void
+  onRefused: () => void
+  onStop?: () => void
+  onSubmit: ConversationSends['onSubmit']
+  reply: ReturnType<typeof useReplyDraft>
+}
+
+/** The box in which the person replies. It keeps what they write as the chat's draft. */
+export function ChatComposer(props: ChatComposerProps) {
+  const { chatId, composer, isUp, onEmptyChange, reply } = props
+  const { dictation, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
+  const { draft, opened } = reply
+  const drafts = useAtomValue(draftsAtom)
+  useEffect(() => {
+    const shown = draft.follow()
+    if (shown) composer.current?.swapIn(shown)
+  }, [composer, draft, drafts])
+  const other = draft.others().at(0)
+
+  return (
+    <PromptInput
+      {...menu}
+      above={
+        <>
+          {MarkedAsks && <MarkedAsks chatId={chatId} />}
+          {other && (
+            <OtherReply
+              onBringBack={() => {
+                const shown = draft.swapInReplyDraft(other.id)
+                if (!shown) return
+                composer.current?.swapIn(shown)
+                composer.current?.focus()
+                composer.current?.moveCaretToEnd()
+              }}
+              words={other.words}
+            />
+          )}
+        </>
+      }
+      autoFocus={isUp}
+      defaultContent={opened}
+      dictation={dictation?.(chatId)}
+      hasMore={hasMarkedAsks?.(chatId)}
+      isKeyboardHome
+      label="Reply"
+      maxHeight="calc(var(--conversation-height, 600px) * 0.4)"
+      modelPicker={props.modelPicker}
+      modelURI={props.modelURI}
+      onChange={(content) => {
+        draft.keep(content)
+        onEmptyChange(content.prompt.trim() === '' && !content.items.length)
+      }}
+      onRefused={props.onRefused}
+      onStop={props.onStop}
+      onSubmit={props.onSubmit}
+      placeholder="Reply"
+      ref={composer}
+    />
+  )
+}
+
+/** Another reply that was begun here, such as one that could not be sent while the chat was closed. */
+const OtherReply = ({ onBringBack, words }: { onBringBack: () => void; words: string }) => (
+  <div className="mb-2 flex min-w-0 items-center gap-2 px-3 text-xs text-muted-foreground" data-slot="other-reply">
+    <span className="min-w-0 grow truncate">Not sent: {words.trim() || 'a message with files'}</span>
+    <ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>
+  </div>
+)

@@ -1,0 +1,303 @@
+import { useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
+import { useFindTarget } from '../../../lib/find-target.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { FileDropRegion } from '../../composer/drop-region.tsx'
+import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Delayed } from '../../ui/delayed.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
+import { useTranscriptFeed } from '../feed-query-hooks.tsx'
+import { ChatFind, type ChatFindHandle } from '../find/chat-find.tsx'
+import { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } from '../message-scroller/index.ts'
+import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '../permission-asks/index.ts'
+import { NextStepsContext } from '../reply-footer/next-steps.tsx'
+import { askForModel } from '../sending/send-failure.ts'
+import { useConversationSends } from '../sending/use-conversation-sends.ts'
+import { FoldsOpenedByFind } from '../turn/turn-pieces.ts'
+import { ArchivedFoot, JumpToLatest, NoMessages, SentPrompt, TranscriptTopFade } from './around-transcript.tsx'
+import { ChatComposer, useReplyDraft } from './chat-composer.tsx'
+import { ChatScreenServicesContext } from './chat-screen-services.ts'
+import { LiveTranscript } from './live-transcript.tsx'
+import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
+import { TranscriptStream } from './transcript-stream.tsx'
+import { usePendingPrompts } from './use-pending-prompts.ts'
+
+export type ChatConversationProps = {
+  chatId: ChatId
+  isArchived: boolean
+  isUp: boolean
+  /** What the person has in view when they send a message. */
+  sendContext: () => Promise<ViewContext | undefined>
+  /** The words that have just started the chat. */
+  sentPrompt?: string
+  sessionId: SessionId
+}
+
+const NO_MESSAGES: readonly TranscriptMessage[] = []
+const NO_LINES: readonly string[] = []
+const NO_FOLDS: ReadonlySet<string> = new Set()
+
+/** One session of a chat: its transcript, what it waits on, and the box in which the person replies. */
+export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPrompt, sessionId }: ChatConversationProps) {
+  const services = useContext(ChatScreenServicesContext)
+  const feed = useTranscriptFeed({ id: chatId, sessionId })
+  const stored = feed.data?.messages ?? NO_MESSAGES
+  const { hasPending, showPending, shown } = usePendingPrompts(stored, sessionId)
+  const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chatId, sessionId })
+  const { follow, isFollowingSubmit } = useFollowingSubmit(isAgentAlive)
+  const isSettling = useTurnSettleWindow(isAgentAlive)
+
+  const [isPickerOpen, setPickerOpen] = useState(false)
+  const { modelURI, setChosenModel } = useConversationModel(stored)
+  const { ModelPicker } = services
+  const chooseModel = ModelPicker && !isArchived ? () => setPickerOpen(true) : undefined
+
+  const composer = useRef<PromptInputHandle>(null)
+  const reply = useReplyDraft(chatId)
+  const [isBoxEmpty, setBoxEmpty] = useState(reply.opened.prompt.trim() === '' && !reply.opened.items.length)
+  const slideToSentRef = useRef(() => {})
+  const questions = useQuestions(chatId)
+
+  const sends = useConversationSends({
+    chatId,
+    chooseModel,
+    composer,
+    followSubmit: () => {
+      follow()
+      slideToSentRef.current()
+    },
+    modelURI,
+    onModel: setChosenModel,
+    questionOnScreen: questions.onShow,
+    replyDraft: reply.draft,
+    sendContext,
+    sessionId,
+    showPending,
+    takeAsks: () => services.takeMarkedAsks?.(chatId),
+  })
+  const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
+  const stop = () => {
+    const stopping = rpcClient.workspace.agent.stop.call({ id: chatId })
+    stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be at work.', cause }))
+  }
+
+  const conversation = useConversationHeight()
+  const [viewport, setViewport] = useState<HTMLElement | null>(null)
+  const [content, setContent] = useState<HTMLElement | null>(null)
+  const find = useRef<ChatFindHandle>(null)
+  const [isFinding, setFinding] = useState(false)
+  const [folds, setFolds] = useState(NO_FOLDS)
+  const openFind = () => (isFinding ? find.current?.focus() : setFinding(true))
+  useFindTarget({
+    anchor: conversation,
+    enabled: isUp,
+    findAgain: (isForward) => (isFinding ? find.current?.step(isForward) : setFinding(true)),
+    openFind,
+  })
+  useStillView(viewport, content)
+
+  const lines = services.nextSteps?.(chatId) ?? NO_LINES
+  const { onSend } = sends
+  const nextSteps = useMemo(() => ({ isBoxEmpty, lines, onSend }), [isBoxEmpty, lines, onSend])
+  const focusReplyBox = useMemo(() => () => void composer.current?.focus(), [])
+
+  const rows = (): ReactNode => {
+    if (sentPrompt !== undefined && !stored.length && !hasPending) return <SentPrompt text={sentPrompt} />
+    if (feed.isPending && !shown.length) return <LoadingMessages />
+    if (feed.isError && !shown.length) return <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />
+    if (!isAgentRunning && !shown.length) return <NoMessages />
+    return (
+      <NextStepsContext value={nextSteps}>
+        <FoldsOpenedByFind value={folds}>
+          <TranscriptStream
+            chatId={chatId}
+            hasCard={questions.hasCard}
+            hasOlder={feed.data?.hasOlder ?? false}
+            isLoadingOlder={feed.isLoadingOlder}
+            isRunning={isRunning}
+            messages={shown}
+            onBranch={services.branchChat && ((messageId) => services.branchChat!({ id: chatId, messageId: messageId as MessageId }))}
+            onChooseModel={chooseModel}
+            onLoadOlder={() => void feed.loadOlder()}
+            onModelChange={sends.onModelChange}
+            onRetry={sends.onRetry}
+            onRunAgain={sends.onRunAgain}
+            sessionId={sessionId}
+            slideToSentRef={slideToSentRef}
+          />
+        </FoldsOpenedByFind>
+        {feed.isError && <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />}
+      </NextStepsContext>
+    )
+  }
+
+  return (
+    <FileDropRegion className="h-full min-h-0">
+      <div
+        className="@container flex h-full min-h-0 flex-col bg-background"
+        data-find-surface=""
+        data-slot="chat-conversation"
+        ref={conversation}
+      >
+        <LiveTranscript chatId={chatId} onRetry={sends.onRetry}>
+          <MessageScrollerProvider autoScroll={isRunning || isSettling}>
+            <MessageScroller className="flex-1">
+              <MessageScrollerViewport className="[scrollbar-gutter:stable_both-edges]" ref={setViewport}>
+                <MessageScrollerContent
+                  className="mx-auto w-[min(var(--transcript-column),100cqw-50px)] py-4 data-finding:pt-16"
+                  data-finding={isFinding ? '' : undefined}
+                  ref={setContent}
+                >
+                  {rows()}
+                </MessageScrollerContent>
+              </MessageScrollerViewport>
+              <TranscriptTopFade />
+              <JumpToLatest busy={isRunning} waiting={questions.hasCard} />
+              {isFinding && (
+                <div className="absolute inset-x-4 top-2 z-20 flex justify-end">
+                  <ChatFind
+                    chatId={chatId}
+                    content={content}
+                    heldFrom={stored.at(0)?.id}
+                    loadOlderThrough={feed.loadOlderThrough}
+                    onClose={() => {
+                      setFinding(false)
+                      focusReplyBox()
+                    }}
+                    onFolds={setFolds}
+                    ref={find}
+                    sessionId={sessionId}
+                    viewport={viewport}
+                  />
+                </div>
+              )}
+            </MessageScroller>
+          </MessageScrollerProvider>
+        </LiveTranscript>
+        {isArchived ? (
+          <ArchivedFoot chatId={chatId} />
+        ) : (
+          <div className="shrink-0 pt-2 pb-4" data-slot="chat-foot">
+            <FocusReplyBoxContext value={focusReplyBox}>
+              <PermissionAsksFoot chatId={chatId} />
+              <QuestionDock dock={questions.dock} />
+            </FocusReplyBoxContext>
+            <ChatComposer
+              chatId={chatId}
+              composer={composer}
+              isUp={isUp}
+              modelPicker={
+                ModelPicker && (
+                  <ModelPicker isOpen={isPickerOpen} modelURI={modelURI} onChange={setChosenModel} onOpenChange={setPickerOpen} />
+                )
+              }
+              modelURI={modelURI}
+              onEmptyChange={setBoxEmpty}
+              onRefused={() => !modelURI && askForModel('send', chooseModel)}
+              onStop={isAgentRunning || isFollowingSubmit ? stop : undefined}
+              onSubmit={sends.onSubmit}
+              reply={reply}
+            />
+          </div>
+        )}
+      </div>
+    </FileDropRegion>
+  )
+}
+
+/** The model that the person chose here, else the one that answered last, else the one for new chats. */
+function useConversationModel(messages: readonly TranscriptMessage[]) {
+  const [chosen, setChosenModel] = useState<AIGatewayModelURI>()
+  const { data: usual } = useQuery(liveOptions(rpcClient.preferences.live.defaultModelURI)())
+  const last = messages.findLast(({ metadata }) => metadata.aiGatewayModel)?.metadata.aiGatewayModel?.uri
+  return { modelURI: chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual ?? undefined, setChosenModel }
+}
+
+/** The questions that wait over the reply box. A permission comes first: work stands still for it. */
+function useQuestions(chatId: ChatId) {
+  const asks = useOpenAsks(chatId)
+  const shown = useRef<{ id: string; question: QuestionOnShow }>(undefined)
+  const hasPermission = asks.some(isPermission)
+  const docked = hasPermission
+    ? []
+    : asks.filter(isOpenQuestion).map(({ away, card, computer, held, here, id, questions }) => ({
+        id,
+        away,
+        card: card ?? questions.map((question) => ({ question, header: '', choices: [] })),
+        computer,
+        held,
+        here,
+      }))
+  const first = docked.at(0)?.id
+  const [handlers] = useState(() => ({
+    send: async (askId: string, answer: Parameters<typeof rpcClient.workspace.asks.answerQuestion.call>[0]['answer']) => {
+      try {
+        await rpcClient.workspace.asks.answerQuestion.call({ id: chatId, askId, answer })
+      } catch (cause) {
+        toast.error('Couldn’t send your answer', { cause })
+        throw cause
+      }
+    },
+    setShown: (id: string, question: QuestionOnShow) => void (shown.current = { id, question }),
+  }))
+  return {
+    dock: { docked, ...handlers },
+    hasCard: hasPermission || docked.length > 0,
+    onShow: () => (shown.current?.id === first ? shown.current?.question : undefined),
+  }
+}
+
+/** Writes the conversation's height where its foot can take its measure from it, without drawing anything again. */
+function useConversationHeight() {
+  const conversation = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = conversation.current
+    if (!element) return undefined
+    const observer = new ResizeObserver(() => element.style.setProperty('--conversation-height', `${element.clientHeight}px`))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  return conversation
+}
+
+/** The row of the search takes room above the transcript. What the reader looks at stays where it is. */
+function useStillView(viewport: HTMLElement | null, content: HTMLElement | null): void {
+  const inset = useRef<number>(undefined)
+  useLayoutEffect(() => {
+    if (!viewport || !content) return
+    const now = Number.parseFloat(getComputedStyle(content).paddingTop)
+    const change = now - (inset.current ?? now)
+    inset.current = now
+    if (change && viewport.scrollTop > 0) viewport.scrollTop += change
+  })
+}
+
+const LoadingMessages = () => (
+  <Delayed ms={500}>
+    <div className="grid place-items-center py-6 text-muted-foreground transition-opacity starting:opacity-0">
+      <Spinner delay={0} />
+    </div>
+  </Delayed>
+)
+
+const FailedMessages = ({ error, onRetry }: { error: Error | null; onRetry: () => void }) => (
+  <Alert variant="warning">
+    <div className="min-w-0 flex-1">
+      <AlertTitle>Failed to load messages</AlertTitle>
+      <AlertDescription>{error?.message || 'Unknown error occurred'}</AlertDescription>
+    </div>
+    <Button onClick={onRetry} size="sm" type="button">
+      Retry
+    </Button>
+  </Alert>
+)

@@ -1,0 +1,86 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { Button } from '../../ui/button.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
+import { useReadOnView } from './use-read-on-view.ts'
+
+export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'sessionId'> & {
+  /** Closes the screen of a chat that no longer exists. */
+  onGone: () => void
+}
+
+/** A chat that is being made, or synced, may be found a moment later. */
+export const MISSING_GRACE_MS = 3000
+const ASK_AGAIN_MS = 1000
+
+/** One chat, whole. Another chat is another screen: nothing of the one before stays. */
+export const ChatScreen = (props: ChatScreenProps) => <FoundChat key={props.chatId} {...props} />
+
+function FoundChat(props: ChatScreenProps) {
+  const { chatId, onGone, sentPrompt } = props
+  const listed = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.sessionId }).data
+  const { data, error, refetch } = useQuery(
+    rpcClient.workspace.chats.session.queryOptions({
+      input: { id: chatId },
+      enabled: listed === undefined,
+      refetchInterval: ({ state }) => (state.data?.sessionId ? false : ASK_AGAIN_MS),
+      staleTime: ({ state }) => (state.data?.sessionId ? Infinity : 0),
+    }),
+  )
+  const sessionId = listed ?? data?.sessionId
+  const isGone = useStaysMissing(data !== undefined && !sessionId && sentPrompt === undefined)
+  if (sessionId) return <ChatScreenOfRecord {...props} sessionId={sessionId} />
+  if (isGone)
+    return (
+      <Notice words="This chat no longer exists.">
+        <Button onClick={onGone}>Close</Button>
+      </Notice>
+    )
+  if (error)
+    return (
+      <Notice words="Couldn’t open this chat.">
+        <Button onClick={() => void refetch()}>Retry</Button>
+      </Notice>
+    )
+  return (
+    <div className="grid h-full place-items-center bg-background text-muted-foreground">
+      <Spinner />
+    </div>
+  )
+}
+
+const rowOf = (rows: readonly ChatListRow[], chatId: string) => rows.find(({ id }) => id === chatId)
+
+/** Whether something has been missing for longer than it may. */
+export function useStaysMissing(missing: boolean): boolean {
+  const [hasLasted, setLasted] = useState(false)
+  if (!missing && hasLasted) setLasted(false)
+  useEffect(() => {
+    if (!missing) return undefined
+    const timer = setTimeout(() => setLasted(true), MISSING_GRACE_MS)
+    return () => clearTimeout(timer)
+  }, [missing])
+  return missing && hasLasted
+}
+
+function ChatScreenOfRecord({ onGone: _, ...props }: ChatScreenProps & Pick<ChatConversationProps, 'sessionId'>) {
+  const { chatId, isUp, sessionId } = props
+  const { data: isArchived = false } = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.archived })
+  const { data: unread } = useQuery({ ...chatListOptions, select: (rows) => unreadOf(rowOf(rows, chatId)) })
+  useReadOnView({ chat: unread === undefined ? undefined : { unread: unread !== 'no', unreadByUser: unread === 'by-user' }, chatId, isUp })
+  return <ChatConversation {...props} isArchived={isArchived} key={sessionId} />
+}
+
+/** One plain value, so that other changes of the row draw nothing here. */
+const unreadOf = (row: ChatListRow | undefined) => row && (row.unreadByUser ? 'by-user' : row.unread ? 'yes' : 'no')
+
+const Notice = ({ children, words }: { children: React.ReactNode; words: string }) => (
+  <div className="grid h-full place-content-center justify-items-center gap-3 bg-background text-base text-soft-foreground">
+    {words}
+    {children}
+  </div>
+)

@@ -1,0 +1,50 @@
+import { useMemo, type ReactNode } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { useChatCommands } from '../chat-commands-query.ts'
+import { ChatCommandsContext, TranscriptSurfaceContext, type ChatCommand } from '../chat-commands.ts'
+import { TranscriptServicesContext, useTranscriptServices, type ConversationSends } from '../contexts.ts'
+import { LiveStepRead } from '../feed-query-hooks.tsx'
+
+const { stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
+type StopProcess = Parameters<typeof stop.call>[0]
+type StopAll = Parameters<typeof stopAll.call>[0]
+
+type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry: ConversationSends['onRetry'] }
+
+/** What rows and cards can do in a chat that is there: read their steps whole, and stop what still runs. */
+export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProps) {
+  const given = useTranscriptServices()
+  const commands = useChatCommands(chatId)
+  const services = useMemo(
+    () => ({
+      ...given,
+      StepRead: LiveStepRead,
+      onRetry,
+      runningProcesses: commands.flatMap(({ command, id, ranMs, sessionId, startedAt }) =>
+        ranMs === undefined ? { command, id, sessionId: sessionId as SessionId, startedAt } : [],
+      ),
+      stopProcess: (input: object) => stop.call(input as StopProcess),
+      stopAllProcesses: (input: object) => stopAll.call(input as StopAll),
+    }),
+    [commands, given, onRetry],
+  )
+  const surface = useMemo(
+    () => ({
+      onStopCommand: ({ id: processId, sessionId }: ChatCommand) => {
+        const stopping = stop.call({ id: chatId, processId, sessionId } as StopProcess)
+        stopping.catch((cause: unknown) => toast.error('Couldn’t stop the command', { description: 'It may still be running.', cause }))
+      },
+    }),
+    [chatId],
+  )
+  return (
+    <ChatCommandsContext value={commands}>
+      <TranscriptSurfaceContext value={surface}>
+        <TranscriptServicesContext value={services}>{children}</TranscriptServicesContext>
+      </TranscriptSurfaceContext>
+    </ChatCommandsContext>
+  )
+}

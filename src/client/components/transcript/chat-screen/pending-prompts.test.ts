@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { createSession, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { pendingPrompt, unsettledPrompts } from './pending-prompts.ts'
+
+test('each stored message takes the place of one prompt that was sent before it', () => {
+  const old = createSession()
+  old.user('go')
+  const { sessionId } = old
+  const now = createSession(sessionId, Date.now())
+  const before = transcriptOf(old.messages.slice(1))
+  const send = (prompt: string) => pendingPrompt({ messages: before, prompt, sessionId })!
+  const pending = [send('go'), send(' go\n')]
+
+  // The old one came with a page of older turns, after the send.
+  expect(unsettledPrompts(pending, old.transcript())).toEqual(pending)
+  now.user('go ')
+  expect(unsettledPrompts(pending, [...old.transcript(), ...now.transcript()])).toEqual([pending[1]])
+  now.user('go')
+  expect(unsettledPrompts(pending, now.transcript())).toEqual([])
+
+  const elsewhere = createSession(StoreId.newSessionId(), Date.now())
+  elsewhere.user('go')
+  expect(unsettledPrompts(pending, elsewhere.transcript())).toEqual(pending)
+  expect(pendingPrompt({ messages: [], prompt: ' \n', sessionId })).toBeUndefined()
+})

@@ -1,0 +1,15 @@
+import { useLayoutEffect, type RefObject } from 'react'
+import { useMessageScroller } from '../message-scroller/index.ts'
+import { Transcript, type TranscriptProps } from '../turn/transcript.tsx'
+
+/** The transcript inside its scroller. While it is drawn, a message that is sent slides up into its place. */
+export function TranscriptStream({ slideToSentRef, ...transcript }: TranscriptProps & { slideToSentRef: RefObject<() => void> }) {
+  const { armSlide } = useMessageScroller()
+  useLayoutEffect(() => {
+    slideToSentRef.current = armSlide
+    return () => {
+      slideToSentRef.current = () => {}
+    }
+  }, [armSlide, slideToSentRef])
+  return <Transcript {...transcript} />
+}

@@ -1,0 +1,27 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { pendingPrompt, unsettledPrompts, type PendingPrompt } from './pending-prompts.ts'
+
+/** A message that was made is in the feed before this. */
+const ARRIVES_WITHIN_MS = 10_000
+
+/** What was sent from this screen and has no message yet, behind the messages that are there. */
+export function usePendingPrompts(messages: readonly TranscriptMessage[], sessionId: SessionId) {
+  const [pending, setPending] = useState<readonly PendingPrompt[]>([])
+  const latest = useRef(messages)
+  useEffect(() => {
+    latest.current = messages
+  })
+  const waiting = useMemo(() => unsettledPrompts(pending, messages), [messages, pending])
+  const shown = useMemo(() => (waiting.length ? [...messages, ...waiting.map(({ message }) => message)] : messages), [messages, waiting])
+
+  const showPending = (prompt: string) => {
+    const entry = pendingPrompt({ messages: latest.current, prompt, sessionId })
+    const drop = () => setPending((entries) => entries.filter((each) => each !== entry))
+    if (entry) setPending((entries) => [...entries, entry])
+    // Should its message read otherwise than what was sent, the chat must not look at work for ever.
+    return { drop, delivered: () => void setTimeout(drop, ARRIVES_WITHIN_MS) }
+  }
+  return { hasPending: waiting.length > 0, shown, showPending }
+}

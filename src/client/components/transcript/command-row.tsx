@@ -1,0 +1,46 @@
+import { Square, SquareTerminal } from 'lucide-react'
+import { displayLocale } from '../../lib/display-locale.ts'
+import { Button } from '../ui/button.tsx'
+import { formatClock } from './time.ts'
+
+const CLOCK_TIME = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
+
+/** A command that a chat or its tasks started. */
+export type ListedCommand = {
+  startedAt: Date | number
+  /** How long it ran, in milliseconds; missing while it runs. */
+  ranMs?: number
+  /** When it is ended if it still runs. */
+  dueAt?: Date | number
+}
+
+/** The second line of a command's row. `now` is in milliseconds. */
+export function commandLine({ dueAt, ranMs, startedAt }: ListedCommand, now: number): string {
+  const start = `Started at ${CLOCK_TIME.format(startedAt)}`
+  const due = dueAt === undefined ? undefined : Number(dueAt)
+  if (ranMs !== undefined) return `Command · ${start} · Ran ${formatRoughSpan(ranMs)}`
+  if (due !== undefined && due > now) return `Command · Ends at ${CLOCK_TIME.format(due)} · ${formatClock(due - now)} left`
+  return `Command · ${start} · ${formatClock(now - Number(startedAt))}`
+}
+
+/** "12 seconds", "4 minutes", "2 hours": as exact as anybody asks afterwards. */
+export function formatRoughSpan(ms: number): string {
+  const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
+  const seconds = Math.round(ms / 1000)
+  if (seconds < 60) return of(Math.max(1, seconds), 'second')
+  const minutes = Math.round(seconds / 60)
+  return minutes < 60 ? of(minutes, 'minute') : of(Math.round(minutes / 60), 'hour')
+}
+
+export const CommandMark = () => (
+  <span className="grid size-9 shrink-0 place-items-center rounded-md bg-muted" data-slot="command-mark">
+    <SquareTerminal absoluteStrokeWidth aria-hidden className="text-muted-foreground" size={20} strokeWidth={1.5} />
+  </span>
+)
+
+export const StopButton = ({ disabled, onStop }: { disabled?: boolean; onStop: () => void }) => (
+  <Button disabled={disabled} onClick={onStop} size="xs" type="button" variant="outline">
+    <Square aria-hidden className="size-2.5 fill-current" />
+    Stop
+  </Button>
+)

@@ -1,0 +1,61 @@
+import { motion, usePresence, usePresenceData } from 'motion/react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { cn } from '../../../lib/cn.ts'
+import { FOLD_TRANSITION } from '../../../lib/motion.ts'
+
+const CLOSED = { height: 0, marginTop: -8, opacity: 0 }
+const OPEN = { height: 'auto', marginTop: 0, opacity: 1 }
+
+type CardPresenceProps = {
+  children: ReactNode
+  className?: string
+  /** It grows into place; otherwise it is there at once. */
+  opens: boolean
+}
+
+/** The place of a live card inside an `AnimatePresence`. Its `custom` is true when a card that goes is to fold away. */
+export function CardPresence({ children, className, opens }: CardPresenceProps) {
+  const [isPresent, remove] = usePresence()
+  const folds = usePresenceData() === true
+  const isStill = useReducedMotion()
+  const [isMoving, setMoving] = useState(opens)
+  const vanishes = !isPresent && !folds
+  useEffect(() => {
+    if (vanishes) remove?.()
+  }, [remove, vanishes])
+  if (vanishes) return null
+  return (
+    <motion.div
+      animate={OPEN}
+      className={cn(className, (isMoving || !isPresent) && 'overflow-hidden')}
+      exit={CLOSED}
+      initial={opens ? CLOSED : false}
+      onAnimationComplete={() => {
+        setMoving(false)
+        if (!isPresent) remove?.()
+      }}
+      transition={isStill ? { duration: 0 } : FOLD_TRANSITION}
+    >
+      {children}
+    </motion.div>
+  )
+}
+
+/** A card that comes back so soon was only drawn anew, by another part of the screen. */
+export const RETURN_WITHOUT_OPENING_MS = 500
+
+/** Whether a card that shows up now grows into place. */
+export function useCardOpens(isShown: boolean): boolean {
+  const [opens, setOpens] = useState(true)
+  const wasShown = useRef(isShown)
+  useEffect(() => {
+    const hasEmptied = wasShown.current && !isShown
+    wasShown.current = isShown
+    if (hasEmptied) setOpens(false)
+    if (isShown) return undefined
+    const timer = setTimeout(() => setOpens(true), RETURN_WITHOUT_OPENING_MS)
+    return () => clearTimeout(timer)
+  }, [isShown])
+  return opens
+}

@@ -1,0 +1,266 @@
+import { Check } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { cn } from '../../../lib/cn.ts'
+import { Button } from '../../ui/button.tsx'
+import { AnswerButton } from '../permission-asks/answer-button.tsx'
+import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
+import { canSettle, isAnswered, openCard, repliesOf, settle, toggled, UNTOUCHED, withDraft, type CardState } from './question-draft.ts'
+
+/** The question that a card shows, as it goes with a message that is sent meanwhile. */
+export type QuestionOnShow = NonNullable<ViewContext['question']>
+
+type QuestionCardProps = {
+  /** Answers in progress are kept under it while the window lives, also while the card is not drawn. */
+  id?: string
+  questions: readonly ChooseQuestion[]
+  /** A held card can be filled in, and sends once it is open. */
+  status: 'open' | 'held'
+  /** Where it stands among the cards that wait. */
+  place?: string
+  /** Fails when the answer could not be given: the card can send it again then. */
+  onAnswer: (answer: QuestionAnswer) => Promise<unknown>
+  onShown?: (question: QuestionOnShow) => void
+}
+
+const cardsInProgress = new Map<string, { state: CardState; note?: string }>()
+
+/** What the agent asks the person: one question after the other, and all answers go back together. */
+export function QuestionCard({ id, onAnswer, onShown, place, questions, status }: QuestionCardProps) {
+  const [kept] = useState(() => (id === undefined ? undefined : cardsInProgress.get(id)))
+  const [state, setState] = useState(kept?.state ?? openCard(questions.length))
+  const [note, setNote] = useState(kept?.note)
+  const [isSending, setSending] = useState(false)
+  const card = useRef<HTMLDivElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const question = questions[state.step]
+  const draft = state.drafts[state.step]
+  const isMulti = question.multiSelect ?? false
+  const keepKeyboard = useKeyboardInCard(card, state.step)
+
+  useEffect(() => {
+    if (id !== undefined) cardsInProgress.set(id, { state, ...(note !== undefined && { note }) })
+  }, [id, note, state])
+  useEffect(() => {
+    onShown?.({
+      text: question.question,
+      at: state.step + 1,
+      of: questions.length,
+      choices: question.choices.map(({ label }) => label),
+    })
+  }, [onShown, question, questions.length, state.step])
+
+  const send = async (answered: CardState) => {
+    if (isSending) return
+    setSending(true)
+    const words = note?.trim()
+    try {
+      await onAnswer({ replies: repliesOf(answered), ...(words && { note: words }) })
+      if (id !== undefined) cardsInProgress.delete(id)
+    } catch {
+      // Who gave the answer on has told the person; the card stays with what they chose.
+      setSending(false)
+    }
+  }
+  const done = (next: CardState) => {
+    keepKeyboard()
+    setState(next)
+    if (isAnswered(next) && status === 'open' && note === undefined) void send(next)
+  }
+  const isOpen = status === 'open'
+  const sendLatest = useRef(send)
+  useLayoutEffect(() => void (sendLatest.current = send))
+  const wasHeldAnswered = useRef(false)
+  useEffect(() => {
+    // All was answered while the card had to wait.
+    if (isOpen && wasHeldAnswered.current) void sendLatest.current(state)
+    wasHeldAnswered.current = !isOpen && isAnswered(state) && note === undefined
+  }, [isOpen, note, state])
+
+  const pick = (label: string) => {
+    if (isSending) return
+    if (isMulti) setState(withDraft(state, toggled(draft, label)))
+    else done(settle(state, { own: '', picked: [label], skipped: false }))
+  }
+  const confirm = () => {
+    if (isSending) return
+    if (isAnswered(state)) void send(state)
+    else if (canSettle(draft))
+      done(settle(state, { ...draft, picked: isMulti ? draft.picked : draft.own.trim() ? [] : draft.picked, skipped: false }))
+  }
+  const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
+  const hasOwn = draft.own.trim() !== ''
+  const offersSend = isAnswered(state) || (!draft.isSettled && (isMulti ? canSettle(draft) : hasOwn))
+
+  return (
+    <div aria-label="Questions" data-slot="question-card" onKeyDown={(event) => onCardKey(event, question, pick)} ref={card} role="group">
+      {(questions.length > 1 || place) && (
+        <div className="mb-2 flex min-h-6 items-center gap-1">
+          {questions.length > 1 &&
+            questions.map(({ header }, at) => (
+              <QuestionTab
+                isOnShow={at === state.step}
+                isSettled={state.drafts[at].isSettled}
+                key={at}
+                onClick={() => setState({ ...state, step: at })}
+              >
+                {header || `${at + 1}`}
+              </QuestionTab>
+            ))}
+          {place && <span className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
+        </div>
+      )}
+      <h3 className="text-base leading-5 font-semibold wrap-anywhere">{question.question}</h3>
+      <div
+        className="-mx-2 mt-2 flex max-h-[calc(var(--conversation-height,40rem)*0.4)] flex-col overflow-y-auto overscroll-contain"
+        key={state.step}
+        ref={list}
+      >
+        {question.choices.map(({ label }, at) => (
+          <button
+            aria-pressed={draft.picked.includes(label)}
+            className="group/choice flex min-h-9 shrink-0 items-center gap-2.5 rounded-md px-2 py-1.5 text-left text-sm transition-colors hover:bg-accent focus-visible:inset-ring-2 focus-visible:inset-ring-ring"
+            data-card-home={at === 0 ? '' : undefined}
+            data-choice=""
+            key={label}
+            onClick={() => pick(label)}
+            type="button"
+          >
+            <ChoiceNumber isMulti={isMulti} isSelected={draft.picked.includes(label)}>
+              {at + 1}
+            </ChoiceNumber>
+            <span className="min-w-0 wrap-anywhere">{label}</span>
+          </button>
+        ))}
+        <label className="group/choice flex min-h-9 shrink-0 cursor-text items-start gap-2.5 rounded-md px-2 py-1.5 text-sm transition-colors hover:bg-accent">
+          <ChoiceNumber isMulti={isMulti} isSelected={hasOwn}>
+            {question.choices.length + 1}
+          </ChoiceNumber>
+          <textarea
+            aria-label="Your own answer"
+            className="mt-[3px] field-sizing-content w-full min-w-0 resize-none outline-none placeholder:text-muted-foreground"
+            data-card-home={question.choices.length ? undefined : ''}
+            data-choice=""
+            onChange={({ currentTarget: { value } }) => {
+              const before = draft.skipped ? UNTOUCHED : draft
+              setState(withDraft(state, { ...before, own: value, isSettled: false }))
+              if (list.current) revealTypedRow(list.current)
+            }}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+              event.preventDefault()
+              confirm()
+            }}
+            placeholder="Something else"
+            readOnly={isSending}
+            rows={1}
+            value={draft.own}
+          />
+        </label>
+      </div>
+      {note !== undefined && (
+        <textarea
+          aria-label="Note"
+          autoFocus
+          className="mt-2 field-sizing-content max-h-32 min-h-9 w-full resize-none rounded-md bg-field px-2.5 py-2 text-sm inset-ring inset-ring-input outline-none placeholder:text-muted-foreground focus-visible:inset-ring-2 focus-visible:inset-ring-ring"
+          onChange={({ currentTarget }) => setNote(currentTarget.value)}
+          onKeyDown={({ key }) => key === 'Escape' && !note.trim() && setNote(undefined)}
+          placeholder="Anything else the agent should know"
+          readOnly={isSending}
+          value={note}
+        />
+      )}
+      <div className="mt-2 flex items-center gap-2">
+        {(offersSend || isSending) && (
+          <AnswerButton held={!isOpen && isAnswered(state)} onClick={confirm} pending={isSending}>
+            {left > 0 ? 'Next' : 'Send'}
+          </AnswerButton>
+        )}
+        {note === undefined && !isSending && (
+          <Button className="-ml-2 text-muted-foreground first:-ml-3" onClick={() => setNote('')} size="sm" type="button" variant="ghost">
+            Add a note
+          </Button>
+        )}
+        <span className="grow" />
+        {!isSending && (
+          <Button
+            className="-mr-3"
+            onClick={() => done(settle(state, { own: '', picked: [], skipped: true }))}
+            size="sm"
+            type="button"
+            variant="ghost"
+          >
+            Skip
+          </Button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** Who answers by keyboard goes on by keyboard: the next question's first answer takes it over. */
+function useKeyboardInCard(card: { current: HTMLElement | null }, step: number): () => void {
+  const isIn = useRef(false)
+  useLayoutEffect(() => {
+    if (isIn.current && card.current) focusDockedCard(card.current)
+    isIn.current = false
+  }, [card, step])
+  return () => void (isIn.current = card.current?.contains(document.activeElement) ?? false)
+}
+
+/** A choice's number picks it, and the arrows go from one to the next. */
+function onCardKey(event: KeyboardEvent<HTMLElement>, { choices }: ChooseQuestion, pick: (label: string) => void) {
+  const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
+  const isWriting = target instanceof HTMLTextAreaElement && target.value !== ''
+  if (altKey || ctrlKey || metaKey || isWriting) return
+  const rows = Array.from(currentTarget.querySelectorAll<HTMLElement>('[data-choice]'))
+  if (/^[1-9]$/.test(key) && !(target instanceof HTMLTextAreaElement)) {
+    const at = Number(key) - 1
+    if (at > choices.length) return
+    event.preventDefault()
+    if (choices[at]) pick(choices[at].label)
+    else rows.at(-1)?.focus()
+  } else if (key === 'ArrowDown' || key === 'ArrowUp') {
+    const at = rows.indexOf(target as HTMLElement)
+    if (at < 0) return
+    event.preventDefault()
+    rows[at + (key === 'ArrowDown' ? 1 : -1)]?.focus()
+  }
+}
+
+type QuestionTabProps = { children: ReactNode; isOnShow: boolean; isSettled: boolean; onClick: () => void }
+
+const QuestionTab = ({ children, isOnShow, isSettled, onClick }: QuestionTabProps) => (
+  <button
+    aria-current={isOnShow ? 'step' : undefined}
+    className={cn(
+      'flex h-6 min-w-0 items-center gap-1 rounded-sm px-2 text-xs transition-colors first:-ml-2',
+      isOnShow ? 'bg-accent font-medium text-foreground' : 'text-muted-foreground hover:bg-accent',
+    )}
+    onClick={onClick}
+    type="button"
+  >
+    {isSettled && <Check absoluteStrokeWidth aria-label="Answered" className="shrink-0 text-brand-ink" size={12} strokeWidth={2} />}
+    <span className="truncate">{children}</span>
+  </button>
+)
+
+/** The number of a choice: round where one is picked, with corners where many can be. */
+export const ChoiceNumber = ({ children, isMulti, isSelected }: { children: ReactNode; isMulti: boolean; isSelected: boolean }) => (
+  <span
+    aria-hidden
+    className={cn(
+      'grid size-6 shrink-0 place-items-center text-xs tabular-nums transition-colors',
+      isMulti ? 'rounded-sm' : 'rounded-full',
+      isSelected
+        ? 'bg-brand text-brand-foreground'
+        : 'text-soft-foreground inset-ring inset-ring-border group-hover/choice:inset-ring-input',
+    )}
+    data-selected={isSelected || undefined}
+    data-slot="choice-number"
+  >
+    {children}
+  </span>
+)

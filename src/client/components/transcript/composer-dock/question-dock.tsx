@@ -1,0 +1,57 @@
+import { useCallback } from 'react'
+import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
+import { QuestionCard, type QuestionOnShow } from './question-card.tsx'
+
+/** A card of questions that waits for the person. */
+export type DockedQuestion = {
+  id: string
+  card: readonly ChooseQuestion[]
+  /** The turn that asked still runs: the answer waits for its end. */
+  held?: boolean
+  /** The computer that an answer came from while the one that asked was away. */
+  away?: { by: string }
+  /** This computer asked. */
+  here: boolean
+  /** The name of the one that did. */
+  computer: string
+}
+export type QuestionsDock = {
+  /** In their order. */
+  docked: readonly DockedQuestion[]
+  send: (id: string, answer: QuestionAnswer) => Promise<unknown>
+  /** Hears of the question on show. */
+  setShown: (id: string, question: QuestionOnShow) => void
+}
+
+export function QuestionDock({ dock: { docked, send, setShown } }: { dock: QuestionsDock }) {
+  return (
+    <ComposerDock first={docked.at(0)}>
+      {(card) => <DockedQuestionCard card={card} count={Math.max(1, docked.length)} send={send} setShown={setShown} />}
+    </ComposerDock>
+  )
+}
+
+type DockedQuestionCardProps = Pick<QuestionsDock, 'send' | 'setShown'> & { card: DockedQuestion; count: number }
+
+function DockedQuestionCard({ card: { away, card, computer, held, here, id }, count, send, setShown }: DockedQuestionCardProps) {
+  const onShown = useCallback((question: QuestionOnShow) => setShown(id, question), [id, setShown])
+  return (
+    <DockedCard count={count}>
+      <QuestionCard
+        id={id}
+        onAnswer={(answer) => send(id, answer)}
+        onShown={onShown}
+        place={placeAmong(count)}
+        questions={card}
+        status={held ? 'held' : 'open'}
+      />
+      {away && (
+        <p className="mt-2 text-xs text-muted-foreground">
+          You answered from {away.by} while {here ? 'this computer' : computer} was away, so it’s asking again.
+        </p>
+      )}
+    </DockedCard>
+  )
+}

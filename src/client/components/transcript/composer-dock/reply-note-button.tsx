@@ -1,0 +1,15 @@
+import type { ComponentProps } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { Button } from '../../ui/button.tsx'
+
+/** The button of a note over the reply box; `emphasis` where it is the way back into the chat. */
+export const ReplyNoteButton = ({ className, emphasis = false, ...props }: ComponentProps<'button'> & { emphasis?: boolean }) => (
+  <Button
+    type="button"
+    {...props}
+    className={cn('text-xs', className)}
+    data-slot="reply-note-button"
+    size="xs"
+    variant={emphasis ? 'brand' : 'default'}
+  />
+)

@@ -1,0 +1,72 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useCallback, useState, type ReactNode } from 'react'
+import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import { useLiveChat } from '../../hooks/use-host-paths.ts'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { createTranscriptFeed, type FeedInput } from './feed-query.ts'
+
+const { live, older } = rpcClient.workspace.message
+const { loadThrough, olderPage, transcriptFeedOptions } = createTranscriptFeed({
+  feed: (input, options) => live.feed.call(input, options),
+  older: (input) => older.call(input),
+})
+export { olderPage, transcriptFeedOptions }
+
+/** A session's transcript as it stands now, and the ways to reach what lies above it. */
+export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true }: { enabled?: boolean } = {}) {
+  const client = useQueryClient()
+  const query = useQuery({ ...transcriptFeedOptions(input), enabled })
+  const [loads, setLoads] = useState(0)
+  const id = input?.id
+  const sessionId = input?.sessionId
+  const counted = useCallback(
+    async <Answer,>(load: (feed: FeedInput) => Promise<Answer>, otherwise: Answer): Promise<Answer> => {
+      if (id === undefined || sessionId === undefined) return otherwise
+      setLoads((count) => count + 1)
+      try {
+        return await load({ id, sessionId })
+      } finally {
+        setLoads((count) => count - 1)
+      }
+    },
+    [id, sessionId],
+  )
+  const isLoadingOlder = loads > 0
+  const canLoad = !isLoadingOlder && query.data?.hasOlder === true && query.data.messages.length > 0
+  const loadOlder = useCallback(
+    () => (canLoad ? counted((feed) => olderPage(client, feed), undefined) : Promise.resolve()),
+    [canLoad, client, counted],
+  )
+  const loadOlderThrough = useCallback(
+    (messageId: string) => counted((feed) => loadThrough(client, feed, messageId), false),
+    [client, counted],
+  )
+  return { ...query, isLoadingOlder, loadOlder, loadOlderThrough }
+}
+
+/** The stored call or thought behind a step, read whole while the step is open; `null` when it cannot be read. */
+export function useStepPart({ metadata }: StepPart, isOpen: boolean): ReasoningPart | ToolPart | null | undefined {
+  const id = useLiveChat()
+  const { id: partId, messageId, sessionId } = metadata
+  const { data, isError } = useQuery(
+    liveOptions(rpcClient.workspace.message.live.whole)({
+      input: { id: id ?? '', messageId, sessionId },
+      enabled: isOpen && id !== undefined,
+    }),
+  )
+  if (isError || id === undefined) return null
+  if (!data) return undefined
+  const part = data.parts.find((each) => each.metadata.id === partId)
+  return part && (isToolPart(part) || part.type === 'reasoning') ? part : null
+}
+
+/** The `StepRead` of a live transcript's services. */
+export const LiveStepRead = ({
+  children,
+  step,
+}: {
+  children: (part: ReasoningPart | ToolPart | null | undefined) => ReactNode
+  step: StepPart
+}) => children(useStepPart(step, true))

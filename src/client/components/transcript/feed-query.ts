@@ -1,0 +1,93 @@
+import { hashKey, queryOptions, skipToken, type QueryClient } from '@tanstack/react-query'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import {
+  applyFeedEvent,
+  applyOlder,
+  missesEvent,
+  type TranscriptFeedEvent,
+  type TranscriptPage,
+} from '@tesselwick/workspace/lib/transcript/feed.ts'
+
+export type FeedInput = { id: string; sessionId: SessionId }
+export type FeedProcedures = {
+  feed: (input: FeedInput, options: { signal: AbortSignal }) => Promise<AsyncIterable<TranscriptFeedEvent>>
+  older: (input: FeedInput & { before: MessageId }) => Promise<TranscriptPage>
+}
+/** A page of older turns on its way. `isStale`: something happened above the held messages that the page may not know of. */
+type PendingPage = { before?: MessageId; isStale: boolean; settled: Promise<void> }
+
+const keyOf = (input: FeedInput | undefined) => ['transcript-feed', input?.id, input?.sessionId]
+
+/** A session's transcript in the window's query cache: one feed keeps it current for every view of the session. */
+export function createTranscriptFeed({ feed, older }: FeedProcedures) {
+  const pending = new WeakMap<QueryClient, Map<string, PendingPage>>()
+  const pendingIn = (client: QueryClient) => {
+    const known = pending.get(client) ?? new Map<string, PendingPage>()
+    pending.set(client, known)
+    return known
+  }
+
+  const transcriptFeedOptions = (input: FeedInput | undefined) =>
+    queryOptions({
+      queryKey: keyOf(input),
+      queryFn: input
+        ? async ({ client, signal }): Promise<TranscriptPage> => {
+            const key = keyOf(input)
+            let page: TranscriptPage | undefined
+            for await (const event of await feed(input, { signal })) {
+              signal.throwIfAborted()
+              const awaited = pendingIn(client).get(hashKey(key))
+              if (awaited?.before !== undefined && missesEvent(awaited.before, event)) awaited.isStale = true
+              page = applyFeedEvent(client.getQueryData<TranscriptPage>(key), event)
+              client.setQueryData(key, page)
+            }
+            signal.throwIfAborted()
+            // With what older pages have put above it meanwhile.
+            const held = client.getQueryData<TranscriptPage>(key) ?? page
+            if (!page || !held) throw new Error('The transcript’s feed closed before it sent anything.')
+            return held
+          }
+        : skipToken,
+      retry: 1,
+      // The feed tells of every change. Comparing whole transcripts would cost more with every word.
+      structuralSharing: false,
+      refetchOnReconnect: false,
+      refetchOnWindowFocus: false,
+    })
+
+  /** Puts the turns before the held messages above them. Whoever asks while a page is on its way waits for that one. */
+  function olderPage(client: QueryClient, input: FeedInput): Promise<void> {
+    const key = keyOf(input)
+    const pages = pendingIn(client)
+    const known = pages.get(hashKey(key))
+    if (known) return known.settled
+    const held = () => client.getQueryData<TranscriptPage>(key)
+    const page: PendingPage = { isStale: false, settled: Promise.resolve() }
+    const load = async () => {
+      do {
+        const now = held()
+        const before = now?.hasOlder ? now.messages.at(0)?.id : undefined
+        if (before === undefined) return
+        page.before = before
+        page.isStale = false
+        const answer = await older({ ...input, before })
+        if (!page.isStale) client.setQueryData<TranscriptPage>(key, (current) => applyOlder(current, answer, before))
+      } while (page.isStale)
+    }
+    page.settled = load().finally(() => pages.delete(hashKey(key)))
+    pages.set(hashKey(key), page)
+    return page.settled
+  }
+
+  /** Loads older pages until a message is held; false when the session's start comes first. */
+  async function loadThrough(client: QueryClient, input: FeedInput, messageId: string): Promise<boolean> {
+    for (;;) {
+      const page = client.getQueryData<TranscriptPage>(keyOf(input))
+      if (page?.messages.some(({ id }) => id === messageId)) return true
+      if (!page?.hasOlder || !page.messages.length) return false
+      await olderPage(client, input)
+    }
+  }
+
+  return { loadThrough, olderPage, transcriptFeedOptions }
+}

@@ -1,0 +1,159 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState, type Ref } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { findRanges, useFindHighlights } from '../../../lib/find-highlights.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { useMessageScroller } from '../message-scroller/index.ts'
+import { centeringJump, firstInView } from './centering-jump.ts'
+import { FindRow } from './find-row.tsx'
+import { keptPlace, pickAfterLoad, startsBefore, stepFind, type Pick } from './step-find.ts'
+
+const SEARCH_AFTER_MS = 120
+/** A loaded turn is drawn within a few frames. One that draws nothing must not keep the search waiting. */
+const DRAWN_WITHIN_MS = 1000
+
+export type ChatFindHandle = { focus: () => void; step: (isForward: boolean) => void }
+
+type ChatFindProps = {
+  chatId: ChatId
+  sessionId: SessionId
+  /** The transcript's rows, and the element that scrolls them. */
+  content: HTMLElement | null
+  viewport: HTMLElement | null
+  /** The first message that the window holds. */
+  heldFrom: string | undefined
+  loadOlderThrough: (messageId: string) => Promise<boolean>
+  onClose: () => void
+  /** The turns whose folds hold matches, to be opened. */
+  onFolds: (turns: ReadonlySet<string>) => void
+  ref?: Ref<ChatFindHandle>
+}
+
+/** Searches a chat from its first word to its last, also where it is not loaded yet, and walks from match to match. */
+export function ChatFind(props: ChatFindProps) {
+  const { chatId, content, heldFrom, loadOlderThrough, onClose, onFolds, ref, sessionId, viewport } = props
+  const field = useRef<HTMLInputElement>(null)
+  const { releaseAutoScroll, scrollToMessage } = useMessageScroller()
+  const [words, setWords] = useState('')
+  const [searched, setSearched] = useState('')
+  const [current, setCurrent] = useState<Range>()
+  const [isStepping, setStepping] = useState(false)
+  const latestWords = useRef('')
+
+  const place = useRef<{ ranges: readonly Range[]; active: number }>({ ranges: [], active: 0 })
+  // The place is counted anew among the matches of each search, so that the same words stay current while more are written.
+  const [active, setActive] = useState(0)
+  const ranges = useFindHighlights(content, searched, active)
+  const activeNow = keptPlace(ranges, current)
+  if (activeNow !== active) setActive(activeNow)
+
+  const { data: turns = [] } = useQuery(
+    rpcClient.workspace.message.search.queryOptions({
+      input: { id: chatId, query: searched, sessionId },
+      enabled: searched !== '',
+      gcTime: 0,
+    }),
+  )
+  const unloaded = turns.filter(({ id }) => heldFrom !== undefined && id < heldFrom)
+  const above = unloaded.reduce((count, { folded, shown }) => count + folded + shown, 0)
+
+  const reveal = (match: Range | undefined) => {
+    const jump = match && viewport ? centeringJump(match, viewport) : undefined
+    if (!jump) return
+    releaseAutoScroll()
+    scrollToMessage(jump.messageId, { align: 'start', scrollMargin: jump.margin })
+  }
+  const show = (match: Range | undefined) => {
+    setCurrent(match)
+    reveal(match)
+  }
+
+  useEffect(() => {
+    place.current = { ranges, active: activeNow }
+  })
+  useEffect(() => {
+    latestWords.current = words
+    const timer = setTimeout(() => setSearched(words), words ? SEARCH_AFTER_MS : 0)
+    return () => clearTimeout(timer)
+  }, [words])
+
+  const begin = useEffectEvent(() => {
+    if (!searched || !content || !viewport) return setCurrent(undefined)
+    show(firstInView(findRanges(content, searched), viewport))
+  })
+  useEffect(() => begin(), [content, searched, viewport])
+
+  const openFolds = useEffectEvent((folds: ReadonlySet<string>) => onFolds(folds))
+  const folded = turns.flatMap(({ folded: hidden, id }) => (hidden ? id : [])).join()
+  useEffect(() => {
+    if (searched) openFolds(new Set(folded ? folded.split(',') : []))
+  }, [folded, searched])
+
+  const load = async (turn: string, pick: Pick) => {
+    if (isStepping || !content) return
+    const query = words
+    const firstBefore = ranges.at(0)?.cloneRange()
+    setStepping(true)
+    try {
+      await loadOlderThrough(turn)
+      const landed = await drawnMatch({ content, firstBefore, pick, query, turn })
+      // Other words are searched by now: they have their own matches.
+      if (latestWords.current === query && landed) show(landed)
+    } catch {
+      // The page could not be read. The person stays where they are, and can step again.
+    } finally {
+      setStepping(false)
+    }
+  }
+  const step = (isForward: boolean) => {
+    const next = stepFind({ active: activeNow, drawn: ranges.length, forward: isForward, unloaded })
+    if (next.kind === 'drawn') show(ranges[next.index])
+    else if (next.kind === 'load') void load(next.turn.id, next.pick)
+  }
+  useImperativeHandle(ref, () => ({
+    focus: () => {
+      field.current?.focus()
+      field.current?.select()
+    },
+    step,
+  }))
+  useEffect(() => field.current?.focus(), [])
+
+  const close = () => {
+    // What the reader stands in stays open.
+    const fold = current?.startContainer.parentElement?.closest<HTMLElement>('[data-transcript-row^="worked:"]')
+    onFolds(new Set(fold ? [fold.dataset.transcriptRow?.slice('worked:'.length) ?? ''] : []))
+    onClose()
+  }
+  const total = above + ranges.length
+  const found = !searched ? '' : !total ? 'No matches' : ranges.length ? `${above + activeNow + 1} of ${total}` : `${total} further up`
+  return (
+    <FindRow
+      found={found}
+      hasMatches={total > 0}
+      isStepping={isStepping}
+      onClose={close}
+      onStep={step}
+      onWords={setWords}
+      ref={field}
+      words={words}
+    />
+  )
+}
+
+type Wanted = { content: HTMLElement; firstBefore: Range | undefined; pick: Pick; query: string; turn: string }
+
+/** The match that older turns were loaded for, as soon as it is drawn; after a while the best that there is. */
+async function drawnMatch({ content, firstBefore, pick, query, turn }: Wanted): Promise<Range | undefined> {
+  const until = performance.now() + DRAWN_WITHIN_MS
+  for (;;) {
+    const isDrawn = content.querySelector(`[data-message-id="${CSS.escape(turn)}"]`) !== null
+    const ranges = isDrawn ? findRanges(content, query) : []
+    const match = ranges[pickAfterLoad(ranges, pick, firstBefore)]
+    // A fold that holds it takes a moment to open.
+    if (match && (!firstBefore || startsBefore(match, firstBefore))) return match
+    if (performance.now() > until) return match
+    await new Promise((resolve) => requestAnimationFrame(resolve))
+  }
+}

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { stepFind } from './step-find.ts'
+
+test.each([
+  ['nothing anywhere', { active: 0, drawn: 0, unloaded: [] }, 'none', 'none'],
+  ['only older turns', { active: 0, drawn: 0, unloaded: ['a', 'b'] }, 'a first', 'b last'],
+  ['among drawn matches', { active: 1, drawn: 3, unloaded: ['a'] }, 2, 0],
+  ['the only match', { active: 0, drawn: 1, unloaded: [] }, 0, 0],
+  ['the first one', { active: 0, drawn: 3, unloaded: [] }, 1, 2],
+  ['the last one', { active: 2, drawn: 3, unloaded: [] }, 0, 1],
+  ['the ends, with older turns above', { active: 0, drawn: 1, unloaded: ['a', 'b'] }, 'a first', 'b before'],
+  ['a match that has gone since', { active: 7, drawn: 3, unloaded: [] }, 0, 2],
+])('from %s, next and previous lead on', (_, standing, next, previous) => {
+  const said = (forward: boolean) => {
+    const step = stepFind({ ...standing, forward })
+    return step.kind === 'drawn' ? step.index : step.kind === 'load' ? `${step.turn} ${step.pick}` : 'none'
+  }
+  expect([said(true), said(false)]).toEqual([next, previous])
+})

@@ -1,0 +1,47 @@
+import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { nameOfPath } from '../../composer/attachments/attached-item.ts'
+
+/** The asks in the order in which they come up: those that can be answered here before those for another computer, oldest first. */
+export const asksInTurn = <Ask extends Pick<PermissionAsk, 'answerable'>>(asks: readonly Ask[]): Ask[] => [
+  ...asks.filter(({ answerable }) => answerable),
+  ...asks.filter(({ answerable }) => !answerable),
+]
+
+/** What a permission card asks, or says while the system stands in the way. `name` is the folder's or the app's. */
+export function cardTitle({ kind, status }: Pick<PermissionAsk, 'kind' | 'status'>, name: string): string {
+  switch (status) {
+    case 'macos-asking':
+      return `Your Mac is asking about ${name}`
+    case 'macos-private':
+      return `Your Mac keeps ${name} private`
+    case 'macos-refused':
+      return `Your Mac prevented Tesselwick from ${kind === 'folder' ? 'accessing' : 'using'} ${name}`
+    case 'windows-blocked':
+      return `Windows is blocking Tesselwick from changing ${name}`
+    case 'open':
+      return `Can Tesselwick use this ${kind === 'folder' ? 'folder' : 'app'}?`
+  }
+}
+
+/** What stands on a computer that cannot answer the ask. */
+export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answered' | 'computer'>): string {
+  if (!answered) return `You can answer this on ${computer}.`
+  return answered.taken
+    ? `You answered from ${answered.by}, and ${computer} needs you to finish it there.`
+    : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
+}
+
+/** What the agent wants it for, and how far a yes reaches. */
+export function reachLine({ askers, kind }: Pick<PermissionAsk, 'askers' | 'kind'>): string {
+  const reason = askers.findLast((asker) => asker.reason)?.reason?.trim()
+  const reach = { folder: 'It can read and change what’s inside.', app: 'It can see and use what’s in it.', page: '' }[kind]
+  return [reason && /[.!?…]$/.test(reason) ? reason : reason && `${reason}.`, reach].filter((line) => line).join(' ')
+}
+
+/** A folder's name and the way to it, from the person's own folder where it lies in that one. */
+export function folderPlace(path: string, homeDir: string | undefined): { name: string; trail: string } {
+  const isAtHome =
+    homeDir !== undefined && homeDir !== '' && (path === homeDir || /^[\\/]/.test(path.slice(homeDir.length))) && path.startsWith(homeDir)
+  const steps = (isAtHome ? path.slice(homeDir.length) : path).split(/[\\/]+/).filter((step) => step)
+  return { name: nameOfPath(path) || path, trail: steps.length ? steps.join(' › ') : path }
+}

@@ -1,0 +1,106 @@
+import { useMutation } from '@tanstack/react-query'
+import { Folder } from 'lucide-react'
+import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { useHasWaited } from '../../ui/delayed.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { AnswerButton } from './answer-button.tsx'
+import { cardTitle, elsewhereLine, folderPlace, reachLine } from './ask-words.ts'
+import { MacAppIcon } from './mac-app-icon.tsx'
+
+/** A card that has just taken another's place takes no answer yet: a second press was meant for the one before. */
+const ARRIVAL_GUARD_MS = 500
+
+type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
+const NOT_NOW: Answer = { decision: 'declined', label: 'Not now', variant: 'ghost' }
+const ANSWERS: Answer[] = [
+  { decision: 'allowed', label: 'Allow', variant: 'brand' },
+  { decision: 'always', label: 'Always allow', variant: 'outline' },
+  NOT_NOW,
+]
+/** On a page the person does something themselves, such as signing in. */
+const PAGE_ANSWERS: Answer[] = [
+  { decision: 'allowed', label: 'Done', variant: 'brand' },
+  { decision: 'declined', label: 'Skip', variant: 'ghost' },
+]
+
+export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; chatId: ChatId; place?: string }) {
+  const { away, answerable, failed, kind, status, target } = ask
+  const isSettled = useHasWaited(ARRIVAL_GUARD_MS)
+  const onError = (error: Error) => toast.error('Couldn’t save your answer', { description: error.message, cause: error })
+  const answering = useMutation(rpcClient.workspace.asks.answerPermission.mutationOptions({ onError }))
+  const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
+  // The card goes, or says what the system does, when the answer has been carried out.
+  const given =
+    answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered) ? answering.variables?.decision : undefined
+  const folder = kind === 'folder' ? folderPlace(target, api?.homeDir) : undefined
+  const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
+  const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
+  const reach = reachLine(ask)
+
+  return (
+    <div aria-label={title} data-slot="permission-ask" role="group">
+      <div className="flex items-baseline gap-2">
+        <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
+        {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
+      </div>
+      <div className="mt-3 flex min-w-0 items-center gap-2.5">
+        {folder ? (
+          <Folder
+            absoluteStrokeWidth
+            aria-hidden
+            className="shrink-0 fill-current/22 text-(--fs-file-icon-teal)"
+            size={28}
+            strokeWidth={1.5}
+          />
+        ) : (
+          kind === 'app' && <MacAppIcon app={target} />
+        )}
+        <div className="min-w-0">
+          <div className="truncate text-sm font-medium">{folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target)}</div>
+          {(folder || ask.page) && (
+            <div className="truncate text-xs text-muted-foreground" title={folder ? target : ask.page?.url}>
+              {folder?.trail ?? ask.page?.url}
+            </div>
+          )}
+        </div>
+      </div>
+      {status === 'open' && reach && <p className="mt-3 text-sm text-pretty text-soft-foreground">{reach}</p>}
+      {ask.programs?.length ? (
+        <p className="mt-1 text-sm text-soft-foreground">Your system blocked {ask.programs.join(', ')} there. Allowing lets it through.</p>
+      ) : null}
+      {away && (
+        <p className="mt-2 text-xs text-muted-foreground">
+          You answered from {away.by} while {ask.here ? 'this computer' : ask.computer} was away, so it’s asking again.
+        </p>
+      )}
+      {failed && <p className="mt-2 text-sm text-destructive-ink">{failed.message}</p>}
+      {answerable ? (
+        <div className="mt-3.5 flex flex-wrap items-center gap-2">
+          {status !== 'open' && status !== 'macos-asking' && (
+            <AnswerButton held={!isSettled} onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
+              Check again
+            </AnswerButton>
+          )}
+          {answers.map(({ decision, label, variant }) => (
+            <AnswerButton
+              className={variant === 'ghost' ? 'ml-auto' : undefined}
+              held={!isSettled || given !== undefined}
+              key={decision}
+              onClick={() => answering.mutate({ id: chatId, askId: ask.id, decision })}
+              pending={given === decision}
+              variant={variant}
+            >
+              {label}
+            </AnswerButton>
+          ))}
+        </div>
+      ) : (
+        <p className="mt-3 text-sm text-muted-foreground">{elsewhereLine(ask)}</p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,139 @@
+import type { createStore } from 'jotai'
+import { ulid } from 'ulid'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { Draft, DraftOp, DraftPath } from '../../../../shared/drafts.ts'
+import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { pathOf, type AttachedItem } from '../../composer/attachments/attached-item.ts'
+import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
+import { itemOf } from '../../composer/use-folder-items.ts'
+
+/** Words are written to the draft's file once a person pauses for as long. */
+const KEEP_AFTER_MS = 300
+
+type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
+type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }
+
+/**
+ * What one reply box holds, as a draft of its chat: there again after a restart, and the same in every window that shows the chat
+ * until somebody types there. What is being sent is claimed first, so that no crash can lose or double it.
+ */
+export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOptions) {
+  /** The draft that has what the box shows; none while that is empty. */
+  let bound: string | undefined
+  /** What the draft and the box last agreed on. */
+  let agreed: Content = EMPTY
+  let isTouched = false
+  let unsaved: { content: Content; timer: ReturnType<typeof setTimeout> } | undefined
+
+  const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
+  const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined)
+  const held = () => unsent().find(({ id }) => id === bound)
+  const bind = (draft: Draft | undefined): ComposerSnapshot => {
+    bound = draft?.id
+    agreed = draft ? contentOf(draft) : EMPTY
+    return agreed
+  }
+  const newDraft = ({ items, prompt }: Content): Draft => {
+    const attached = pathsOf(items)
+    return { id: ulid(), chatId, createdAt: now(), updatedAt: now(), words: prompt, ...(attached.length > 0 && { attached }) }
+  }
+
+  async function save(content: Content): Promise<void> {
+    const draft = held()
+    agreed = content
+    if (isEmpty(content)) {
+      bound = undefined
+      if (draft) await apply([{ type: 'remove', id: draft.id }])
+    } else if (draft) {
+      await apply([{ type: 'update', id: draft.id, at: now(), set: { words: content.prompt, attached: pathsOf(content.items) } }])
+    } else {
+      const made = newDraft(content)
+      bound = made.id
+      await apply([{ type: 'create', draft: made }])
+    }
+  }
+  /** Writes what waits to be written, now. */
+  async function flush(): Promise<void> {
+    if (!unsaved) return
+    const { content, timer } = unsaved
+    clearTimeout(timer)
+    unsaved = undefined
+    await save(content)
+  }
+
+  return {
+    /** What the box opens with. */
+    open: (): ComposerSnapshot => bind(newest(unsent())),
+    flush: () => void flush().catch(captureException),
+    /** Takes in what the box holds after a change. */
+    keep(content: Content): void {
+      clearTimeout(unsaved?.timer)
+      unsaved = undefined
+      if (isSame(content, agreed)) return
+      isTouched = true
+      const timer = setTimeout(() => void flush().catch(captureException), KEEP_AFTER_MS)
+      unsaved = { content: { items: content.items, prompt: content.prompt }, timer }
+    },
+    /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
+    follow(): ComposerSnapshot | undefined {
+      if (unsaved) return undefined
+      const draft = held()
+      if (draft) return isSame(contentOf(draft), agreed) ? undefined : bind(draft)
+      // Sent or discarded elsewhere.
+      if (bound !== undefined) return bind(isTouched ? undefined : newest(unsent()))
+      const other = isTouched ? undefined : newest(unsent())
+      return other && bind(other)
+    },
+    /** Other replies that were begun in this chat, the newest first. */
+    others: (): Draft[] =>
+      unsent()
+        .filter((draft) => draft.id !== bound && !isEmpty(contentOf(draft)))
+        .toReversed(),
+
+    /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */
+    beginReplySend(content: Content): { draftId: string; claimed: Promise<void> } {
+      clearTimeout(unsaved?.timer)
+      unsaved = undefined
+      isTouched = true
+      const draft = held() ?? newDraft(content)
+      const ops: DraftOp[] = [{ type: 'claim', id: draft.id, chatId, at: now(), words: content.prompt }]
+      if (!held()) ops.unshift({ type: 'create', draft })
+      bind(undefined)
+      return { draftId: draft.id, claimed: apply(ops) }
+    },
+    /** Ends a send. One that failed has given its words back to the box before. */
+    async settleReplySend({ draftId, ok }: { draftId: string; ok: boolean }): Promise<void> {
+      try {
+        if (ok) return await apply([{ type: 'sent', id: draftId }])
+        await flush()
+        await apply([{ type: 'remove', id: draftId }])
+      } catch (error) {
+        captureException(error)
+        // The words are worth more than a tidy list: they stay as a draft.
+        if (!ok) await apply([{ type: 'release', id: draftId }]).catch(captureException)
+      }
+    },
+    /** Puts the box's words aside and answers another reply in their place. */
+    swapInReplyDraft(draftId: string): ComposerSnapshot | undefined {
+      void flush().catch(captureException)
+      const draft = unsent().find(({ id }) => id === draftId)
+      return draft && bind(draft)
+    },
+  }
+}
+export type ReplyDraft = ReturnType<typeof createReplyDraft>
+
+const contentOf = ({ attached = [], words }: Draft): ComposerSnapshot => ({ prompt: words, items: attached.map(itemOf) })
+const newest = (drafts: readonly Draft[]) =>
+  drafts.reduce<Draft | undefined>((one, other) => (one && one.updatedAt > other.updatedAt ? one : other), undefined)
+
+function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
+  return items.flatMap((item): DraftPath[] => {
+    const path = pathOf(item)
+    return path === undefined ? [] : [{ kind: item.type, path }]
+  })
+}
+const isEmpty = ({ items, prompt }: Content) => prompt.trim() === '' && !pathsOf(items).length
+const isSame = (one: Content, other: Content) =>
+  one.prompt === other.prompt && JSON.stringify(pathsOf(one.items)) === JSON.stringify(pathsOf(other.items))

@@ -1,0 +1,26 @@
+import { ORPCError } from '@orpc/client'
+import { toast } from '../../ui/toast/index.ts'
+
+const COULD_NOT_SEND = "Couldn't send your message"
+const COULD_NOT_TRY = "Couldn't try again"
+
+/** Why the main process refused, where it says so in words for a person. */
+const reasonOf = (cause: unknown): string => (cause instanceof ORPCError && cause.defined ? cause.message : '')
+
+/** One toast for a message that was not sent, whatever kept it. */
+export function showSendFailure(cause: unknown, whatHolds = ''): void {
+  const description = [reasonOf(cause), whatHolds].filter((line) => line).join(' ')
+  toast.error(COULD_NOT_SEND, { cause, ...(description && { description }) })
+}
+
+export function showTryFailure(cause: unknown): void {
+  const description = reasonOf(cause)
+  toast.error(COULD_NOT_TRY, { cause, ...(description && { description }) })
+}
+
+export function askForModel(what: 'send' | 'try', chooseModel: (() => void) | undefined): void {
+  toast.error(what === 'send' ? COULD_NOT_SEND : COULD_NOT_TRY, {
+    description: 'Choose a model first.',
+    ...(chooseModel && { action: { label: 'Choose a model', onClick: chooseModel } }),
+  })
+}

@@ -1,0 +1,146 @@
+import { useMutation } from '@tanstack/react-query'
+import { useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
+import type { ConversationSends, RunAgainOptions, Submit } from '../contexts.ts'
+import { withQuestionOnScreen } from './question-on-screen.ts'
+import type { ReplyDraft } from './reply-draft.ts'
+import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
+import { createSendOrder } from './send-order.ts'
+import { useContinueSession } from './use-continue-session.ts'
+
+type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
+/** Places in files that the person marked and that go with the next message; `done` once it is sent. */
+export type TakenAsks = { part: NonNullable<MessageInput['asks']>; done: () => void }
+
+export type SendingOptions = {
+  chatId: ChatId
+  sessionId: SessionId
+  /** The conversation's model, for what is sent without the composer. */
+  modelURI: AIGatewayModelURI | undefined
+  onModel: (modelURI: AIGatewayModelURI) => void
+  chooseModel?: () => void
+  composer: RefObject<PromptInputHandle | null>
+  replyDraft: ReplyDraft
+  /** What the person has in view, and the question that a card is asking. */
+  sendContext: () => Promise<ViewContext | undefined>
+  questionOnScreen: () => ViewContext['question']
+  /** Turns a submit into what is sent, for a composer whose files lie staged elsewhere. */
+  asStaged?: (value: Submit) => Submit
+  takeAsks?: () => TakenAsks | undefined
+  /** The words stand in the transcript until their message comes; answers how to take them out. */
+  showPending: (prompt: string) => { drop: () => void; delivered: () => void }
+  /** The transcript follows what comes of it, and slides up to the words. */
+  followSubmit: () => void
+}
+
+/** All ways in which a chat's screen sends to the agent. */
+export function useConversationSends(options: SendingOptions): ConversationSends & { isRunningTurn: boolean } {
+  const { chatId: id, chooseModel, composer, modelURI, onModel, replyDraft, sessionId } = options
+  const [inOrder] = useState(() => createSendOrder())
+  const running = useMutation(rpcClient.workspace.agent.run.mutationOptions({ onError: showTryFailure }))
+  const { handleContinue } = useContinueSession({ id, modelURI, sessionId })
+
+  const create = (input: Omit<MessageInput, 'id' | 'sessionId'>) => rpcClient.workspace.message.create.call({ ...input, id, sessionId })
+  const readView = () => {
+    // As it was when the message was sent, however long the rest takes.
+    const question = options.questionOnScreen()
+    return options.sendContext().then((viewing) => withQuestionOnScreen(viewing, question))
+  }
+
+  const onSubmit = async (sending: Submit) => {
+    const { files, folders, modelURI: chosen, prompt } = options.asStaged?.(sending) ?? sending
+    // Kept by hand: it takes words back for its draft also when it is no longer drawn.
+    const box = composer.current
+    const snapshot = box?.snapshot()
+    const { claimed, draftId } = replyDraft.beginReplySend(snapshot ?? { prompt, items: [] })
+    box?.clear()
+    options.followSubmit()
+    const asks = options.takeAsks?.()
+    const pending = options.showPending(prompt)
+    try {
+      const ready = Promise.all([readView(), claimed])
+      await inOrder(ready, ([viewing]) =>
+        create({
+          ...(asks && { asks: asks.part }),
+          files,
+          folders,
+          fromDraft: draftId,
+          modelURI: AIGatewayModelURI.Schema.parse(chosen),
+          prompt,
+          viewing,
+        }),
+      )
+    } catch (error) {
+      pending.drop()
+      // Before the draft is settled: the words are never nowhere.
+      if (snapshot) box?.restore(snapshot)
+      void replyDraft.settleReplySend({ draftId, ok: false })
+      return showSendFailure(error, 'It’s back in the reply box.')
+    }
+    pending.delivered()
+    asks?.done()
+    void replyDraft.settleReplySend({ draftId, ok: true })
+  }
+
+  const onSend = async (words: string) => {
+    if (!modelURI) return askForModel('send', chooseModel)
+    options.followSubmit()
+    const pending = options.showPending(words)
+    try {
+      await inOrder(readView(), (viewing) => create({ modelURI, prompt: words, viewing }))
+      pending.delivered()
+    } catch (error) {
+      pending.drop()
+      showSendFailure(error)
+    }
+  }
+
+  const onRetry = async (prompt: string) => {
+    if (!modelURI) return askForModel('try', chooseModel)
+    try {
+      await inOrder(Promise.resolve(), () => create({ modelURI, prompt }))
+    } catch (error) {
+      showTryFailure(error)
+    }
+  }
+  const onRunAgain = ({ ifIdle, modelURI: given }: RunAgainOptions = {}) => {
+    const model = given === undefined ? modelURI : AIGatewayModelURI.Schema.parse(given)
+    if (!model) return askForModel('try', chooseModel)
+    running.mutate({ id, modelURI: model, sessionId, ...(ifIdle && { ifIdle }) })
+  }
+
+  const sends = useStableSends({
+    onContinue: handleContinue,
+    onModelChange: (given) => {
+      onModel(AIGatewayModelURI.Schema.parse(given))
+      onRunAgain({ modelURI: given })
+    },
+    onRetry: (prompt) => void onRetry(prompt),
+    onRunAgain,
+    onSend: (words) => void onSend(words),
+    onSubmit: (value) => void onSubmit(value),
+  })
+  return { ...sends, isRunningTurn: running.isPending }
+}
+
+/** Handlers that stay, and reach the latest ones: a transcript must not be drawn again for each new one. */
+function useStableSends(given: ConversationSends): ConversationSends {
+  const latest = useRef(given)
+  useLayoutEffect(() => {
+    latest.current = given
+  })
+  const [stable] = useState<ConversationSends>(() => ({
+    onContinue: () => latest.current.onContinue(),
+    onModelChange: (modelURI) => latest.current.onModelChange(modelURI),
+    onRetry: (prompt) => latest.current.onRetry(prompt),
+    onRunAgain: (options) => latest.current.onRunAgain(options),
+    onSend: (words) => latest.current.onSend(words),
+    onSubmit: (value) => latest.current.onSubmit(value),
+  }))
+  return stable
+}

@@ -1,0 +1,108 @@
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type { RunAgainOptions } from '../contexts.ts'
+
+const open = (name: string, options: Parameters<typeof openScene>[2] = {}) => openScene(import.meta.url, name, options)
+
+test('a reply comes out by whole words and rows, and nothing comes under it before its end', async () => {
+  const page = await open('Streaming')
+  await page.evaluate(() => window.play())
+  await page.getByText('It is in the budget.').waitFor()
+  const seen = await page.evaluate(() => window.framesSeen)
+  const typed = seen.filter((frame) => frame.includes('Here')).map((frame) => frame.replaceAll(/\s+/g, ' ').trim())
+  const whole = typed.at(-1)!
+  const end = 'holds until January.'
+  const wholeWords = whole.slice(0, whole.indexOf(end) + end.length).split(' ')
+  const while_ = typed.filter((frame) => !frame.includes(end))
+  expect(while_.length).toBeGreaterThan(20)
+  let before = 0
+  for (const frame of while_) {
+    expect(wholeWords.slice(0, frame.split(' ').length).join(' ')).toBe(frame)
+    expect(frame.length).toBeGreaterThanOrEqual(before)
+    before = frame.length
+    // A row of the table is there with all its cells, and none of its source is.
+    expect(frame).not.toMatch(/\||Hostel$|Entry$|seats$/)
+  }
+  expect(new Set(while_).size).toBeGreaterThan(15)
+  expect(typed.findIndex((frame) => frame.includes('Put it into the budget'))).toBeGreaterThan(while_.length - 1)
+})
+
+test('the work of a finished turn folds away, and what stands under it stays where it is', async () => {
+  const page = await open('Streaming')
+  await page.evaluate(() => window.play())
+  const words = page.getByText('It is in the budget.')
+  await words.waitFor()
+  const worked = page.locator('[data-transcript-row^="worked:"]')
+  await worked.waitFor()
+  const top = async () => (await words.boundingBox())?.y ?? 0
+  const first = await top()
+  await page.waitForTimeout(600)
+  expect(Math.abs((await top()) - first)).toBeLessThan(2)
+  expect(await page.getByText('Put it into the budget').count()).toBe(0)
+  await worked.getByRole('button').click()
+  await page.getByText('Put it into the budget').waitFor()
+})
+
+test('more words in the last of 300 turns draw that turn alone', async () => {
+  const page = await open('Long')
+  await page.getByText('Answer 299.').waitFor()
+  const drawn = () => page.evaluate(() => ({ ...window.drawn }))
+  const before = await drawn()
+  await page.evaluate(() => window.write(' And one more thing. '))
+  await page.getByText('one more thing.').waitFor()
+  const after = await drawn()
+  const turns = Object.keys(after)
+  expect(turns).toHaveLength(300)
+  expect(turns.slice(0, -1).filter((id) => after[id] !== before[id])).toEqual([])
+})
+
+test('a failed request says what went wrong in words, and leads out of it', async () => {
+  // Nobody serves the files that the reply hands over.
+  const page = await open('Failed', { expectedErrors: /404/ })
+  const failure = page.locator('[data-slot=message-error]')
+  await failure.getByText('The account is out of usage for now').waitFor()
+  await failure.getByText('Your credit balance is too low').waitFor()
+  expect(await failure.getByRole('button').allTextContents()).toEqual(['Change model', 'Try again', 'Open provider settings', 'Details'])
+  await failure.getByRole('button', { name: 'Try again' }).click()
+  expect(await page.title()).toBe('again')
+  await failure.getByRole('button', { name: 'Details' }).click()
+  await failure.getByText('429', { exact: true }).waitFor()
+})
+
+test('back online, a chat that two windows show goes on once', async () => {
+  let isRunning = false
+  const runs = vi.fn<(options?: RunAgainOptions) => void>()
+  const run = (options?: RunAgainOptions) => {
+    if (options?.ifIdle && isRunning) return
+    isRunning = true
+    runs(options)
+  }
+  const pages: Page[] = []
+  for (const _ of [1, 2]) {
+    const page = await open('LostConnection')
+    await page.exposeFunction('runAgain', run)
+    pages.push(page)
+  }
+  for (const page of pages) await page.context().setOffline(true)
+  for (const page of pages) await page.getByText('You’re offline.').waitFor()
+  for (const page of pages) await page.context().setOffline(false)
+  for (const page of pages) await page.getByText('You’re back online. Trying again.').waitFor()
+  expect(runs).toHaveBeenCalledExactlyOnceWith({ ifIdle: true })
+})
+
+test('days are told by the calendar, also when one of them had 25 hours', async () => {
+  const page = await open('Days')
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' })
+  // Clocks went back on Sunday, 25 October 2026.
+  const now = Date.parse('2026-10-26T12:00:00+01:00')
+  const label = (date: string) => page.evaluate(([at, from]) => window.dayWords(at, from), [Date.parse(date), now])
+  expect(await label('2026-10-26T00:10:00+01:00')).toBe('Today')
+  expect(await label('2026-10-25T00:30:00+02:00')).toBe('Yesterday')
+  expect(await label('2026-10-24T23:30:00+02:00')).toBe('Saturday')
+  expect(await label('2026-10-20T00:30:00+02:00')).toBe('Tuesday')
+  expect(await label('2026-10-19T12:00:00+02:00')).toBe('Mon, Oct 19')
+  expect(await label('2026-10-27T01:00:00+01:00')).toBe('Tue, Oct 27')
+  expect(await label('2025-10-19T12:00:00+02:00')).toBe('Sun, Oct 19, 2025')
+})

@@ -1,24 +1,9 @@
-import { createRequire } from 'node:module'
 import { currentCall, withinCall } from '../../agent-tools/call-context.ts'
 import { defineCommand, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import { programSearchPath } from '../launch/command-context.ts'
 import { programsOnPath } from '../launch/path-programs/search.ts'
 
 // Programs that commands of the shell run by themselves: never one that the agent put on its own PATH.
-
-/** The ripgrep that comes with the app; absent where none was built for this computer. */
-export const RG_DISK_PATH: string | undefined = findRipgrep()
-
-function findRipgrep(): string | undefined {
-  try {
-    const own = createRequire(import.meta.url).resolve('@vscode/ripgrep')
-    const program = process.platform === 'win32' ? 'rg.exe' : 'rg'
-    return createRequire(own).resolve(`@vscode/ripgrep-${process.platform}-${process.arch}/bin/${program}`)
-  } catch {
-    // The command says so.
-    return undefined
-  }
-}
 
 /** The git, ffmpeg or ffprobe of the app's own programs, or else the computer's. */
 export async function appProgram(name: 'ffmpeg' | 'ffprobe' | 'git'): Promise<string | undefined> {

@@ -4,6 +4,8 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CHAT, chat, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
+import { runInWorker } from './du/du.ts'
+import { parseDuArgs } from './du/parse-du-args.ts'
 import { createRemoteBash, setBashWorkerFactory } from '../worker/remote-bash.ts'
 import { startBashWorker } from '../worker/start-worker.ts'
 
@@ -84,7 +86,9 @@ test('a folder that is swapped for a link while it is searched and measured give
     for (;;) { renameSync('real', 'flip'); renameSync('flip', 'real'); renameSync('link', 'flip'); renameSync('flip', 'link') }`
   const child = spawn(process.execPath, ['-e', swapper], { stdio: 'ignore' })
   try {
-    const { stdout } = await run('for i in $(seq 30); do du -ab flip; du -ab flip/; rg . flip/; done')
+    const { stdout } = await run(
+      'for i in $(seq 12); do du -ab flip; du -ab flip/; rg . flip/; tar cf - flip; git -C flip diff --no-index own secret-name; done',
+    )
     expect(stdout).not.toMatch(/secret-name|SECRET/)
   } finally {
     child.kill('SIGKILL')
@@ -168,10 +172,16 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
     stdout: expect.stringContaining('tree'),
     stderr: "du: cannot access 'missing': No such file or directory\n",
   })
-  for (let each = 0; each < 200; each++) mkdirSync(path.join(disk.work, `many/${each}/deep`), { recursive: true })
   const stop = new AbortController()
-  stop.abort()
-  expect((await run('du many', stop.signal)).stdout).toBe('')
+  setTimeout(() => stop.abort(), 50)
+  const everything = parseDuArgs(['-a'])?.options
+  const walk = { bounds: { closed: [], open: [], unmentioned: ['/proc'] }, maxOutput: 1e9, windows: false }
+  const operands = [{ kind: 'path' as const, display: '/', hostPath: '/' }]
+  expect(everything && (await runInWorker({ ...walk, operands, options: everything }, stop.signal))).toEqual({
+    exitCode: 130,
+    stdout: '',
+    stderr: '',
+  })
 })
 
 test('git works in the agent’s folders, writes nothing when it only looks, and makes no changes elsewhere', async () => {
@@ -194,6 +204,14 @@ test('git works in the agent’s folders, writes nothing when it only looks, and
       command,
       expect.objectContaining({ exitCode: 1, stderr: expect.stringMatching(/^git: git may only read here .*is read-only/) }),
     ])
+  await run('git clone -q repo ~/Tesselwick/Projects/copy')
+  expect(readdirSync(disk.at('Tesselwick/Projects/copy'))).toContain('a-long-name.txt')
+  disk.set({ folders: [rule(disk.at('Tesselwick/Projects/copy'), 'readOnly')] })
+  expect(await run('git clone -q ~/Tesselwick/Projects/copy again && git -C ~/Tesselwick/Projects/copy branch new')).toMatchObject({
+    exitCode: 1,
+    stderr: expect.stringContaining('copy" is read-only'),
+  })
+  expect(readdirSync(path.join(disk.work, 'again'))).toContain('a-long-name.txt')
   expect((await run('git -C repo clone --upload-pac=./x . copy')).stderr).toContain('--upload-pac is not allowed')
   expect((await run('git -C /etc status')).stderr).toContain('/etc points outside your work folder')
 })

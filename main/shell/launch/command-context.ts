@@ -7,6 +7,7 @@ import { isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { gitSubprocessEnv } from '../../runtimes/git-isolation.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { ShellCommandContext } from '../contracts.ts'
 import { FOLDER_VARIABLES } from '../paths/folder-variables.ts'
 import { SHELL_PATH_DIRS } from '../paths/refusals.ts'
@@ -58,6 +59,7 @@ export function programSearchPath({
     ...added,
     ...(virtualEnv ? [path.join(virtualEnv, process.platform === 'win32' ? 'Scripts' : 'bin')] : []),
     runtimeLayout(getWorkspaceConfig().runtimeDir).bin,
+    ...(RG_DISK_PATH ? [path.dirname(RG_DISK_PATH)] : []),
     ...(process.env['PATH'] ?? '').split(path.delimiter),
   ]
   return [...new Set(folders.filter(Boolean))].join(path.delimiter)

@@ -9,7 +9,7 @@ import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reac
 import { rulesFor } from '../../agent-tools/permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../agent-tools/permissions/settings.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { RG_DISK_PATH } from '../commands/app-programs.ts'
+import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import { buildWorkspaceFsLayout } from '../paths/layout.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
 import { createRemoteBash, setBashWorkerFactory } from './remote-bash.ts'

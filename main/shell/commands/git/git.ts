@@ -51,7 +51,10 @@ const readRefusal = (layout: Layout, { values }: GitPlaces) =>
 
 /** Judged as written and where links lead, like every other way to change something. */
 function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | undefined {
-  const judged = [{ hostPath: folder, isFolder: true }, ...values]
+  const source = values.filter(({ isSource }) => isSource)
+  const judged = [{ hostPath: folder, isFolder: true }, ...values.filter(({ isSource }) => !isSource)]
+  const unreadable = readRefusal(layout, { folder, values: source })
+  if (unreadable) return unreadable
   for (const { hostPath, isFolder } of judged) {
     const real = canonicalizeThroughMissing(hostPath)
     for (const place of new Set([hostPath, real ?? hostPath])) {

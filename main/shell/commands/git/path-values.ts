@@ -13,8 +13,10 @@ export type PathValue = {
   value: string
   /** The place it names, as the computer spells it. */
   hostPath: string
-  /** A folder that is to be made. */
+  /** A folder that git works in or makes. */
   isFolder: boolean
+  /** What is cloned is only read. */
+  isSource?: boolean
 }
 
 export type GitPlaces = {
@@ -49,9 +51,15 @@ export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: 
       if (PATH_OPTIONS.has(name)) add(attached ?? args[++index] ?? '.')
       else if (TEXT_OPTIONS.has(name) && attached === undefined) index++
       else if (isBefore && (name === '-c' || name === '--config-env') && attached === undefined) index++
-    } else if (index > subcommandAt && !isAddress(arg)) {
-      const isPattern = subcommand === 'grep' && !isPathspec && !hasWord
+    } else if (index > subcommandAt && isAddress(arg)) hasWord = true
+    else if (index > subcommandAt) {
+      const isFirst = !isPathspec && !hasWord
+      const isPattern = subcommand === 'grep' && isFirst
       hasWord = true
+      if (subcommand === 'clone' && isFirst) {
+        values.push({ value: arg, hostPath: path.resolve(folder, arg), isFolder: true, isSource: true })
+        continue
+      }
       // What is neither made nor there is the name of a branch or the like.
       if (makes || (!isPattern && isThere(path.resolve(folder, arg)))) add(arg, makes)
     }

@@ -1,7 +1,8 @@
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { shellPath } from '../../paths/spelling.ts'
-import { appProgram, gitBinaryPath, RG_DISK_PATH } from '../app-programs.ts'
+import { appProgram, gitBinaryPath } from '../app-programs.ts'
+import { RG_DISK_PATH } from '../rg/rg-disk-path.ts'
 
 /** What runs behind commands of the shell that are programs. */
 const COMMAND_PROGRAMS: Readonly<Record<string, (chatId: ChatId) => Promise<string | undefined> | string | undefined>> = {

@@ -7,6 +7,7 @@ import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { transcriptFeed } from './live-feed.ts'
 import { readForWindows, type TranscriptReads } from './transcript-reads.ts'
+import { searchTurns } from './turn-search.ts'
 
 const ofSession = z.object({ id: ChatIdSchema, sessionId: StoreId.SessionSchema })
 const ofMessage = ofSession.extend({ messageId: StoreId.MessageSchema })
@@ -27,6 +28,12 @@ export const createMessageProcedures = (reads: TranscriptReads) => ({
       if (!read.ok) throw toProcedureError(read.error, errors)
       return lastTurnsOf(read.value.messages, { before, writtenOn: read.value.writtenOn })
     }),
+  /** The turns that hold some words, oldest first: a window has only the last ones. */
+  search: procedure.input(ofSession.extend({ query: z.string() })).handler(async ({ errors, input: { id, query, sessionId }, signal }) => {
+    const read = await reads.transcript({ chatId: id, sessionId })
+    if (!read.ok) throw toProcedureError(read.error, errors)
+    return searchTurns(read.value, { query, sessionId, signal })
+  }),
   live: {
     feed: procedure.input(ofSession).handler(async function* ({ errors, input: { id, sessionId }, signal }) {
       try {

@@ -1,0 +1,170 @@
+import { ORPCError, os } from '@orpc/server'
+import { RPCHandler, type MinimalWebsocket } from '@orpc/server/websocket'
+import { LINK_NAME } from '@tesselwick/desktop/page/link.ts'
+import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import type { ChatListEvent, ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { lastTurnsOf, TranscriptProjection, type TranscriptFeedEvent } from '@tesselwick/workspace/lib/transcript/feed.ts'
+import type { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+
+// A main process for scenes: it speaks the real protocol through a socket within the page, and does what a test tells it.
+
+/** Values that are told to whoever listens: the newest at once, or all in their order. */
+function createStream<Value>(first: Value[], { keepsAll = false } = {}) {
+  let told = first
+  const wakes = new Set<() => void>()
+  return {
+    tell(value: Value) {
+      told = keepsAll ? [...told, value] : [value]
+      for (const wake of Array.from(wakes)) wake()
+    },
+    latest: () => told.at(-1),
+    async *follow(signal: AbortSignal | undefined): AsyncGenerator<Value, void, void> {
+      let seen: Value | undefined
+      let at = 0
+      while (!signal?.aborted) {
+        const next = keepsAll ? told[at] : told[0]
+        if (next !== undefined && next !== seen) {
+          at++
+          seen = next
+          yield next
+          continue
+        }
+        await new Promise<void>((resolve) => {
+          const wake = () => {
+            wakes.delete(wake)
+            signal?.removeEventListener('abort', wake)
+            resolve()
+          }
+          wakes.add(wake)
+          signal?.addEventListener('abort', wake)
+        })
+      }
+    },
+  }
+}
+
+type Create = { prompt: string; modelURI: string; viewing?: { question?: unknown }; fromDraft?: string }
+
+/** Puts the main process in place. Import what calls it only afterwards. */
+export function openScriptedMain(session: ReturnType<typeof createSession>, chat: Pick<ChatListRow, 'id'> & Partial<ChatListRow>) {
+  const { messages, sessionId } = session
+  const projection = new TranscriptProjection()
+  const feed = createStream<TranscriptFeedEvent>([projection.reset(messages)], { keepsAll: true })
+  const asks = createStream<DrawnAsk[]>([[]])
+  const status = createStream<{ chatId: string; sessionActors: { sessionId: string; tags: string[] }[] }>([
+    { chatId: chat.id, sessionActors: [] },
+  ])
+  const row = {
+    sessionId,
+    title: 'Chat',
+    archived: false,
+    unread: false,
+    unreadByUser: false,
+    holds: { apps: [], files: [], sites: [] },
+    ...chat,
+  }
+  const rows = createStream<ChatListEvent>([{ kind: 'snapshot', epoch: 'a', rev: 1, rows: [row as unknown as ChatListRow] }], {
+    keepsAll: true,
+  })
+  const creates: Create[] = []
+  const answers: { id: string; answer: unknown }[] = []
+  const calls: string[] = []
+  /** Prompts whose message is refused. */
+  const refused = new Set<string>()
+
+  const answer = (name: string, work: (input: never) => unknown = () => undefined) =>
+    os.handler(async ({ input }) => {
+      calls.push(name)
+      return work(input as never)
+    })
+  const live = <Value>(stream: { follow: (signal: AbortSignal | undefined) => AsyncGenerator<Value, void, void> }) =>
+    os.handler(({ signal }) => stream.follow(signal))
+  const settle = ({ askId, ...given }: { askId: string; answer?: unknown; decision?: string }) => {
+    answers.push({ id: askId, answer: given.answer ?? given.decision })
+    asks.tell((asks.latest() ?? []).filter(({ id }) => id !== askId))
+  }
+  const none = createStream<never>([])
+
+  const router = {
+    preferences: { live: { defaultModelURI: live(createStream(['ours/auto?provider=openai&providerConfigId=one'])) } },
+    workspace: {
+      agent: { run: answer('run'), stop: answer('stop'), live: { status: live(status) } },
+      asks: {
+        answerPermission: answer('answerPermission', settle),
+        answerQuestion: answer('answerQuestion', settle),
+        live: { open: live(asks) },
+      },
+      chats: {
+        archive: answer('archive', () => ({})),
+        unarchive: answer('unarchive', () => ({})),
+        read: answer('read', () => ({})),
+        session: answer('session', () => ({ sessionId })),
+        live: { rows: live(rows) },
+        backgroundProcesses: {
+          list: answer('list', () => []),
+          ended: answer('ended', () => []),
+          stop: answer('stop'),
+          stopAll: answer('stopAll'),
+          events: { changed: live(none) },
+        },
+      },
+      message: {
+        create: answer('create', (input: Create) => {
+          creates.push(input)
+          if (refused.has(input.prompt)) throw new ORPCError('UNKNOWN', { message: 'The disk is full.' })
+          return { sessionId }
+        }),
+        older: answer('older', ({ before }: { before: MessageId }) => lastTurnsOf(messages, { before })),
+        search: answer('search', ({ query }: { query: string }) =>
+          messages.flatMap((message) => {
+            const shown = JSON.stringify(message.parts).toLowerCase().split(query.toLowerCase()).length - 1
+            return message.role === 'user' && shown ? { id: message.id, shown, folded: 0 } : []
+          }),
+        ),
+        live: { feed: live(feed), whole: live(none) },
+      },
+    },
+  }
+
+  const [page, main] = [new PagePort(), new PagePort()]
+  page.peer = main
+  main.peer = page
+  new RPCHandler(router as never).upgrade(main as unknown as MinimalWebsocket, { context: {} })
+  Object.assign(globalThis, {
+    [LINK_NAME]: { window: '1', base: 'http://scripted', untaken: [], take() {} },
+    // A constructor may answer another object than its own.
+    WebSocket: Object.assign(
+      function WebSocket() {
+        return page
+      },
+      { CONNECTING: 0, OPEN: 1, CLOSING: 2, CLOSED: 3 },
+    ),
+  })
+
+  return {
+    answers,
+    asks: asks.tell,
+    calls,
+    creates,
+    refuse: (prompt: string) => void refused.add(prompt),
+    /** Whether the chat's own agent is at work. */
+    work: (isWorking: boolean) =>
+      status.tell({ chatId: chat.id, sessionActors: isWorking ? [{ sessionId, tags: ['alive', 'working'] }] : [] }),
+    /** Tells the window of what was written into the session since. */
+    wrote: (...changed: typeof messages) => {
+      const event = projection.update({ changed, removed: [] })
+      if (event) feed.tell(event)
+    },
+  }
+}
+
+class PagePort extends EventTarget {
+  readonly readyState = 1
+  binaryType = 'arraybuffer'
+  peer: PagePort | undefined
+  send(data: unknown) {
+    queueMicrotask(() => this.peer?.dispatchEvent(new MessageEvent('message', { data })))
+  }
+  close() {}
+}

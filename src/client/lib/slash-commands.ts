@@ -1,0 +1,18 @@
+import { splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+
+export type SlashSegment = { type: 'text'; text: string } | { type: 'slash'; name: string }
+
+/** A message's words and the commands among them, in their order. A command is a slash and a name, wherever it stands. */
+export function splitSlashCommands(text: string): SlashSegment[] {
+  const segments: SlashSegment[] = []
+  const addText = (words: string) => {
+    const last = segments.at(-1)
+    if (last?.type === 'text') last.text += words
+    else if (words) segments.push({ type: 'text', text: words })
+  }
+  for (const part of splitSkillText(text)) {
+    if (part.kind === 'text') addText(part.text)
+    else segments.push({ type: 'slash', name: part.name })
+  }
+  return segments
+}

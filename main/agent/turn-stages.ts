@@ -1,9 +1,9 @@
+import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'
 import type { TurnStages, WindowFitting } from './contracts.ts'
 import { createAgent } from './request/agent.ts'
 import { shouldContinueAfterHandingOff } from './request/continuation.ts'
 import { createPrepareMessages } from './request/prepare-messages.ts'
 import { turnRequest } from './request/turn-request.ts'
-import { interruptWaits } from './wakes/interruptible-wait.ts'
 import { signInWaiters } from './wakes/sign-in-wakes.ts'
 
 /** What every session's run is made of. The workspace's start hands in what other rooms add. */
@@ -11,7 +11,7 @@ export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnS
   return {
     agent: createAgent(),
     hooks: [signInWaiters, ...hooks],
-    messageArrived: interruptWaits,
+    messageArrived: (sessionId) => endWaits(sessionId),
     prepareModelMessages: createPrepareMessages(fitting && { fitting }),
     shouldContinue: shouldContinueAfterHandingOff,
     turnRequest,

@@ -17,7 +17,6 @@ import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { openTurns, type TurnsOptions } from '../session/turns.fixture.ts'
 import { enqueueWake, writeWaitingWakes, type Wake } from './enqueue-wake.ts'
-import { interruptibleWait, interruptWaits } from './interruptible-wait.ts'
 import { JOB_WAKE_DEBOUNCE_MS } from './job-wakes.ts'
 import { signInWaiters } from './sign-in-wakes.ts'
 import { startWakes } from './start-wakes.ts'
@@ -28,7 +27,7 @@ const errors: unknown[] = []
 async function open(options: TurnsOptions = {}) {
   turns = await openTurns(await startProvider(), {
     ...options,
-    stages: { messageArrived: interruptWaits, hooks: [signInWaiters], ...options.stages },
+    stages: { hooks: [signInWaiters], ...options.stages },
   })
   stop = startWakes({ workspaceRef: turns.actor })
 }
@@ -179,23 +178,4 @@ test('an image that nothing could make is asked for again once the person signed
   publisher.publish('account.signedIn', null)
   await pause(50)
   expect(asked()).toHaveLength(7)
-})
-
-test('a command that merely waits stops waiting when a message reaches its session', async () => {
-  const waited: unknown[] = []
-  const wait = async () => {
-    const { release, signal } = interruptibleWait(turns.sessionId)
-    await new Promise((resolve) => signal.addEventListener('abort', resolve))
-    waited.push((signal.reason as Error).message)
-    release()
-    return ok({})
-  }
-  await open({ tools: { wait: { readOnly: true, execute: wait } } })
-  turns.provider.answer({ parts: [{ tool: 'wait', input: { name: '' } }] }, 'Yes?')
-  await turns.say('Wait for it')
-  await turns.provider.request(0)
-  await pause(50)
-  await turns.say('Hello?')
-  await turns.rest()
-  expect(waited).toEqual(['A message arrived'])
 })

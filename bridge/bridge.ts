@@ -1,12 +1,14 @@
-// Runs in every window before its page is drawn.
-import './first-colours.ts'
+// Runs in every window before its page is drawn, which waits for it: it stays small, without the libraries of the page.
 import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { createApi } from './create-api.ts'
+import { prepareFirstFrame } from './first-frame.ts'
 
 const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
 const isReload = navigation?.type === 'reload'
 
-Object.assign(globalThis, { api: createApi({ boot, isReload, openPort, askSync, pathOfFile, keys: globalThis }) })
+const api = createApi({ boot, isReload, openPort, askSync, pathOfFile, keys: globalThis })
+Object.assign(globalThis, { api })
+prepareFirstFrame(document.documentElement, api)

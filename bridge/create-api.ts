@@ -1,14 +1,8 @@
-import { NO_BOOKMARKS, type BookmarkBatch, type BookmarksSnapshot } from '../src/shared/bookmarks.ts'
+import type { BookmarkBatch, BookmarksSnapshot } from '../src/shared/bookmarks.ts'
 import type { WindowState } from '../src/shared/bridge-messages.ts'
 import type { Api, CapturedException, OpChannel } from '../src/shared/bridge.ts'
-import {
-  NO_DRAFTS,
-  type DraftBatch,
-  type DraftsSnapshot,
-  type StagedItem,
-  type StageRequest,
-  type TrashRequest,
-} from '../src/shared/drafts.ts'
+import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest } from '../src/shared/drafts.ts'
+import { NO_BOOKMARKS, NO_DRAFTS } from '../src/shared/empty-stores.ts'
 import { isKeptFile, type KeptFile, type KeptState, type KeptValues } from '../src/shared/kept-files.ts'
 import { createMainLink, type LinkPort, type MainLink } from './main-link.ts'
 import { takeWindowChords, type KeyTarget } from './window-chords.ts'
@@ -90,6 +84,7 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys 
     codeEditorFocus: (focused) => chords?.setInCodeEditor(focused === true),
     getFilePath: async (file) => (await pathOfFile(file)) ?? '',
     homeDir: text('homeDir') ?? '',
+    ...(state.preferences && { initialPreferences: state.preferences }),
     ...(state.setup && { initialSetupState: state.setup }),
     onLeaving(finish) {
       const own = () => finish()

@@ -1,17 +1,38 @@
+import { link } from '@tesselwick/desktop/page/live-link.ts'
 import { createRoot, type Root } from 'react-dom/client'
+import { provideAppFilesBase } from '../shared/app-files.ts'
+import { toast, provideToastServices } from './components/ui/toast/index.ts'
 import { AppWindow } from './components/window/app-window.tsx'
+import { App } from './components/window/router-window.tsx'
+import { api } from './lib/bridge-api.ts'
 import { reportClosedRPCPort } from './lib/report-closed-port.ts'
+import { logger, recordWindowAction } from './lib/window-logger.ts'
+import { connectionLost } from './rpc/client.ts'
 
 declare global {
   /** Survives a reload of modules while developing, so that the page keeps one root. */
   var __ostrelRoot: Root | undefined
 }
 
-/** Mounts the window's interface. */
+/** Mounts the window's interface, in the place of the frame that the page came with. */
 export function start(): void {
   const element = document.getElementById('root')
   if (!element) return
-  globalThis.__ostrelRoot ??= createRoot(element)
-  globalThis.__ostrelRoot.render(<AppWindow />)
+  const isAppWindow = api?.windowType === 'app'
+  provideAppFilesBase(link.base)
+  provideToastServices({ logger, recordWindowAction })
+  globalThis.__ostrelRoot ??= createRoot(element, {
+    // Whoever catches an error captures it, which writes it to the console too.
+    onCaughtError() {},
+  })
+  globalThis.__ostrelRoot.render(isAppWindow ? <AppWindow /> : <App />)
+  if (!isAppWindow) return
   void reportClosedRPCPort()
+  void connectionLost.then(() =>
+    toast.error('Couldn’t reach the rest of Tesselwick', {
+      description: 'Nothing here is up to date until the window is loaded again.',
+      action: { label: 'Reload', onClick: () => location.reload() },
+      duration: Infinity,
+    }),
+  )
 }

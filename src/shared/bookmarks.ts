@@ -23,8 +23,7 @@ export const BookmarkBatchSchema = createBatchSchema(BookmarkOpSchema)
 export type BookmarkBatch = OpBatch<BookmarkOp>
 export type BookmarksSnapshot = Snapshot<{ bookmarks: Bookmark[] }>
 
-/** What there is before the workspace has opened. */
-export const NO_BOOKMARKS: BookmarksSnapshot = { acks: {}, bookmarks: [] }
+export { NO_BOOKMARKS } from './empty-stores.ts'
 
 /** The bookmarks after the ops, in order. An op on an id that is not there changes nothing. */
 export function applyBookmarkOps(bookmarks: readonly Bookmark[], ops: readonly BookmarkOp[]): Bookmark[] {

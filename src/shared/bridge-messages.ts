@@ -6,11 +6,15 @@ import type { SetupState } from './setup-state.ts'
 /** The port on which a window's bridge and the main process talk, and the one ask that the page stands still for. */
 export const BRIDGE_NAME = 'bridge'
 
+/** What the person chose about how windows are drawn. */
+export type FirstPreferences = { theme: 'system' | 'light' | 'dark'; developerMode: boolean }
+
 /** What a page needs before its first frame. */
 export type WindowState = {
   bookmarks?: BookmarksSnapshot
   drafts?: DraftsSnapshot
   keptState?: KeptState
+  preferences?: FirstPreferences
   setup?: SetupState
   /** While it is, the window's chords are left to its page. */
   isSetupUp?: boolean

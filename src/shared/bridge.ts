@@ -1,4 +1,5 @@
 import type { BookmarkBatch, BookmarksSnapshot } from './bookmarks.ts'
+import type { FirstPreferences } from './bridge-messages.ts'
 import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest } from './drafts.ts'
 import type { KeptFile, KeptState } from './kept-files.ts'
 import type { SetupState } from './setup-state.ts'
@@ -31,6 +32,8 @@ export type Api = {
   /** The path of a file that was dropped, pasted or chosen; empty when there is no file behind it. */
   getFilePath(file: File): Promise<string>
   homeDir: string
+  /** As the page was loaded. Missing when they could not be read. */
+  initialPreferences?: FirstPreferences
   /** Missing when it could not be read. */
   initialSetupState?: SetupState
   /**

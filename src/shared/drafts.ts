@@ -60,8 +60,7 @@ export type DraftsSnapshot = Snapshot<{
   areAllHere: boolean
 }>
 
-/** What there is before the workspace has opened. */
-export const NO_DRAFTS: DraftsSnapshot = { acks: {}, areAllHere: false, drafts: [] }
+export { NO_DRAFTS } from './empty-stores.ts'
 
 /** Bytes pasted into a draft, to be written into its folder. `itemId` names the paste, so that a repeat lands in the same file. */
 export const StageRequestSchema = z.object({

@@ -1,5 +1,3 @@
-import { NO_GROUP, ownerOfHostGroup } from './tab-groups.ts'
-
 /**
  * What windows keep across launches lies in three files, which the main process owns: two that all
  * windows share, and one of each app window's own. No window can name another file.
@@ -44,15 +42,4 @@ export const memberKey = (key: string, member: string) => `${key}/${member}`
 export function memberOfKey(key: string, ofKey: string): string | undefined {
   const prefix = memberKey(key, '')
   return ofKey.startsWith(prefix) && ofKey.length > prefix.length ? ofKey.slice(prefix.length) : undefined
-}
-
-/** Groups follow their owner into any window, but for pages drawn inside one window's own surface. */
-export function fileOfTabGroup(group: string): KeptFile {
-  return group === NO_GROUP || ownerOfHostGroup(group) !== undefined ? WINDOW_KEPT_FILE : 'layout'
-}
-
-/** Whether a key of a window's own file holds such pages: they are never copied to another window. */
-export function isHostedPageKey(key: string): boolean {
-  const group = memberOfKey(WINDOW_TABS_KEY, key)
-  return group !== undefined && fileOfTabGroup(group) === WINDOW_KEPT_FILE
 }

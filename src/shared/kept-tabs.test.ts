@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
-import { fileOfTabGroup, isHostedPageKey, isKeptFile, memberKey, WINDOW_TABS_KEY } from './kept-files.ts'
+import { isKeptFile, memberKey, WINDOW_TABS_KEY } from './kept-files.ts'
 import { stripShowing, TabsModelSchema, type TabsModel } from './kept-tabs.ts'
 import {
+  fileOfTabGroup,
+  isHostedPageKey,
   chatOfGroup,
   draftGroupOf,
   draftOfGroup,

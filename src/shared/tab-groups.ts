@@ -1,5 +1,6 @@
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { memberOfKey, WINDOW_KEPT_FILE, WINDOW_TABS_KEY, type KeptFile } from './kept-files.ts'
 import { BROWSER_HREF, matchScreen, NEW_TAB_HREF, siteHref, tasksOfHref } from './screen-routes.ts'
 
 /**
@@ -51,6 +52,17 @@ export const newTabHrefOf = (group: string | undefined) => (group && isSiteGroup
 /** Whether a group's tab may stand at an address: what a chat gathers beside its words, and a new tab. */
 export function isGroupScreenHref(href: string): boolean {
   return ['browser', 'computer', 'newTab', 'task'].includes(matchScreen(href).kind) || tasksOfHref(href) !== undefined
+}
+
+/** Groups follow their owner into any window, but for pages drawn inside one window's own surface. */
+export function fileOfTabGroup(group: string): KeptFile {
+  return group === NO_GROUP || ownerOfHostGroup(group) !== undefined ? WINDOW_KEPT_FILE : 'layout'
+}
+
+/** Whether a key of a window's own file holds such pages: they are never copied to another window. */
+export function isHostedPageKey(key: string): boolean {
+  const group = memberOfKey(WINDOW_TABS_KEY, key)
+  return group !== undefined && fileOfTabGroup(group) === WINDOW_KEPT_FILE
 }
 
 function ownerOf(prefix: string, group: string): string | undefined {

@@ -6,6 +6,7 @@ import { serveBookmarks } from '../bookmarks/bookmarks.ts'
 import { serveDrafts } from '../drafts/drafts.ts'
 import { serveKeptState } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
+import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
 
 /**
@@ -17,6 +18,11 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
   serveKeptState(bridge)
   serveDrafts(bridge)
   serveBookmarks(bridge)
+  // The first frame has the theme already.
+  bridge.provide('preferences', () => ({
+    theme: getMachinePreferences().get('theme'),
+    developerMode: getWorkspacePreferences().get('developerMode'),
+  }))
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)
   return bridge

@@ -1,5 +1,5 @@
 import { CLOSED_PORT_TO_REPORT_KEY } from '../rpc/closed-port.ts'
-import { captureException } from './capture-exception.ts'
+import { captureException } from './exception-capture/capture.ts'
 
 /** After a reload for a closed port: records the loss once, and hands it to `send`, which asks whether the person sends reports. */
 export async function reportClosedRPCPort(send?: (error: Error) => Promise<void>): Promise<void> {

@@ -4,19 +4,36 @@ import type { RouterClient } from '@orpc/server'
 import { createTanstackQueryUtils } from '@orpc/tanstack-query'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import type { Router } from '../../../main/app/rpc/router.ts'
-import { captureException } from '../lib/capture-exception.ts'
+import { captureException } from '../lib/exception-capture/capture.ts'
 import { answerClosedPort } from './closed-port.ts'
 
 const port = openPort()
+const lost = Promise.withResolvers<void>()
 port.addEventListener('close', () =>
-  answerClosedPort({ storage: sessionStorage, now: Date.now, reload: () => location.reload(), capture: captureException }),
+  answerClosedPort({
+    storage: sessionStorage,
+    now: Date.now,
+    reload: () => location.reload(),
+    stay(error) {
+      captureException(error)
+      lost.resolve()
+    },
+  }),
 )
+
+/** Settles when the window goes on without a connection: nothing that it asks is answered until the person reloads it. */
+export const connectionLost: Promise<void> = lost.promise
+
+/** For what the main process asks of the network: such a query waits while there is none. */
+const REMOTE = { queryOptions: { networkMode: 'online' } } as const
 
 /**
  * The main process's procedures: `rpcClient.utils.displayProtocol.call()` asks directly, `.queryOptions()` and
  * `.mutationOptions()` are for the query cache, `liveOptions` below for procedures that stream.
  */
-export const rpcClient = createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(new RPCLink({ websocket: port })))
+export const rpcClient = createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(new RPCLink({ websocket: port })), {
+  experimental_defaults: { providerConfig: { credits: REMOTE } },
+})
 
 /** `liveOptions(rpcClient.utils.live.windowState)()`: a query that always holds the latest value of a procedure that streams. */
 export const liveOptions = <Options>(procedure: { experimental_liveOptions: Options }): Options => procedure.experimental_liveOptions

@@ -14,7 +14,7 @@ test.each([
     storage: { getItem: (key) => stored.get(key) ?? null, setItem: (key, value) => void stored.set(key, value) },
     now: () => 1_000_000,
     reload: () => did.push('reloads'),
-    capture: () => did.push('stays'),
+    stay: () => did.push('stays'),
   })
   expect(did).toEqual([does])
   expect(stored.get(CLOSED_PORT_TO_REPORT_KEY)).toBe(does === 'reloads' ? '1' : undefined)

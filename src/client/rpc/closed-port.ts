@@ -9,17 +9,18 @@ export type PageOfPort = {
   storage: Pick<Storage, 'getItem' | 'setItem'>
   now: () => number
   reload: () => void
-  capture: (error: Error) => void
+  /** The window stays as it is, without a connection. */
+  stay: (error: Error) => void
 }
 
 /**
  * What a window does when its connection to the main process dies: calls and streams on it never answer again, so the page
  * begins anew. A port that closes again soon after would have it reload for ever, so then it stays.
  */
-export function answerClosedPort({ storage, now, reload, capture }: PageOfPort): void {
+export function answerClosedPort({ storage, now, reload, stay }: PageOfPort): void {
   const reloadedAt = Number(storage.getItem(RELOADED_FOR_PORT_KEY) ?? 0)
   if (now() - reloadedAt <= RELOAD_SPACING_MS) {
-    capture(new Error("The window's RPC port closed again within a minute of a reload"))
+    stay(new Error("The window's RPC port closed again within a minute of a reload"))
     return
   }
   storage.setItem(RELOADED_FOR_PORT_KEY, String(now()))

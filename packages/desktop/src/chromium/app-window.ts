@@ -10,6 +10,8 @@ const PING_EVERY_MS = 3000
 /** A page that answers nothing for this long hangs. */
 const HUNG_AFTER_MS = 5000
 const DRAWN_WITHIN_MS = 400
+/** From a page's load to its stack being watched. It can hardly hang before. */
+const STACK_WATCHED_AFTER_MS = 1000
 /** Between setting out to load a page anew and its question whether it may be left. */
 const LOADS_ANEW_WITHIN_MS = 2000
 /** The world of the app's own listeners in a page; its scripts see nothing of it. */
@@ -102,7 +104,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     // What watches the page would hold up its first picture.
     if (!isWatched) {
       reportFrom(session, { keepsLinks: true, chords: [] })
-      watchStack(session)
+      // It goes through all of the page's scripts, which would come before the first picture.
+      setTimeout(() => isOpen && watchStack(session), STACK_WATCHED_AFTER_MS).unref()
     }
     isWatched = true
     news.publish('ready', undefined)

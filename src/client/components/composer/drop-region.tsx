@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, useMemo, useRef, useState, type DragEvent, type ReactNode, type RefObject } from 'react'
 import { api } from '../../lib/bridge-api.ts'
-import { captureException } from '../../lib/capture-exception.ts'
+import { captureException } from '../../lib/exception-capture/capture.ts'
 import { cn } from '../../lib/cn.ts'
 import { folderPaths, splitTransferItems } from './attachments/transfer-items.ts'
 

@@ -1,36 +1,58 @@
 import { Blocks, Folder, Globe, MessageCircle, type LucideIcon } from 'lucide-react'
+import type { MouseEvent, ReactNode } from 'react'
+import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { cn } from '../../lib/cn.ts'
+import type { Place } from './tab-model/places.ts'
 
-export type PlaceId = 'chat' | 'files' | 'browser' | 'apps'
-export const PLACES: { id: PlaceId; label: string; icon: LucideIcon }[] = [
+export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] = [
   { id: 'chat', label: 'Chat', icon: MessageCircle },
   { id: 'files', label: 'Files', icon: Folder },
   { id: 'browser', label: 'Browser', icon: Globe },
   { id: 'apps', label: 'Apps', icon: Blocks },
 ]
 
-/** The places of the app, down the window's left edge. */
-export function AppRail({ current, onPlace }: { current: PlaceId; onPlace: (place: PlaceId) => void }) {
-  return (
-    <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center gap-1 pt-1.5 pb-2">
-      {PLACES.map(({ id, label, icon: Icon }) => {
-        const isHere = id === current
-        return (
-          <button
-            key={id}
-            type="button"
-            aria-current={isHere ? 'page' : undefined}
-            onClick={() => onPlace(id)}
-            className={cn(
-              'flex h-11.5 w-12 flex-col items-center justify-center gap-[3px] rounded-md text-2xs',
-              isHere ? 'font-medium text-foreground' : 'text-muted-foreground hover:bg-accent',
-            )}
-          >
-            <Icon size={20} className={isHere ? 'fill-current [fill-opacity:0.22]' : undefined} />
-            {label}
-          </button>
-        )
-      })}
-    </nav>
-  )
+export const MIDDLE_BUTTON = 1
+
+type AppRailProps = {
+  /** Where the window stands; nowhere while it shows what belongs to no place. */
+  current?: Place
+  onPlace?: (place: Place, asked: { newTab: boolean }) => void
+  /** Places with news wear a dot. */
+  news?: readonly Place[]
+  /** Below the places. */
+  children?: ReactNode
+  foot?: ReactNode
 }
+
+/** The places of the app, down the window's left edge. */
+export const AppRail = ({ children, current, foot, news = [], onPlace }: AppRailProps) => (
+  <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center gap-1 pt-1.5 pb-2">
+    {PLACES.map(({ icon: Icon, id, label }) => {
+      const isHere = id === current
+      const go = (event: MouseEvent) => onPlace?.(id, { newTab: event.button === MIDDLE_BUTTON || commandKeyHeld(event) })
+      return (
+        <button
+          aria-current={isHere ? 'page' : undefined}
+          className={cn(
+            'relative flex h-11.5 w-12 flex-none flex-col items-center justify-center gap-[3px] rounded-md text-2xs',
+            isHere ? 'font-medium text-foreground' : 'text-muted-foreground hover:bg-accent',
+          )}
+          key={id}
+          onAuxClick={(event) => event.button === MIDDLE_BUTTON && go(event)}
+          onClick={go}
+          type="button"
+        >
+          <Icon className={isHere ? 'fill-current [fill-opacity:0.22]' : undefined} size={20} />
+          {label}
+          {news.includes(id) && (
+            <span aria-label="Needs a look" className="absolute top-1.5 right-2 size-[7px] rounded-full bg-warning" role="img" />
+          )}
+        </button>
+      )
+    })}
+    {children && (
+      <div className="mt-1.5 flex w-full flex-col items-center gap-2 before:mb-1 before:h-px before:w-6 before:bg-border">{children}</div>
+    )}
+    {foot && <div className="mt-auto">{foot}</div>}
+  </nav>
+)

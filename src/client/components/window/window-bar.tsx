@@ -1,15 +1,23 @@
-import type { ReactNode } from 'react'
+import { Menu } from 'lucide-react'
+import type { MouseEvent } from 'react'
+import { isMacOS } from '../../../shared/os-conventions.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { Button } from '../ui/button.tsx'
+import { BarRow, type BarRowProps } from './bar-row.tsx'
 
-/**
- * The bar across the window's top. What lies free of controls moves the window. Where the page has the window's whole
- * surface, the browser draws its buttons over the bar's end.
- */
-export function WindowBar({ leading, tabs, trailing }: { leading?: ReactNode; tabs?: ReactNode; trailing?: ReactNode }) {
+/** The bar across the window's top, with what belongs to the window and to no tab. */
+export const WindowBar = (props: Omit<BarRowProps, 'menu'>) => <BarRow {...props} menu={!isMacOS() && <AppMenuButton />} />
+
+/** The way to the app's menu where windows have no menu bar. */
+export function AppMenuButton() {
+  const open = ({ currentTarget }: MouseEvent) => {
+    const { bottom, left } = currentTarget.getBoundingClientRect()
+    // Without a connection there is no menu; the window says so itself.
+    rpcClient.appCommands.showMenu.call({ x: left, y: bottom }).catch(() => undefined)
+  }
   return (
-    <header className="flex h-(--bar-height) items-center gap-1 pl-4 text-muted-foreground [app-region:drag] [@media(display-mode:unframed)]:pr-26">
-      {leading && <div>{leading}</div>}
-      <div className="min-w-0 flex-1">{tabs}</div>
-      {trailing && <div data-window-corner>{trailing}</div>}
-    </header>
+    <Button aria-haspopup="menu" aria-label="Menu" onClick={open} size="icon" title="Menu" type="button" variant="ghost-toolbar">
+      <Menu />
+    </Button>
   )
 }

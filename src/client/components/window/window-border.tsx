@@ -1,6 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
 import { useSyncExternalStore } from 'react'
+import { isLinux } from '../../../shared/os-conventions.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+
+/** The window's outline, on the one system whose windows may go without. */
+export const WindowBorder = () => isLinux() && <WindowBorderOutline />
 
 /** The line around a window on an X11 session, where nothing else parts it from what lies behind. */
 export function WindowBorderOutline({ forceShow = false }: { forceShow?: boolean }) {

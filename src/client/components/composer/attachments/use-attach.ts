@@ -1,7 +1,7 @@
 import { useContext } from 'react'
 import { ulid } from 'ulid'
 import { api } from '../../../lib/bridge-api.ts'
-import { captureException } from '../../../lib/capture-exception.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { displayLocale } from '../../../lib/display-locale.ts'
 import { toast } from '../../ui/toast/index.ts'
 import type { ComposerBox } from '../composer-box.ts'

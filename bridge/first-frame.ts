@@ -1,0 +1,19 @@
+import type { Api } from '../src/shared/bridge.ts'
+import { ZOOM_KEY } from '../src/shared/kept-files.ts'
+import { clampZoom } from '../src/shared/zoom.ts'
+
+/**
+ * Gives the page's root what its first frame is drawn by: the person's theme, and the zoom of the frame that stands in the page until
+ * its interface is there. Only a window of the app has that frame.
+ */
+export function prepareFirstFrame(
+  root: HTMLElement,
+  { initialPreferences, initialSetupState, keptState, platform, windowType }: Api,
+): void {
+  const theme = initialPreferences?.theme ?? 'system'
+  const isDark = theme === 'system' ? matchMedia('(prefers-color-scheme: dark)').matches : theme === 'dark'
+  root.classList.add(isDark ? 'dark' : 'light')
+  if (windowType !== 'app' || initialSetupState?.facts.hasWorkspace === false) return
+  root.dataset.firstFrame = platform
+  root.style.setProperty('--first-zoom', String(clampZoom(keptState.initial.view?.[ZOOM_KEY])))
+}

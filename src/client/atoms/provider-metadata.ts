@@ -1,0 +1,33 @@
+import type { ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { atom } from 'jotai'
+import { logger } from '../lib/window-logger.ts'
+import { rpcClient } from '../rpc/client.ts'
+import { atomWithoutSuspense } from './without-suspense.ts'
+
+export type ProviderMetadataLists = {
+  providerMetadataMap: ReadonlyMap<string, ProviderMetadata>
+  /** In the order in which people are shown them. */
+  sortedProviderMetadata: readonly ProviderMetadata[]
+}
+const NONE: ProviderMetadataLists = { providerMetadataMap: new Map(), sortedProviderMetadata: [] }
+
+/** What kinds of model provider there are; empty until the main process has answered. */
+export const providerMetadataAtom = atomWithoutSuspense(
+  atom(async () => {
+    try {
+      return listsOf(await rpcClient.providerConfig.metadata.list.call())
+    } catch (error) {
+      logger.error('Error fetching provider metadata', error)
+      return NONE
+    }
+  }),
+  NONE,
+)
+
+/** The recommended ones first, and the one that stands for any other service last. */
+export function listsOf(all: readonly ProviderMetadata[]): ProviderMetadataLists {
+  const byType = new Map(all.map((metadata) => [metadata.type as string, metadata]))
+  const rank = ({ tags, type }: ProviderMetadata) =>
+    type === 'openai-compatible' ? -1 : (tags as readonly string[]).includes('recommended') ? 1 : 0
+  return { providerMetadataMap: byType, sortedProviderMetadata: [...byType.values()].toSorted((a, b) => rank(b) - rank(a)) }
+}

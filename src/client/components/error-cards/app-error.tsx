@@ -1,0 +1,48 @@
+import { LucideProvider } from 'lucide-react'
+import { useContext } from 'react'
+import { ChromeInsetProvider } from '../../hooks/use-chrome-collision-padding.ts'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { Button } from '../ui/button.tsx'
+import { CHROME_INSET } from '../window/chrome-inset.ts'
+import { WindowControls } from '../window/window-controls.tsx'
+import { ZoomRoot } from '../zoom-root.tsx'
+import { ErrorCardShell } from './error-card-shell.tsx'
+import { ErrorDetails } from './error-details.tsx'
+import { ReportErrorContext } from './report-error.ts'
+
+/** Takes the whole window when its shell failed. It needs nothing of what it replaces, and the window can still be moved and closed. */
+export const AppErrorFallback = ({ error }: { error: unknown }) => (
+  <LucideProvider {...ICON_CONTEXT_VALUE}>
+    <ZoomRoot>
+      <ChromeInsetProvider value={CHROME_INSET}>
+        <div className="flex h-full flex-col bg-shell text-foreground">
+          <div className="flex h-(--bar-height) flex-none justify-end [app-region:drag]">
+            <WindowControls />
+          </div>
+          <div className="grid min-h-0 flex-1 place-items-center overflow-auto p-6">
+            <AppErrorCard error={error} />
+          </div>
+        </div>
+      </ChromeInsetProvider>
+    </ZoomRoot>
+  </LucideProvider>
+)
+
+export function AppErrorCard({ error, sample = false }: { error: unknown; sample?: boolean }) {
+  const reportButton = useContext(ReportErrorContext)
+  return (
+    <ErrorCardShell
+      actions={
+        <>
+          <Button onClick={() => location.reload()} variant="brand">
+            Reload
+          </Button>
+          {reportButton({ error, sample, surface: 'window-error' })}
+        </>
+      }
+      description="The app hit an unexpected error. Reload to recover, or send us a report if it keeps happening."
+    >
+      <ErrorDetails error={error} />
+    </ErrorCardShell>
+  )
+}

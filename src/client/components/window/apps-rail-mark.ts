@@ -1,0 +1,16 @@
+import { APPS_SEEN_AT_KEY } from '../../../shared/kept-files.ts'
+import { keptAtom } from '../../lib/kept-state.ts'
+
+/** When this computer last showed the Apps place, in milliseconds since 1970. */
+export const appsSeenAtAtom = keptAtom<number>('layout', APPS_SEEN_AT_KEY, 0)
+
+type AppConnection = {
+  status: string
+  /** Once the app was ever connected. */
+  connectedAt?: unknown
+  updatedAt: number
+}
+
+/** Whether an app that was connected has lost its sign-in since then. One that stays signed out is no news again. */
+export const appsSignedOutSince = (apps: readonly { connection?: AppConnection }[], seenAt: number): boolean =>
+  apps.some(({ connection }) => connection?.status === 'needs-sign-in' && Boolean(connection.connectedAt) && connection.updatedAt > seenAt)

@@ -1,0 +1,38 @@
+import { LucideProvider, Menu } from 'lucide-react'
+import type { CSSProperties } from 'react'
+import { renderToStaticMarkup } from 'react-dom/server'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { AppRail } from './app-rail.tsx'
+import { BarRow } from './bar-row.tsx'
+import { WindowFrame } from './window-frame.tsx'
+
+/** As the zoom root is drawn, with the zoom that the window's bridge finds. */
+const ZOOMED = {
+  '--app-zoom': 'var(--first-zoom)',
+  zoom: 'var(--app-zoom)',
+  width: 'calc(100vw / var(--app-zoom))',
+  height: 'calc(100vh / var(--app-zoom))',
+} as CSSProperties
+
+/**
+ * What an app window shows until its interface is there: the same frame, at rest. The build writes it into the page, so it uses
+ * nothing that needs a browser.
+ */
+export const firstFrame = renderToStaticMarkup(
+  <LucideProvider {...ICON_CONTEXT_VALUE}>
+    <div aria-hidden className="hidden overflow-hidden in-data-first-frame:block" id="first-frame" inert style={ZOOMED}>
+      <WindowFrame
+        bar={
+          <BarRow
+            menu={
+              <span className="grid size-7 place-items-center in-data-[first-frame=darwin]:invisible">
+                <Menu />
+              </span>
+            }
+          />
+        }
+        rail={<AppRail />}
+      />
+    </div>
+  </LucideProvider>,
+)

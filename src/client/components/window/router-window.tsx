@@ -1,0 +1,22 @@
+import { RouterProvider } from '@tanstack/react-router'
+import { LucideProvider } from 'lucide-react'
+import { useState } from 'react'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { createRouter } from '../../router/create-router.ts'
+import { sharedQueryClient } from '../../rpc/query-client.ts'
+import { WindowZoomRoot } from '../zoom-root.tsx'
+import { WindowProviders } from './window-providers.tsx'
+
+/** Any window but an app window: one screen, at the address of the page. */
+export function App() {
+  const [{ router }] = useState(() => createRouter({ queryClient: sharedQueryClient }))
+  return (
+    <WindowProviders>
+      <LucideProvider {...ICON_CONTEXT_VALUE}>
+        <WindowZoomRoot>
+          <RouterProvider router={router} />
+        </WindowZoomRoot>
+      </LucideProvider>
+    </WindowProviders>
+  )
+}

@@ -1,0 +1,22 @@
+import { LucideProvider } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { ChromeInsetProvider } from '../../hooks/use-chrome-collision-padding.ts'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { WindowZoomRoot } from '../zoom-root.tsx'
+import { CHROME_INSET } from './chrome-inset.ts'
+import { WindowBorder } from './window-border.tsx'
+import { WindowProviders } from './window-providers.tsx'
+
+/** An app window while the workspace has no folder yet: first-run setup over the window's own ground. */
+export const SetupWindow = ({ children }: { children?: ReactNode }) => (
+  <WindowProviders>
+    <LucideProvider {...ICON_CONTEXT_VALUE}>
+      <WindowZoomRoot>
+        <ChromeInsetProvider value={CHROME_INSET}>
+          <div className="h-full bg-shell text-foreground">{children}</div>
+        </ChromeInsetProvider>
+      </WindowZoomRoot>
+    </LucideProvider>
+    <WindowBorder />
+  </WindowProviders>
+)

@@ -1,0 +1,118 @@
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import type { MenuRow, ShownMenu } from '../../../../shared/menus.ts'
+import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuShortcut,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '../../ui/dropdown-menu.tsx'
+import { performEdit } from './perform-edit.ts'
+
+/** The pointer's last place, at which menus without one of their own open. */
+const pointer = { x: 0, y: 0 }
+for (const event of ['pointerdown', 'contextmenu'] as const) {
+  addEventListener(
+    event,
+    ({ clientX, clientY }) => {
+      // The key for menus raises one without a pointer.
+      if (clientX || clientY) Object.assign(pointer, { x: clientX, y: clientY })
+    },
+    { capture: true },
+  )
+}
+
+type Picked = Extract<MenuRow, { type: 'row' }>
+type OpenMenu = ShownMenu & { answer: (id: string | null) => void; from: Element | null }
+
+/**
+ * Draws one menu at a time. `show` answers the id of the row that was picked, or null; editing rows are done here, to what had the
+ * keyboard before.
+ */
+export function useDrawnMenu() {
+  const [menu, setMenu] = useState<OpenMenu>()
+  const show = async (shown: ShownMenu) => {
+    const { promise, resolve } = Promise.withResolvers<string | null>()
+    menu?.answer(null)
+    setMenu({ ...shown, at: shown.at ?? { ...pointer }, answer: resolve, from: document.activeElement })
+    return promise
+  }
+  const finish = (picked?: Picked) => {
+    if (!menu) return
+    setMenu(undefined)
+    menu.answer(picked && !picked.edit ? picked.id : null)
+    if (!picked?.edit) return
+    const { edit } = picked
+    // The menu gives the keyboard back as it closes.
+    requestAnimationFrame(() => {
+      if (menu.from instanceof HTMLElement) menu.from.focus()
+      void performEdit(edit)
+    })
+  }
+  return { show, drawn: menu && <DrawnMenu finish={finish} menu={menu} /> }
+}
+
+function DrawnMenu({ finish, menu }: { finish: (picked?: Picked) => void; menu: OpenMenu }) {
+  const { at = pointer, from, fromKeyboard, rows } = menu
+  const panel = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!fromKeyboard) return undefined
+    const frame = requestAnimationFrame(() => panel.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus())
+    return () => cancelAnimationFrame(frame)
+  }, [fromKeyboard])
+  const openByAccessKey = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (event.altKey || event.ctrlKey || event.metaKey) return
+    const wanted = Array.from(event.currentTarget.querySelectorAll<HTMLElement>('[data-access-key]')).find(
+      ({ dataset }) => dataset.accessKey === event.key.toLowerCase(),
+    )
+    if (!wanted) return
+    event.preventDefault()
+    event.stopPropagation()
+    wanted.focus()
+    wanted.click()
+  }
+  return (
+    <DropdownMenu onOpenChange={(isOpen) => !isOpen && finish()} open>
+      <DropdownMenuContent
+        align="start"
+        anchor={{ getBoundingClientRect: () => new DOMRect(at.x, at.y) }}
+        className="min-w-56"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          if (from instanceof HTMLElement) from.focus()
+        }}
+        onKeyDownCapture={openByAccessKey}
+        ref={panel}
+        side="bottom"
+        sideOffset={0}
+      >
+        <Rows onPick={finish} rows={rows} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readonly MenuRow[] }) =>
+  rows.map((row, index) => {
+    if (row.type === 'separator') return <DropdownMenuSeparator key={index} />
+    if (row.type === 'menu') {
+      return (
+        <DropdownMenuSub key={index}>
+          <DropdownMenuSubTrigger data-access-key={row.accessKey}>{row.label}</DropdownMenuSubTrigger>
+          <DropdownMenuSubContent className="min-w-56">
+            <Rows onPick={onPick} rows={row.rows} />
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+      )
+    }
+    return (
+      <DropdownMenuItem disabled={row.isDisabled} key={index} onSelect={() => onPick(row)}>
+        {row.label}
+        {row.accelerator && <DropdownMenuShortcut>{formatAcceleratorText(row.accelerator)}</DropdownMenuShortcut>}
+      </DropdownMenuItem>
+    )
+  })

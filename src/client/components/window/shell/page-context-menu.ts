@@ -1,0 +1,70 @@
+import { useEffect, useEffectEvent } from 'react'
+import { contextMenuRows, type ContextMenuAction, type ContextMenuParameters } from '../../../../shared/context-menu.ts'
+import type { ShownMenu } from '../../../../shared/menus.ts'
+import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import type { WindowContextValue } from '../context.ts'
+
+const FIELD = 'input:not([type=button],[type=checkbox],[type=radio],[type=submit],[type=range]),textarea'
+
+/** The window's own menu of a right click, wherever nothing in the page has one. */
+export function usePageContextMenu(
+  show: (menu: ShownMenu) => Promise<string | null>,
+  { openPage }: Pick<WindowContextValue, 'openPage'>,
+): void {
+  const isDeveloperMode = useDeveloperMode()
+  const open = useEffectEvent(async (event: MouseEvent) => {
+    if (event.defaultPrevented) return
+    // Never the browser's menu: it offers what would break the window.
+    event.preventDefault()
+    const under = parametersOf(event.target)
+    const rows = contextMenuRows(under, { opensLinks: true, isDeveloperMode })
+    if (!rows.length) return
+    const picked = (await show({ rows })) as ContextMenuAction | null
+    switch (picked) {
+      case 'openLink':
+        return openPage(under.linkURL)
+      case 'openLinkInNewTab':
+        return openPage(under.linkURL, { newTab: true })
+      case 'copyLink':
+        return navigator.clipboard.writeText(under.linkURL)
+      case 'saveMedia':
+        return save(under.srcURL)
+      case 'inspect':
+        return rpcClient.appCommands.openDeveloperTools.call()
+      case null:
+    }
+  })
+  useEffect(() => {
+    const raise = (event: MouseEvent) => void open(event)
+    addEventListener('contextmenu', raise)
+    return () => removeEventListener('contextmenu', raise)
+  }, [])
+}
+
+export function parametersOf(target: EventTarget | null): ContextMenuParameters {
+  const element = target instanceof Element ? target : undefined
+  const media = element?.closest('img,video,audio')
+  const field = element?.closest<HTMLInputElement>(FIELD)
+  const written = field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : getSelection()?.toString()
+  // What moves the window itself is no address.
+  const linkURL = element?.closest<HTMLAnchorElement>('a[href]')?.href ?? ''
+  return {
+    linkURL: URL.parse(linkURL)?.origin === location.origin ? '' : linkURL,
+    mediaType: media ? ({ IMG: 'image', VIDEO: 'video' }[media.tagName] ?? 'audio') : 'none',
+    srcURL: media ? (media as HTMLImageElement | HTMLMediaElement).currentSrc : '',
+    isEditable: field
+      ? !field.readOnly && !field.disabled
+      : (element?.closest<HTMLElement>('[contenteditable]')?.isContentEditable ?? false),
+    selectionText: written ?? '',
+  }
+}
+
+async function save(address: string) {
+  const blob = await (await fetch(address)).blob()
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(blob)
+  link.download = decodeURIComponent(new URL(address).pathname.split('/').at(-1) ?? '')
+  link.click()
+  URL.revokeObjectURL(link.href)
+}

@@ -1,0 +1,34 @@
+import { QueryClientProvider, useQuery } from '@tanstack/react-query'
+import { useEffect, useMemo, type ReactNode } from 'react'
+import { PreferencesContext, type PreferencesSource, type WindowPreferences } from '../../hooks/use-preferences.ts'
+import { api } from '../../lib/bridge-api.ts'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { sharedQueryClient } from '../../rpc/query-client.ts'
+import { ThemeProvider } from '../theme-provider.tsx'
+import { provideToastServices } from '../ui/toast/index.ts'
+import { toast } from '../ui/toast/toast.tsx'
+import { TooltipProvider } from '../ui/tooltip.tsx'
+
+/** What everything that is drawn in any of the app's windows rests on. */
+export const WindowProviders = ({ children }: { children?: ReactNode }) => (
+  <QueryClientProvider client={sharedQueryClient}>
+    <LivePreferences>
+      <ThemeProvider>
+        <TooltipProvider>{children}</TooltipProvider>
+      </ThemeProvider>
+    </LivePreferences>
+  </QueryClientProvider>
+)
+
+/** The person's preferences: as the page was loaded, then as they change. */
+function LivePreferences({ children }: { children?: ReactNode }) {
+  const { data } = useQuery(liveOptions(rpcClient.preferences.live.get)())
+  const preferences: WindowPreferences | undefined = data ?? api?.initialPreferences
+  const isDeveloperMode = preferences?.developerMode ?? false
+  useEffect(() => provideToastServices({ isDeveloperMode: () => isDeveloperMode }), [isDeveloperMode])
+  const source = useMemo((): PreferencesSource => ({ preferences, setTheme }), [preferences])
+  return <PreferencesContext value={source}>{children}</PreferencesContext>
+}
+
+const setTheme: PreferencesSource['setTheme'] = (theme) =>
+  void rpcClient.preferences.setTheme.call({ theme }).catch((cause: unknown) => toast.error('Couldn’t change the theme', { cause }))

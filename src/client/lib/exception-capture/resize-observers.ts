@@ -1,0 +1,48 @@
+/** One run of a resize observer's callback. */
+type Run = { at: number; created: string; targets: Element[] }
+
+const KEPT_CALLBACKS = 50
+const TARGETS_PER_CALLBACK = 3
+/** A frame lasts longer only where everything is slow. */
+const FRAME_MS = 50
+const MADE_HERE = /resize-observers|exception-capture/
+
+const runs: Run[] = []
+
+/**
+ * The browser reports observers that keep resizing each other without a stack. So every observer notes its runs, and the error
+ * can name those of its frame.
+ */
+export function watchResizeObservers(): void {
+  const Observer = globalThis.ResizeObserver as typeof ResizeObserver | undefined
+  if (!Observer) return
+  globalThis.ResizeObserver = class extends Observer {
+    constructor(callback: ResizeObserverCallback) {
+      const { stack } = new Error('Made here')
+      super((entries, observer) => {
+        const targets = entries.slice(0, TARGETS_PER_CALLBACK).map(({ target }) => target)
+        runs.push({ at: performance.now(), created: placeOf(stack), targets })
+        if (runs.length > KEPT_CALLBACKS) runs.shift()
+        callback(entries, observer)
+      })
+    }
+  }
+}
+
+/** Who resized in the frame of a resize-loop error, the last first; nothing for any other error. */
+export function resizeLoopWitnesses(message: string, now = performance.now()): string[] | undefined {
+  if (!message.startsWith('ResizeObserver loop')) return undefined
+  const ofFrame = runs.filter(({ at }) => now - at < FRAME_MS)
+  return Array.from(new Set(ofFrame.toReversed().map(({ created, targets }) => `${targets.map(nameOf).join(', ')} (made ${created})`)))
+}
+
+/** The first line of a stack that is not of the class above. */
+function placeOf(stack = ''): string {
+  const [, , ...callers] = stack.split('\n')
+  return (callers.find((line) => !MADE_HERE.test(line)) ?? 'at an unknown place').trim()
+}
+
+function nameOf(element: Element): string {
+  const { slot } = (element as HTMLElement).dataset
+  return element.localName + (element.id ? `#${element.id}` : slot ? `[data-slot=${slot}]` : '')
+}

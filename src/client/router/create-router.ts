@@ -1,0 +1,21 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { createRouter as createTanstackRouter, type RouterHistory } from '@tanstack/react-router'
+import { DefaultErrorComponent, NotFoundRouteComponent } from '../components/error-cards/route-error.tsx'
+import { captureComponentError } from '../lib/exception-capture/capture.ts'
+import { routeTree } from '../routes/route-tree.tsx'
+import { createQueryClient } from '../rpc/query-client.ts'
+
+/** Every router of the app is made here. Without a history of its own it stands at the page's address. */
+export function createRouter({ history, queryClient = createQueryClient() }: { history?: RouterHistory; queryClient?: QueryClient } = {}) {
+  const router = createTanstackRouter({
+    context: { queryClient },
+    defaultErrorComponent: DefaultErrorComponent,
+    defaultNotFoundComponent: NotFoundRouteComponent,
+    defaultOnCatch: captureComponentError,
+    defaultPreload: false,
+    history,
+    routeTree,
+  })
+  return { queryClient, router }
+}
+export type AppRouter = ReturnType<typeof createRouter>['router']

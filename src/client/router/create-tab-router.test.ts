@@ -1,0 +1,27 @@
+// Routers ask for a page; what they are made of here needs none.
+import { expect, test, vi } from 'vitest'
+
+vi.mock('../rpc/client.ts', () => ({ rpcClient: {} }))
+const { createTabRouter, getRouterHistory } = await import('./create-tab-router.ts')
+
+const entries = ['/chats', '/files', '/apps']
+
+test.each([
+  [{ entries, index: 0 }, '/chats', 0],
+  [{ entries, index: 1 }, '/files', 1],
+  [{ entries, index: 9 }, '/apps', 2],
+  [{ entries: [], index: 0 }, '/browser', 0],
+  [undefined, '/browser', 0],
+])('a tab kept with %j comes back at %s', (history, href, index) => {
+  const router = createTabRouter({ history, pathname: '/browser' })
+  expect(router.history.location.href).toBe(href)
+  expect(getRouterHistory(router)).toEqual({ entries: history?.entries.length ? entries : ['/browser'], index })
+})
+
+test('a step from the middle takes the place of what lay ahead', () => {
+  const router = createTabRouter({ history: { entries, index: 1 }, pathname: '/files' })
+  router.history.push('/browser')
+  expect(getRouterHistory(router)).toEqual({ entries: ['/chats', '/files', '/browser'], index: 2 })
+  router.history.go(-2)
+  expect(getRouterHistory(router).index).toBe(0)
+})

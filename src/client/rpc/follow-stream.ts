@@ -1,0 +1,38 @@
+/** The time between the end of a stream and the next subscription. */
+export const RECONNECT_DELAY_MS = 500
+
+export type FollowedStream<Value> = {
+  /** A streaming procedure's call. */
+  subscribe: (signal: AbortSignal) => Promise<AsyncIterable<Value>>
+  take: (value: Value) => void
+  signal: AbortSignal
+  /** Told of each break; nothing is told of the end that `signal` makes. */
+  onFailure?: (error: unknown) => void
+  reconnectDelayMs?: number
+}
+
+/** Reads a stream of the main process until `signal` ends it, and subscribes again when it breaks off. */
+export async function followStream<Value>(stream: FollowedStream<Value>): Promise<void> {
+  const { subscribe, take, signal, onFailure, reconnectDelayMs = RECONNECT_DELAY_MS } = stream
+  while (!signal.aborted) {
+    try {
+      for await (const value of await subscribe(signal)) take(value)
+    } catch (error) {
+      if (!signal.aborted) onFailure?.(error)
+    }
+    await passed(reconnectDelayMs, signal)
+  }
+}
+
+function passed(delayMs: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal.aborted) return resolve()
+    const finish = () => {
+      clearTimeout(timer)
+      signal.removeEventListener('abort', finish)
+      resolve()
+    }
+    const timer = setTimeout(finish, delayMs)
+    signal.addEventListener('abort', finish)
+  })
+}

@@ -1,9 +1,12 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useState, type ReactNode } from 'react'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useLiveChat } from '../../hooks/use-host-paths.ts'
+import { captureException } from '../../lib/exception-capture/capture.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { createTranscriptFeed, type FeedInput } from './feed-query.ts'
 
@@ -36,7 +39,8 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
   const isLoadingOlder = loads > 0
   const canLoad = !isLoadingOlder && query.data?.hasOlder === true && query.data.messages.length > 0
   const loadOlder = useCallback(
-    () => (canLoad ? counted((feed) => olderPage(client, feed), undefined) : Promise.resolve()),
+    // A page that failed is asked for again when the reader next comes near.
+    () => (canLoad ? counted((feed) => olderPage(client, feed), undefined).catch(captureException) : Promise.resolve()),
     [canLoad, client, counted],
   )
   const loadOlderThrough = useCallback(
@@ -44,6 +48,15 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
     [client, counted],
   )
   return { ...query, isLoadingOlder, loadOlder, loadOlderThrough }
+}
+
+const NO_MESSAGES: readonly TranscriptMessage[] = []
+
+/** What a task of the live chat says and does, followed only while it works. */
+export function useTaskMessages(sessionId: SessionId, isWorking: boolean): readonly TranscriptMessage[] {
+  const id = useLiveChat()
+  const { data } = useQuery(transcriptFeedOptions(isWorking && id !== undefined ? { id, sessionId } : undefined))
+  return (isWorking && data?.messages) || NO_MESSAGES
 }
 
 /** The stored call or thought behind a step, read whole while the step is open; `null` when it cannot be read. */

@@ -142,6 +142,7 @@ test('without a sandbox, rg keeps itself out of what the rules close', async () 
     'cd ~ && rg --hidden needle',
     'rg --hidden needle ~',
     'cd ~/Tesselwick && rg --hidden needle ..',
+    `rg --hidden --iglob '*' -g '*' needle ~`,
     'cd / && rg --hidden needle ~/',
   ]) {
     const { stderr, stdout } = await run(command)

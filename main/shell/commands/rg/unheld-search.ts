@@ -79,9 +79,10 @@ export function withClosedDataLeftOut(args: readonly string[], layout: Layout, h
         patterns.add(`!/${escapeGlob(prefix + below)}${left === '' ? '' : `/${left}`}`.replace(/\/$/, ''))
     }
   }
+  // ripgrep takes these after all other patterns, and the last that fits decides.
   const end = args.indexOf('--')
   const before = end < 0 ? args : args.slice(0, end)
-  return { args: [...before, ...[...patterns].flatMap((each) => ['--glob', each]), ...(end < 0 ? [] : args.slice(end))] }
+  return { args: [...before, ...[...patterns].flatMap((each) => ['--iglob', each]), ...(end < 0 ? [] : args.slice(end))] }
 }
 
 /** Patterns are held against paths without the working folder, where they begin with it. */

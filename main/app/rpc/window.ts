@@ -1,3 +1,4 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
@@ -37,8 +38,9 @@ export const window = {
     ),
   },
   mergeAll: procedure.handler(() => getAppWindows().mergeAllWindows()),
-  openNew: procedure.handler(async () => {
-    await getAppWindows().openNewAppWindow()
+  /** With addresses, the window has a tab at each of them. */
+  openNew: procedure.input(z.object({ hrefs: z.array(z.string()) }).optional()).handler(async ({ input }) => {
+    await getAppWindows().openNewAppWindow(input?.hrefs.map((pathname) => ({ id: StoreId.newTabId(), pathname })))
   }),
   reopenClosed: procedure
     .input(z.object({ after: z.number().optional() }).optional())

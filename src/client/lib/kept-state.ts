@@ -103,7 +103,7 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
     }
     const held = atom<ReturnType<typeof current> | undefined>(undefined)
     held.onMount = (set) => {
-      const refresh = () => set((before) => (before && deepEqual(before.members, current().members) ? before : current()))
+      const refresh = () => set((before) => (before && sameMembers(before.members, current().members) ? before : current()))
       refresh()
       return listen((_file, changedKey) => {
         if (memberOfKey(key, changedKey) !== undefined) refresh()
@@ -115,10 +115,13 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
       (get, set, next) => {
         const now = current()
         const base = next === RESET || isUpdate(next) ? now : get(seen)
-        const wanted = next === RESET ? new Map<string, unknown>() : split(isUpdate(next) ? next(now.value) : next)
+        const changed = isUpdate(next) ? next(now.value) : next
+        if (changed === now.value) return
+        const wanted = changed === RESET ? new Map<string, unknown>() : split(changed)
         for (const member of base.members.keys())
           if (!wanted.has(member) && now.members.has(member)) writeKept(fileOf(member), memberKey(key, member), undefined)
         for (const [member, value] of wanted) {
+          if (value === now.members.get(member)) continue
           const text = JSON.stringify(value)
           if (text === JSON.stringify(base.members.get(member)) || text === JSON.stringify(now.members.get(member))) continue
           writeKept(fileOf(member), memberKey(key, member), value)
@@ -147,3 +150,6 @@ function ofSameKind<Value>(value: unknown, initial: Value): Value {
   return kindOf(value) === kindOf(initial) ? (value as Value) : initial
 }
 const kindOf = (value: unknown) => (value === null ? 'null' : Array.isArray(value) ? 'list' : typeof value)
+
+const sameMembers = (one: ReadonlyMap<string, unknown>, other: ReadonlyMap<string, unknown>) =>
+  one.size === other.size && one.entries().every(([member, value]) => other.has(member) && deepEqual(value, other.get(member)))

@@ -1,0 +1,127 @@
+import { chatOfHref, folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
+import { openLinkAddress } from '../tab-model/open-address.ts'
+import { placeHrefOf, type Place } from '../tab-model/places.ts'
+import * as strip from '../tab-model/strip-model.ts'
+import { appTabsAtom } from './app-tabs-atom.ts'
+import { putAwaySitesAtom } from './sites.ts'
+import { getTabRouter } from './strip-routers.ts'
+import { showTabHere, walkTab, type Store } from './walk-tab.ts'
+
+/** What the strip asks of the main process. */
+export type StripServices = {
+  /** A window with a tab at each address. */
+  openWindow: (hrefs: readonly string[]) => void
+  /** Whether a window came back that was closed later than `after`. */
+  reopenClosedWindow: (after?: number) => Promise<boolean>
+}
+
+type OpenInStrip = {
+  /** Addresses that lie behind the new tab's, farthest first. */
+  behind?: readonly string[]
+  /** "reuseBlank" goes there in the tab up where that is a new tab or shows the like. */
+  newTab?: boolean | 'reuseBlank'
+  select?: boolean
+}
+type GoToPlace = { behind?: boolean; newTab?: boolean; newWindow?: boolean; root?: boolean; filesStart?: string }
+
+export type AppTabs = ReturnType<typeof createAppTabs>
+
+/** What a window does with its strip. Each operation works on the strip of its own moment, so it can be called after a wait. */
+export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: StripServices) {
+  const model = () => store.get(appTabsAtom)
+  const change = (next: (before: ReturnType<typeof model>) => ReturnType<typeof model>) => store.set(appTabsAtom, next)
+  const tabUp = () => model().tabs.find(({ id }) => id === model().selectedId)
+  const freshTab = () => strip.freshTabsModel().tabs[0]
+  /** The address at which the tab up stands now. */
+  const hrefUp = () => {
+    const tab = tabUp()
+    return tab && (getTabRouter(tab.id)?.history.location.href ?? tab.pathname)
+  }
+
+  /** A new tab at an address; nothing for one that no tab can open. */
+  function open(address: string, { behind = [], newTab, select = true }: OpenInStrip = {}): void {
+    const up = hrefUp()
+    if (newTab === 'reuseBlank' && up !== undefined) {
+      const { kind } = matchScreen(up)
+      if (kind === 'newTab' || kind === matchScreen(address).kind) return navigate(address)
+    }
+    const pathname = openLinkAddress(address)
+    if (pathname === undefined) return
+    const history = behind.length ? { history: { entries: [...behind, pathname], index: behind.length } } : {}
+    change((before) => strip.addTab(before, { id: strip.freshTabId(), pathname, ...history, select }))
+  }
+
+  /** Takes the tab up to an address. */
+  function navigate(address: string, { replace = false }: { replace?: boolean } = {}): void {
+    const href = openLinkAddress(address)
+    if (href === undefined) return
+    const tab = tabUp()
+    if (!tab) return open(href)
+    if (hrefUp() === href) return
+    const router = getTabRouter(tab.id)
+    if (!replace) walkTab(store, tab, href)
+    else if (router) router.history.replace(href)
+    else {
+      const { entries, index } = strip.historyOf(tab)
+      change((before) => strip.setTabPathname(before, tab.id, { pathname: href, history: { entries: entries.with(index, href), index } }))
+    }
+  }
+
+  /** The window's tab that shows the thing comes up; without one the tab up goes there. */
+  function showOrNavigate(address: string): void {
+    const href = openLinkAddress(address)
+    if (href !== undefined && !showTabHere(href, { store })) navigate(href)
+  }
+
+  function openInNewWindow(...addresses: readonly string[]): void {
+    const hrefs = addresses.map(openLinkAddress).filter((href) => href !== undefined)
+    if (hrefs.length) openWindow(hrefs)
+  }
+
+  /** `root` is a press on the place that is already up: it goes to its start. */
+  function goToPlace(place: Place, { behind = false, filesStart, newTab, newWindow, root }: GoToPlace = {}): void {
+    const home = folderHref('~')
+    const href = placeHrefOf(place, root ? { filesStart: home } : { filesStart: filesStart ?? home, lastChat: lastChat() })
+    if (newWindow) openInNewWindow(href)
+    else if (newTab) open(href, { select: !behind })
+    else navigate(href)
+  }
+
+  /** The chat that this window's strip showed last: up, further back in the tab up, or in another tab. */
+  function lastChat(): string | undefined {
+    const { selectedId, tabs } = model()
+    const up = tabs.find(({ id }) => id === selectedId)
+    const behindUp = up ? strip.historyOf(up).entries.slice(0, strip.historyOf(up).index + 1) : []
+    const others = tabs.filter((tab) => tab !== up).map(({ pathname }) => pathname)
+    return [...others, ...behindUp].map(chatOfHref).findLast((chat) => chat !== undefined)
+  }
+
+  /** Brings back what was closed last, be it a window or a tab of this one. */
+  async function reopenLastClosed(): Promise<void> {
+    const putAway = store.get(putAwaySitesAtom)
+    const closed = model().recentlyClosed.find(({ pathname }) => !strip.isGoneSite(pathname, putAway))
+    if (await reopenClosedWindow(closed?.closedAt)) return
+    if (!closed) return
+    change((before) => {
+      const entry = before.recentlyClosed.findIndex(({ id }) => id === closed.id)
+      return entry < 0 ? before : strip.reopenClosed(before, { entry, id: strip.freshTabId() })
+    })
+  }
+
+  return {
+    open,
+    navigate,
+    showOrNavigate,
+    openInNewWindow,
+    goToPlace,
+    reopenLastClosed,
+    select: (id: string) => change((before) => strip.selectTab(before, id)),
+    close: (id: string) => change((before) => strip.closeTab(before, id, freshTab())),
+    closeWhere: (keep: string, closes: (index: number, keptIndex: number) => boolean) =>
+      change((before) => strip.closeWhere(before, keep, closes)),
+    /** A site's copy starts at an address of its own: no two tabs can hold one page. */
+    duplicate: (id: string, pathname?: string) =>
+      change((before) => strip.duplicateTab(before, id, { newId: strip.freshTabId(), ...(pathname === undefined ? {} : { pathname }) })),
+    reopen: (entry: number) => change((before) => strip.reopenClosed(before, { entry, id: strip.freshTabId() })),
+  }
+}

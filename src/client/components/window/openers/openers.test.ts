@@ -1,0 +1,166 @@
+import { expect, test } from 'vitest'
+import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
+import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
+import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
+import type { OpenOptions } from '../placement.ts'
+import type { WindowTab } from '../tab-model/window-tab.ts'
+import { CHAT, OTHER_CHAT, standAt } from './openers.fixture.ts'
+import { actOnTab, type TabRequest } from './tab-requests.ts'
+
+const URL_ = 'https://a.test/'
+const file: WindowTab = { id: 'f', kind: 'screen', href: '/files?file=/a.md', group: CHAT }
+const fresh: WindowTab = { id: 'n', kind: 'screen', href: '/new-tab', group: CHAT }
+const page: WindowTab = { id: 'p', kind: 'page', url: 'https://old.test/', group: CHAT }
+const here = chatHref(CHAT)
+const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
+
+type Window = ReturnType<typeof standAt>
+const actOn = async (window: Window, request: Omit<Extract<TabRequest, { action: 'open' }>, 'requestId'>) =>
+  actOnTab({ ...request, requestId: 'r' }, { ...window, showsFiles: true })
+
+/** The roads by which a page comes to be opened in a chat. */
+const ROADS: Record<string, (window: Window, url: string) => unknown> = {
+  'a link in a reply'(window, url) {
+    const { openPage, openPath, openScreen } = window.openers
+    const destinations = destinationsOf({ kind: 'page', url }, undefined, {
+      window: { openPage: (to, options) => void openPage(to, options), openPath: (to, options) => void openPath(to, options), openScreen },
+      shows: { files: true, pages: true },
+      openOutside() {},
+      reveal() {},
+      copy() {},
+    })
+    gesturesOf(destinations, () => {}).onClick(click)
+  },
+  'an agent’s ask': async (window, url) => actOn(window, { action: 'open', chatId: CHAT, show: true, target: { kind: 'page', url } }),
+  'a page’s pop-up'(window, url) {
+    const targetId = window.browser.openBehind('https://asking.test/', CHAT)
+    window.openers.openAskedPage({ url, targetId, background: false })
+    window.windowTabs.close(targetId)
+  },
+}
+
+test.each([
+  ['beside a file', [file], ['/files?file=/a.md', `${URL_} *`]],
+  ['beside a page that is being read', [page], ['https://old.test/', `${URL_} *`]],
+  ['in the place of a new tab', [fresh], [`${URL_} *`]],
+  ['in the tab that has it', [{ ...page, url: URL_ }, file], [`${URL_} *`, '/files?file=/a.md']],
+  ['as the first tab', [], [`${URL_} *`]],
+])('a link in a reply, an agent’s ask and a page’s pop-up all land %s', async (_, tabs, landed) => {
+  for (const [road, open] of Object.entries(ROADS)) {
+    const window = standAt(here, tabs)
+    await open(window, URL_)
+    expect([road, window.group(), window.isPaneOpen(), window.strip()]).toEqual([road, landed, true, [`${here} *`]])
+  }
+})
+
+test.each(['javascript:alert(1)', 'data:text/html,<b>', 'blob:https://a.test/1'])('%s opens nothing, whoever asks', async (url) => {
+  for (const [road, open] of Object.entries(ROADS)) {
+    const window = standAt(here, [page])
+    await open(window, url)
+    window.openers.openPage(url)
+    window.openers.openPage(url, { newWindow: true })
+    expect([road, window.group(), window.strip(), window.windows, window.outside]).toEqual([
+      road,
+      ['https://old.test/ *'],
+      [`${here} *`],
+      [],
+      [],
+    ])
+  }
+})
+
+test.each<[string, string, WindowTab[], OpenOptions, { strip?: string[]; group?: string[]; windows?: number }]>([
+  ['the page that is up goes there', here, [page], {}, { group: [`${URL_} *`] }],
+  ['the screen that is up gives way', here, [file], {}, { group: [`${URL_} *`] }],
+  ['a tab of the strip', here, [page], { newTab: true }, { strip: [here, '/sites/ID *'], group: ['https://old.test/ *'] }],
+  ['a tab behind', here, [page], { newTab: true, behind: true }, { strip: [`${here} *`, '/sites/ID'], group: ['https://old.test/ *'] }],
+  ['the strip’s tab up, outside of chats', '/apps', [], {}, { strip: ['/sites/ID *'], group: [] }],
+  ['a window', here, [page], { newWindow: true }, { windows: 1, group: ['https://old.test/ *'] }],
+  [
+    'behind in another chat',
+    chatHref(OTHER_CHAT),
+    [file],
+    { group: CHAT },
+    { strip: [`${chatHref(OTHER_CHAT)} *`], group: ['/files?file=/a.md *', URL_] },
+  ],
+  [
+    'up in another chat',
+    chatHref(OTHER_CHAT),
+    [file],
+    { group: CHAT, activate: true },
+    { strip: [`${chatHref(OTHER_CHAT)} *`], group: ['/files?file=/a.md', `${URL_} *`] },
+  ],
+  [
+    'on screen with its chat',
+    chatHref(OTHER_CHAT),
+    [file],
+    { group: CHAT, show: true },
+    { strip: [`${here} *`], group: ['/files?file=/a.md', `${URL_} *`] },
+  ],
+])('a page opens in %s', (_, href, tabs, options, { strip = [`${href} *`], group, windows = 0 }) => {
+  const window = standAt(href, tabs)
+  const id = window.openers.openPage(URL_, options)
+  expect(window.windowTabs.state().tabs.find((tab) => tab.id === id)).toMatchObject({ url: URL_ })
+  expect([window.strip(), window.group(), window.windows.length]).toEqual([strip, group, windows])
+})
+
+const TASK = taskHref('ses_01JAAAAAAAAAAAAAAAAAAAAAAA', CHAT)
+test.each<[string, string, string, WindowTab[], OpenOptions, string[], string[]]>([
+  ['an app moves the strip', '/apps/mail', here, [file], { group: CHAT }, ['/apps/mail *'], ['/files?file=/a.md *']],
+  ['a folder goes where the tab up is', '/files?root=/x', here, [file], {}, [`${here} *`], ['/files?root=/x *']],
+  ['a folder of its own', '/files?root=/x', here, [file], { ownTab: true }, [`${here} *`], ['/files?file=/a.md', '/files?root=/x *']],
+  ['a folder outside of chats', '/files?root=/x', '/apps', [], {}, ['/files?root=/x *'], []],
+  ['a chat moves the strip', here, '/apps', [], {}, [`${here} *`], []],
+  ['a chat in a tab behind', here, '/apps', [], { newTab: true, behind: true }, ['/apps *', here], []],
+  ['a task stands with its chat', TASK, '/apps', [file], {}, [`${here} *`], ['/files?file=/a.md', `${TASK} *`]],
+  ['a task in a chat’s own tab', TASK, here, [file], {}, [`${here} *`], ['/files?file=/a.md', `${TASK} *`]],
+])('%s', (_, href, at, tabs, options, strip, group) => {
+  const window = standAt(at, tabs)
+  window.openers.openScreen(href, options)
+  expect([window.strip(), window.group()]).toEqual([strip, group])
+})
+
+test('a chat that has a tab in the strip is brought up, not opened again', () => {
+  const window = standAt('/apps')
+  window.openers.openScreen(here, { newTab: true })
+  window.openers.openScreen('/activity', { newTab: true })
+  window.openers.openScreen(here)
+  expect(window.strip()).toEqual(['/apps', `${here} *`, '/activity'])
+})
+
+test('a folder named "C#" opens, the root keeps its separator, and what is not there is said as it was written', async () => {
+  const window = standAt()
+  const { addressOfPath } = window.openers
+  expect(await addressOfPath('/home/me/C#/')).toBe(folderHref('/home/me/C#'))
+  expect(await addressOfPath('/home/me/C#/a?.md')).toBe(fileHref('/home/me/C#/a?.md'))
+  expect([await addressOfPath('/'), await addressOfPath('C:\\')]).toEqual([folderHref('/'), folderHref('C:\\')])
+  await window.openers.openPath('/home/me/C#/')
+  expect(window.group()).toEqual([`${folderHref('/home/me/C#')} *`])
+  expect(await addressOfPath('/gone/')).toBeUndefined()
+  expect(window.told).toEqual(['Nothing at “/gone/”', 'Not a folder Tesselwick can reach.'])
+})
+
+test('without pages and files of its own, the window hands both to the computer', async () => {
+  const window = standAt(here, [file], { browser: undefined, showsFiles: false })
+  window.openers.openPage(URL_)
+  await window.openers.openPath('/home/me/C#/')
+  await window.openers.openPath('/gone')
+  expect([window.outside, window.group()]).toEqual([[URL_, '/home/me/C#'], ['/files?file=/a.md *']])
+})
+
+test('an agent sees its chat’s tabs, and is told of those that are gone', async () => {
+  const window = standAt('/apps', [page, file])
+  const act = async (request: object) =>
+    actOnTab({ ...request, requestId: 'r', chatId: CHAT } as TabRequest, { ...window, showsFiles: true })
+  expect((await act({ action: 'list' })).tabs).toEqual([
+    { id: 'p', kind: 'page', title: '', url: 'https://old.test/' },
+    { id: 'f', kind: 'screen', title: 'a.md', url: file.kind === 'screen' && file.href },
+  ])
+  const { tabId } = await act({ action: 'open', show: false, target: { kind: 'page', url: URL_ } })
+  expect([window.strip(), window.group()]).toEqual([['/apps *'], ['https://old.test/', '/files?file=/a.md *', URL_]])
+  await act({ action: 'show', tabId })
+  expect([window.strip(), window.group().at(-1)]).toEqual([[`${here} *`], `${URL_} *`])
+  await act({ action: 'close', tabId })
+  expect(await act({ action: 'show', tabId })).toHaveProperty('error')
+  expect(await act({ action: 'restore', tabId })).toHaveProperty('error')
+})

@@ -1,0 +1,251 @@
+import {
+  BROWSER_HREF,
+  chatHref,
+  draftHref,
+  fileHref,
+  folderHref,
+  matchScreen,
+  tasksOfHref,
+  versionHref,
+} from '../../../../shared/screen-routes.ts'
+import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { runsScript } from '../../../lib/links/runs-script.ts'
+import type { AppTabs } from '../app-tabs/app-tabs.ts'
+import { pagePlacementOf, screenPlacementOf, tasksPlacementOf, type OpenOptions, type Placing } from '../placement.ts'
+import { isFreshTab, type WindowTab } from '../tab-model/window-tab.ts'
+import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+import type { BrowserTabs } from './browser-tabs.ts'
+
+export type OpenersGround = {
+  appTabs: AppTabs
+  windowTabs: WindowTabs
+  groupOnScreen: () => string | undefined
+  setPaneOpen: (group: string, isOpen: boolean) => void
+  /** Absent while pages are not shown in the window: they open in the system's browser then. */
+  browser?: BrowserTabs
+  /** Whether the window shows files. Until then they open in the computer's own programs. */
+  showsFiles: boolean
+  outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void; openPath: (hostPath: string) => void }
+  /** Where a path that a chat named, or the window itself, lies on this computer. */
+  hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
+  /** The file of which a path is a kept version, where it is one. */
+  fileOfVersion?: (hostPath: string, chat: string) => Promise<string | undefined>
+  /** What a link names that no tab shows, such as a setting; false for what this window has not. */
+  openNamed: (kind: 'memory' | 'namedScreen' | 'project' | 'setting' | 'skill', name: string) => boolean
+  tell: (title: string, description: string) => void
+}
+
+/** A page that a page asks for, by a link to a new tab or by its script. */
+export type AskedPage = { url: string; targetId: string; tabId?: string; background: boolean; newWindow?: boolean }
+
+export type Openers = ReturnType<typeof createOpeners>
+
+/**
+ * How everything opens in a window. `placement.ts` decides where, from what was asked and where the window stands at that moment; here
+ * the decision is carried out, so that a link, an agent and a page's own script all land by the same rules.
+ */
+export function createOpeners(ground: OpenersGround) {
+  const { appTabs, browser, groupOnScreen, openNamed, outside, setPaneOpen, showsFiles, tell, windowTabs } = ground
+
+  const tabUp = () => {
+    const group = groupOnScreen()
+    return group === undefined ? undefined : windowTabs.selectedTabIn(group)
+  }
+  function placing(): Placing {
+    const [groupUp, up] = [groupOnScreen(), tabUp()]
+    return {
+      ...(groupUp === undefined ? {} : { groupOnScreen: groupUp }),
+      ...(up ? { up: { kind: up.kind, isFresh: isFreshTab(up) } } : {}),
+    }
+  }
+  const revealPane = () => {
+    const group = groupOnScreen()
+    if (group !== undefined) setPaneOpen(group, true)
+  }
+
+  /** Brings the owner of a group on screen: its chat, its draft or its site. */
+  function goToGroup(group: string, { newTab = false } = {}): void {
+    const draft = draftOfGroup(group)
+    const href = isSiteGroup(group) ? pageHrefOf(group) : draft === undefined ? chatHref(group) : draftHref(draft)
+    if (newTab) appTabs.open(href)
+    else appTabs.showOrNavigate(href)
+  }
+
+  /** The same with the group's own tabs in view. */
+  function showGroup(group: string): void {
+    goToGroup(group)
+    setPaneOpen(group, true)
+  }
+
+  /** Answers the id of the page tab that shows it; nothing where none does. */
+  function openPage(url: string, options: OpenOptions & { addReferral?: boolean } = {}): string | undefined {
+    if (runsScript(url)) return undefined
+    if (!browser) {
+      outside.openPage(url, options)
+      return undefined
+    }
+    if (options.newWindow) {
+      const group = newSiteGroup()
+      const id = browser.openForAnotherWindow(url, group)
+      appTabs.openInNewWindow(pageHrefOf(group))
+      return id
+    }
+    const placement = pagePlacementOf(options, placing())
+    switch (placement.kind) {
+      case 'window-tab': {
+        const group = newSiteGroup()
+        const id = browser.open(url, { group })
+        appTabs.open(pageHrefOf(group), { behind: [BROWSER_HREF], newTab: true, select: !placement.behind })
+        return id
+      }
+      case 'window-site': {
+        const group = newSiteGroup()
+        const id = browser.open(url, { group })
+        appTabs.navigate(pageHrefOf(group), { replace: placement.replace })
+        if (!options.ownTab) browser.takeKeyboardOnArrival(id)
+        return id
+      }
+      case 'group-behind': {
+        const { activate, group, show } = placement
+        if (show) goToGroup(group)
+        const id = browser.openOrFocus(url, { group, show })
+        if (show) setPaneOpen(group, true)
+        else if (activate) windowTabs.select(id)
+        return id
+      }
+      case 'navigate-up':
+        revealPane()
+        browser.navigate(url)
+        return tabUp()?.id
+      case 'own-tab':
+        revealPane()
+        return browser.openOrFocus(url)
+      case 'new-page': {
+        revealPane()
+        const replaced = placement.replacesUp ? tabUp() : undefined
+        const id = browser.open(url, replaced && { replacing: replaced })
+        if (replaced && !options.ownTab) browser.takeKeyboardOnArrival(id)
+        return id
+      }
+    }
+  }
+
+  function openScreen(href: string, options: OpenOptions = {}): void {
+    if (options.newWindow) return appTabs.openInNewWindow(href)
+    const screen = matchScreen(href)
+    const tasks = tasksOfHref(href)
+    if (tasks?.chat !== undefined) return openTasks(href, tasks.chat, options)
+    switch (screen.kind) {
+      case 'memory':
+      case 'namedScreen':
+      case 'project':
+      case 'setting':
+      case 'skill':
+        if (!openNamed(screen.kind, screen.name)) tell('Couldn’t open this link', 'This version of Tesselwick doesn’t show what it names.')
+        return undefined
+      case 'chat':
+      case 'chatLink':
+      case 'chatOfSession':
+      case 'inbox':
+        return options.newTab ? appTabs.open(href, { select: !options.behind }) : appTabs.showOrNavigate(href)
+      default:
+        return placeScreen(href, options)
+    }
+  }
+
+  function placeScreen(href: string, options: OpenOptions): void {
+    const group = groupOnScreen()
+    const isChatOnScreen = group !== undefined && chatOfGroup(group) !== undefined
+    const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })
+    switch (placement.kind) {
+      case 'window-tab':
+        return appTabs.open(href, { select: !placement.behind })
+      case 'window-navigate':
+        return appTabs.navigate(href)
+      case 'group-behind':
+        if (placement.show) goToGroup(placement.group)
+        windowTabs.openOrFocusScreen(href, { group: placement.group, isOpened: true, select: placement.select })
+        if (placement.show) setPaneOpen(placement.group, true)
+        return undefined
+      case 'group-open':
+      case 'group-own-tab':
+        revealPane()
+        windowTabs.openOrFocusScreen(href, { isOpened: true, select: true })
+        return undefined
+      case 'group-navigate':
+        revealPane()
+        return windowTabs.navigate(href)
+    }
+  }
+
+  /** A chat's tasks, or one of them, stand among the chat's own tabs. */
+  function openTasks(href: string, owner: string, options: OpenOptions): void {
+    const group = groupOnScreen()
+    const up = windowTabs.selectedTabIn(owner)
+    const placement = tasksPlacementOf(owner, options, {
+      ...(group === undefined ? {} : { groupOnScreen: group }),
+      ...(up?.kind === 'screen' ? { upInOwner: up.href } : {}),
+    })
+    if (placement.kind === 'in-place' && up) return windowTabs.visitHref(up.id, href)
+    if (placement.kind === 'in-chat' && placement.navigatesWindow) goToGroup(owner, options)
+    windowTabs.openOrFocusScreen(href, { group: owner, isOpened: true, select: true })
+    setPaneOpen(owner, true)
+    return undefined
+  }
+
+  /** Where a path that was named lies here. Says so where it cannot be reached. */
+  async function reach(path: string, group = groupOnScreen()): Promise<{ hostPath: string; isFolder: boolean; chat?: string } | undefined> {
+    const chat = group === undefined ? undefined : chatOfGroup(group)
+    const [asked, isFolder] = withoutLastSeparator(path)
+    const hostPath = await ground.hostPathOf(asked, chat).catch(() => undefined)
+    if (hostPath) return { hostPath, isFolder, ...(chat === undefined ? {} : { chat }) }
+    tell(`Nothing at “${path}”`, isFolder ? 'Not a folder Tesselwick can reach.' : 'Not a file Tesselwick can reach.')
+    return undefined
+  }
+
+  /** The address at which a path opens that a chat named. A path that ends in a separator is a folder's. */
+  async function addressOfPath(path: string, group?: string): Promise<string | undefined> {
+    const reached = await reach(path, group)
+    if (!reached) return undefined
+    const { chat, hostPath, isFolder } = reached
+    if (isFolder) return folderHref(hostPath)
+    // A version whose history cannot be read is still a file.
+    const file = chat === undefined ? undefined : await ground.fileOfVersion?.(hostPath, chat).catch(() => undefined)
+    return file === undefined || file === hostPath ? fileHref(hostPath) : versionHref(file, hostPath)
+  }
+
+  async function openPath(path: string, options: OpenOptions = {}): Promise<void> {
+    if (!showsFiles) {
+      const reached = await reach(path, options.group)
+      if (reached) outside.openPath(reached.hostPath)
+      return
+    }
+    const href = await addressOfPath(path, options.group)
+    if (href !== undefined) openScreen(href, options)
+  }
+
+  function openAskedPage({ background, newWindow = false, tabId, targetId, url }: AskedPage): void {
+    if (runsScript(url)) return
+    const group = newWindow ? undefined : groupOfAskingPage(targetId, windowTabs.state().tabs)
+    if (newWindow) openPage(url, { newWindow })
+    else if (group === undefined) openPage(url, { newTab: true, behind: background })
+    else if (background) browser?.openBehind(url, group, tabId)
+    else openPage(url, { group, ownTab: true, show: true })
+  }
+
+  return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, showGroup }
+}
+
+/** The group in which a page stands; for one that is drawn inside a tab, that tab's. */
+export function groupOfAskingPage(targetId: string, tabs: readonly WindowTab[]): string | undefined {
+  const group = tabs.find(({ id }) => id === targetId)?.group
+  const host = group === undefined ? undefined : ownerOfHostGroup(group)
+  return host === undefined ? group : tabs.find(({ id }) => id === host)?.group
+}
+
+/** A folder's path is asked about without its last separator, but for a root, which is nothing without it. */
+function withoutLastSeparator(path: string): [path: string, isFolder: boolean] {
+  if (!/[/\\]$/.test(path)) return [path, false]
+  const cut = path.replace(/[/\\]+$/, '')
+  return [cut === '' || /^[a-z]:$/i.test(cut) ? path : cut, true]
+}

@@ -1,0 +1,70 @@
+import { useStore } from 'jotai'
+import { useEffect, useEffectEvent, useMemo } from 'react'
+import { openSettings } from '../../../atoms/settings-modal.ts'
+import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
+import { openExternalLink, openFile } from '../../../hooks/open-files/open-outside.ts'
+import { SHOWS_FILES } from '../../../hooks/open-files/shows-files.ts'
+import { settingsTargetOf } from '../../../lib/settings-links.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import type { WindowContextValue } from '../context.ts'
+import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import type { BrowserTabs } from './browser-tabs.ts'
+import { setPaneOpen } from './group-panes.ts'
+import { createOpeners, type Openers, type OpenersGround } from './openers.ts'
+import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
+
+const openNamed: OpenersGround['openNamed'] = (kind, name) => {
+  if (kind === 'setting') openSettings(settingsTargetOf(name))
+  return kind === 'setting'
+}
+
+/** The window's openers, which stay the same while the window is open. */
+export function useOpeners(browser?: BrowserTabs): Openers {
+  const store = useStore()
+  const appTabs = useStripActions()
+  const windowTabs = useWindowTabActions()
+  return useMemo(
+    () =>
+      createOpeners({
+        appTabs,
+        windowTabs,
+        ...(browser ? { browser } : {}),
+        groupOnScreen: () => store.get(groupOnScreenAtom),
+        setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
+        showsFiles: SHOWS_FILES,
+        outside: { openPage: openExternalLink, openPath: (hostPath) => openFile({ hostPath }) },
+        hostPathOf,
+        openNamed,
+        tell: (title, description) => void toast(title, { description }),
+      }),
+    [appTabs, browser, store, windowTabs],
+  )
+}
+
+/** The openers as every screen of the window reaches them. */
+export function useWindowContextValue(openers: Openers): WindowContextValue {
+  return useMemo(
+    () => ({
+      openPage: (url, options) => void openers.openPage(url, options),
+      openScreen: openers.openScreen,
+      openPath: (path, options) => void openers.openPath(path, options),
+    }),
+    [openers],
+  )
+}
+
+/** Has the window do what the main process asks of its tabs, while it is open. */
+export function useTabRequests(source: TabRequestSource | undefined, openers: Openers, browser?: BrowserTabs): void {
+  const windowTabs = useWindowTabActions()
+  const act = useEffectEvent((request: Parameters<typeof actOnTab>[0]) =>
+    actOnTab(request, { openers, showsFiles: SHOWS_FILES, windowTabs, ...(browser ? { browser } : {}) }),
+  )
+  useEffect(() => {
+    if (!source) return undefined
+    const closed = new AbortController()
+    void answerTabRequests(source, async (request) => act(request), closed.signal)
+    return () => closed.abort()
+  }, [source])
+}

@@ -1,0 +1,33 @@
+import { sameHref } from '../../../../shared/screen-routes.ts'
+import type { TabHistory } from '../../../../shared/kept-tabs.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import { createTabRouter, getRouterHistory } from '../../../router/create-tab-router.ts'
+import type { ScreenTab } from '../tab-model/window-tab.ts'
+
+export type TabMoved = (id: string, moved: { history: TabHistory; href: string }) => void
+
+/** The routers of the groups' screen tabs, by tab id, each with the end of its reports. Nothing else holds them. */
+const routers = new Map<string, { router: AppRouter; stop: () => void }>()
+
+export const getGroupTabRouter = (id: string): AppRouter | undefined => routers.get(id)?.router
+export const groupTabRouterIds = (): string[] => Array.from(routers.keys())
+
+export function setGroupTabRouter(id: string, router: AppRouter, onMoved: TabMoved): void {
+  routers.get(id)?.stop()
+  const stop = router.history.subscribe(() => onMoved(id, { history: getRouterHistory(router), href: router.history.location.href }))
+  routers.set(id, { router, stop })
+}
+
+export function deleteGroupTabRouter(id: string): void {
+  routers.get(id)?.stop()
+  routers.delete(id)
+}
+
+/** The router that stands where the tab stands: a tab that was sent elsewhere by other means gets a new one there. */
+export function backGroupTab({ history, href, id }: ScreenTab, onMoved: TabMoved): AppRouter {
+  const current = getGroupTabRouter(id)
+  if (current && sameHref(current.history.location.href, href)) return current
+  const router = createTabRouter({ pathname: href, ...(history ? { history } : {}) })
+  setGroupTabRouter(id, router, onMoved)
+  return router
+}

@@ -1,0 +1,49 @@
+import { useMemo, type ReactNode } from 'react'
+import type { AppTab } from '../../../../shared/kept-tabs.ts'
+import { ActiveTabProvider } from '../../../hooks/active-tab.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import { useRestoredTabsWaiting } from './use-restored-tabs-waiting.ts'
+
+type TabScreensProps = {
+  tabs: readonly AppTab[]
+  selectedId: string | null
+  routers: ReadonlyMap<string, AppRouter>
+  /** What a tab draws with its router. */
+  children: (router: AppRouter) => ReactNode
+}
+
+/**
+ * The screens of the strip's tabs, on top of each other. Those that are not up stay as they were left, with what was typed and scrolled
+ * in them, and cost no drawing; those that a launch brought back are drawn when they first come up.
+ */
+export function TabScreens({ children, routers, selectedId, tabs }: TabScreensProps) {
+  const waiting = useRestoredTabsWaiting(tabs, selectedId)
+  return (
+    <div className="relative size-full">
+      {tabs.map(({ id }) => {
+        const router = routers.get(id)
+        return (
+          router &&
+          !waiting.has(id) && (
+            <TabScreen id={id} isUp={id === selectedId} key={id}>
+              {children(router)}
+            </TabScreen>
+          )
+        )
+      })}
+    </div>
+  )
+}
+
+function TabScreen({ children, id, isUp }: { children: ReactNode; id: string; isUp: boolean }) {
+  const drawn = useMemo(() => ({ id, isActive: isUp }), [id, isUp])
+  return (
+    <div
+      className={isUp ? 'absolute inset-0 overflow-auto' : 'invisible absolute inset-0 overflow-auto [content-visibility:hidden]'}
+      data-app-tab-active={isUp || undefined}
+      inert={!isUp}
+    >
+      <ActiveTabProvider value={drawn}>{children}</ActiveTabProvider>
+    </div>
+  )
+}

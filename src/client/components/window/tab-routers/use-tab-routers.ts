@@ -1,0 +1,44 @@
+import { useStore } from 'jotai'
+import { useEffect, useLayoutEffect } from 'react'
+import type { AppTab } from '../../../../shared/kept-tabs.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import { createTabRouter, getRouterHistory } from '../../../router/create-tab-router.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { getTabRouter, getTabRouters, pruneTabRouters, setTabRouter } from '../app-tabs/strip-routers.ts'
+import type { Store } from '../app-tabs/walk-tab.ts'
+import { setTabPathname } from '../tab-model/strip-model.ts'
+import { sameHistory } from '../tab-model/tab-history.ts'
+
+/**
+ * Backs each tab of the strip with a router of its own, made as it is drawn: the window's bar has the one of the tab up from the first
+ * paint on. Where a router goes is kept with its tab, so that the next launch and other windows find it there.
+ */
+export function useTabRouters(tabs: readonly AppTab[]): ReadonlyMap<string, AppRouter> {
+  const store = useStore()
+  for (const tab of tabs) if (!getTabRouter(tab.id)) setTabRouter(tab.id, createTabRouter(tab))
+  const ids = tabs.map(({ id }) => id).join('\n')
+  useLayoutEffect(() => {
+    const drawn = ids.split('\n')
+    const stops = drawn.map((id) => keepWhereItStands(store, id))
+    return () => {
+      for (const stop of stops) stop?.()
+    }
+  }, [ids, store])
+  // After the change that closed a tab is on screen.
+  useEffect(() => pruneTabRouters(ids.split('\n')), [ids])
+  return getTabRouters()
+}
+
+function keepWhereItStands(store: Store, id: string): (() => void) | undefined {
+  const router = getTabRouter(id)
+  const keep = () => {
+    if (!router) return
+    const [pathname, history] = [router.history.location.href, getRouterHistory(router)]
+    store.set(appTabsAtom, (model) => {
+      const tab = model.tabs.find((one) => one.id === id)
+      const isKept = !tab || (tab.pathname === pathname && tab.history !== undefined && sameHistory(tab.history, history))
+      return isKept ? model : setTabPathname(model, id, { pathname, history })
+    })
+  }
+  return router?.history.subscribe(keep)
+}

@@ -1,0 +1,38 @@
+import { WINDOW_TABS_KEY } from '../../../../shared/kept-files.ts'
+import { fileOfTabGroup } from '../../../../shared/tab-groups.ts'
+import { keptMembersAtom, type createKeptState } from '../../../lib/kept-state.ts'
+import { joinTabGroups, normalizeWindowTabs, splitTabGroups, type KeptGroup } from '../tab-model/kept-groups.ts'
+import { NO_WINDOW_TABS, type WindowTabs } from '../tab-model/group-model.ts'
+
+/**
+ * The tabs of all groups, each group kept by itself. A group that this window leaves alone stays as it is
+ * kept, also in an earlier build's form: writing it anew could undo what another window just did to it.
+ */
+export function createWindowTabsAtom(membersAtom: ReturnType<typeof createKeptState>['keptMembersAtom']) {
+  type Read = { kept: ReadonlyMap<string, unknown>; state: WindowTabs; groups: ReadonlyMap<string, KeptGroup> }
+  let read: Read = { kept: new Map(), state: NO_WINDOW_TABS, groups: new Map() }
+
+  function join(kept: ReadonlyMap<string, unknown>): WindowTabs {
+    const isRead = kept.size === read.kept.size && kept.entries().every(([group, member]) => read.kept.get(group) === member)
+    if (isRead) return read.state
+    const state = normalizeWindowTabs(joinTabGroups(kept))
+    read = { kept, state, groups: splitTabGroups(state) }
+    return state
+  }
+  function split(state: WindowTabs): ReadonlyMap<string, unknown> {
+    const members = new Map<string, unknown>(splitTabGroups(state))
+    for (const [group, kept] of read.kept) {
+      if (isSameGroup(read.groups.get(group), members.get(group) as KeptGroup | undefined)) members.set(group, kept)
+    }
+    return members
+  }
+  return membersAtom<WindowTabs>({ key: WINDOW_TABS_KEY, fileOf: fileOfTabGroup, join, split })
+}
+
+export const windowTabsAtom = createWindowTabsAtom(keptMembersAtom)
+
+/** Tabs are values: what was not changed is still the same object. */
+function isSameGroup(one: KeptGroup | undefined, other: KeptGroup | undefined): boolean {
+  if (!one || !other) return one === other
+  return one.active === other.active && one.tabs.length === other.tabs.length && one.tabs.every((tab, index) => tab === other.tabs[index])
+}

@@ -1,0 +1,32 @@
+import type { MouseEvent } from 'react'
+import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import type { OpenEvent } from '../../components/links/open-gestures.ts'
+
+const MIDDLE_BUTTON = 1
+
+/** As in browsers: the command key opens a tab behind, Shift alone a window. */
+export const wantsNewTab = (event: Pick<OpenEvent, 'ctrlKey' | 'metaKey'>): boolean => commandKeyHeld(event)
+export const wantsNewWindow = (event: Pick<OpenEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>): boolean =>
+  event.shiftKey && !event.altKey && !event.ctrlKey && !event.metaKey
+
+type Opens = { open: () => void; openInNewTab: () => void; openInNewWindow?: () => void }
+
+/** The clicks that every row and card which opens something answers. */
+export function openClickGestures({ open, openInNewTab, openInNewWindow }: Opens) {
+  return {
+    onClick(event: OpenEvent) {
+      if (openInNewWindow && wantsNewWindow(event)) openInNewWindow()
+      else if (wantsNewTab(event)) openInNewTab()
+      else open()
+    },
+    onAuxClick(event: MouseEvent) {
+      if (event.button !== MIDDLE_BUTTON) return
+      event.preventDefault()
+      openInNewTab()
+    },
+    onMouseDown(event: MouseEvent) {
+      // Else the browser begins to scroll with the pointer.
+      if (event.button === MIDDLE_BUTTON) event.preventDefault()
+    },
+  }
+}

@@ -1,0 +1,70 @@
+import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
+import { osConventions } from '../../../shared/os-conventions.ts'
+import type { OpenTarget, OpenTargetOptions } from '../../components/links/open-gestures.ts'
+import type { WindowContextValue } from '../../components/window/context.ts'
+import { runsScript } from '../../lib/links/runs-script.ts'
+
+/** One way to open a target. */
+export type Destination = { id: string; label: string; run: () => void }
+
+export type DestinationsGround = {
+  /** Absent in dialogs and windows that hold no tabs. */
+  window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
+  /** What the window can hold itself; the rest leaves it for the computer's own programs. */
+  shows: { files: boolean; pages: boolean }
+  openOutside: (url: string, options?: OpenTargetOptions) => void
+  reveal: (path: string, chatId?: string) => void
+  copy: (target: OpenTarget, named: string) => void
+}
+
+/** The ways to open a target, the plain one first; none for an address that nothing may open. */
+export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | undefined, ground: DestinationsGround): Destination[] {
+  const { copy, openOutside, reveal, shows, window } = ground
+  switch (target.kind) {
+    case 'page': {
+      const { url } = target
+      if (!url || runsScript(url)) return []
+      const outside = { id: 'openOutside', label: 'Open in your browser', run: () => openOutside(url, options) }
+      // Mail and telephone addresses are no pages.
+      const isPage = window && shows.pages && /^(?:https?|file):/i.test(url)
+      return [
+        ...(isPage
+          ? [
+              { id: 'open', label: 'Open', run: () => window.openPage(url, { ownTab: true }) },
+              { id: 'openNewTab', label: 'Open in new tab', run: () => window.openPage(url, { behind: true, newTab: true }) },
+              { id: 'openNewWindow', label: 'Open in new window', run: () => window.openPage(url, { newWindow: true }) },
+            ]
+          : []),
+        outside,
+        { id: 'copy', label: 'Copy link', run: () => copy(target, url) },
+      ]
+    }
+    case 'screen': {
+      const { href } = target
+      if (!window) return []
+      const address = tesselwickUrlOf(href)
+      return [
+        { id: 'open', label: 'Open', run: () => window.openScreen(href, { ownTab: true }) },
+        { id: 'openNewTab', label: 'Open in new tab', run: () => window.openScreen(href, { behind: true, newTab: true }) },
+        { id: 'openNewWindow', label: 'Open in new window', run: () => window.openScreen(href, { newWindow: true }) },
+        ...(address === undefined ? [] : [{ id: 'copy', label: 'Copy link', run: () => copy(target, address) }]),
+      ]
+    }
+    case 'path': {
+      const { chatId, path } = target
+      if (!window) return []
+      const owner = chatId === undefined ? {} : { group: chatId }
+      return [
+        { id: 'open', label: 'Open', run: () => window.openPath(path, { ...owner, ownTab: true }) },
+        ...(shows.files
+          ? [
+              { id: 'openNewTab', label: 'Open in new tab', run: () => window.openPath(path, { ...owner, behind: true, newTab: true }) },
+              { id: 'openNewWindow', label: 'Open in new window', run: () => window.openPath(path, { ...owner, newWindow: true }) },
+            ]
+          : []),
+        { id: 'reveal', label: osConventions().showInFileManager, run: () => reveal(path, chatId) },
+        { id: 'copy', label: 'Copy path', run: () => copy(target, path) },
+      ]
+    }
+  }
+}

@@ -1,0 +1,107 @@
+import { queryOptions, skipToken, useQueries, useQuery } from '@tanstack/react-query'
+import { createContext, useContext } from 'react'
+import { isMacOS } from '../../../shared/os-conventions.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { openFile, type OpenableFile } from './open-outside.ts'
+
+/** The program that the system opens a file with, as far as it can be named. */
+export type FileOpenTarget = { appName: string | null; iconUrl: string | null; opensUnnamed: boolean }
+/** One program that can open a file. */
+export type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
+
+/** Who knows the computer's programs provides them here. Without them no control offers to open a file elsewhere. */
+export type FileProgramReads = {
+  openTarget: (hostPath: string) => Promise<FileOpenTarget>
+  candidates: (hostPath: string) => Promise<{ apps: OpenWithCandidate[] }>
+}
+export const FileProgramsContext = createContext<FileProgramReads | undefined>(undefined)
+
+export function useFileOpenTarget(file?: OpenableFile) {
+  const reads = useContext(FileProgramsContext)
+  const { data } = useQuery({
+    queryKey: ['file-open-target', file?.hostPath ?? null],
+    queryFn: reads && file ? async () => reads.openTarget(file.hostPath) : skipToken,
+  })
+  const showOpen = file !== undefined && data !== undefined && (data.appName !== null || data.opensUnnamed)
+  return {
+    appName: data?.appName ?? undefined,
+    iconUrl: data?.iconUrl ?? undefined,
+    isPending: data === undefined,
+    openLabel: data?.appName ? `Open in ${data.appName}` : 'Open',
+    opensUnnamed: data?.opensUnnamed ?? false,
+    showOpen,
+    showOpenWith: showOpen && isMacOS(),
+  }
+}
+
+const candidatesQuery = (reads: FileProgramReads | undefined, hostPath: string | undefined) =>
+  queryOptions({
+    queryKey: ['file-open-candidates', hostPath ?? null],
+    queryFn: reads && hostPath !== undefined ? async () => reads.candidates(hostPath) : skipToken,
+  })
+
+export function useFileOpenCandidates(file: OpenableFile | undefined, enabled: boolean) {
+  const isAsked = enabled && file !== undefined
+  const { data, isError, isPending } = useQuery(candidatesQuery(useContext(FileProgramsContext), isAsked ? file.hostPath : undefined))
+  return { apps: data?.apps ?? [], isError, isPending: isAsked && isPending }
+}
+
+/** The programs that open every one of several files. */
+export function useSharedFileOpenCandidates(files: readonly OpenableFile[], enabled: boolean) {
+  const reads = useContext(FileProgramsContext)
+  const asked = enabled ? onePerKind(files) : []
+  const answers = useQueries({ queries: asked.map(({ hostPath }) => candidatesQuery(reads, hostPath)) })
+  const lists = answers.map(({ data }) => data?.apps).filter((apps) => apps !== undefined)
+  return {
+    apps: lists.length === answers.length ? sharedApps(lists) : [],
+    isError: answers.some(({ isError }) => isError),
+    isPending: answers.some(({ isPending }) => isPending),
+  }
+}
+
+/** Programs go by the kind of a file: one of each is asked about, and each without an extension for itself. */
+export function onePerKind<File extends OpenableFile>(files: readonly File[]): File[] {
+  const kinds = new Map<string, File>()
+  for (const file of files) {
+    const extension = /[^/\\](\.[^./\\]+)$/.exec(file.hostPath)?.[1].toLowerCase()
+    const kind = extension ?? file.hostPath
+    if (!kinds.has(kind)) kinds.set(kind, file)
+  }
+  return Array.from(kinds.values())
+}
+
+/** The programs that are in every list; the default only where it is that in all. */
+export function sharedApps(answers: readonly (readonly OpenWithCandidate[])[]): OpenWithCandidate[] {
+  const [first = [], ...others] = answers
+  return first.flatMap((app) => {
+    const same = others.map((apps) => apps.find(({ appPath }) => appPath === app.appPath))
+    return same.every((other) => other !== undefined)
+      ? [{ ...app, isDefault: app.isDefault && same.every(({ isDefault }) => isDefault) }]
+      : []
+  })
+}
+
+/** The system's file manager, asked once. */
+export function useFileManagerApp() {
+  return useQuery(
+    rpcClient.utils.fileManagerApp.queryOptions({
+      enabled: isMacOS(),
+      refetchOnMount: false,
+      refetchOnReconnect: false,
+      refetchOnWindowFocus: false,
+      staleTime: Infinity,
+    }),
+  ).data
+}
+
+/** What a viewer's Open control is drawn from. `loadCandidates` is off where it offers no other programs. */
+export function useFileOpenControl(file: OpenableFile | undefined, { loadCandidates = true }: { loadCandidates?: boolean } = {}) {
+  const target = useFileOpenTarget(file)
+  const asksForOthers = file !== undefined && loadCandidates && isMacOS()
+  const { apps, isError, isPending } = useFileOpenCandidates(file, asksForOthers)
+  return {
+    ...target,
+    open: () => file && openFile(file),
+    showOpenWithDropdown: target.showOpen && asksForOthers && (isPending || isError || apps.length > 1),
+  }
+}

@@ -1,0 +1,24 @@
+import { addRef } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { toast } from '../../components/ui/toast/index.ts'
+import { rpcClient } from '../../rpc/client.ts'
+
+/** A file of this computer, as whatever opens it knows it. */
+export type OpenableFile = { hostPath: string }
+
+const report = (work: Promise<unknown>, failed: string) =>
+  void work.catch((cause: unknown) => toast.error(failed, { cause, description: 'Nothing on this computer opened it.' }))
+
+/** Opens a file with the program that the system has for it. */
+export const openFile = ({ hostPath }: OpenableFile): void =>
+  report(rpcClient.utils.openPath.call({ filepath: hostPath }), 'Couldn’t open this file')
+
+export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void =>
+  report(rpcClient.utils.openFileWith.call({ appPath, filePath: hostPath }), 'Couldn’t open this file')
+
+/** Hands an address to the system's browser. */
+export const openExternalLink = (url: string, { addReferral = true }: { addReferral?: boolean } = {}): void =>
+  report(rpcClient.utils.openExternalLink.call({ url: addReferral ? addRef(url) : url }), 'Couldn’t open this link')
+
+export const useOpenFile = () => openFile
+export const useOpenFileWith = () => openFileWith
+export const useOpenExternalLink = () => openExternalLink

@@ -30,5 +30,5 @@ test('SIGTERM loses no word that was typed a moment ago, and the log says how lo
   expect(globSync(path.join(app.workspaceFolder, '.tesselwick/chats/*'))).toEqual([])
   for (const step of ['openWorkspace', 'startDesktop', 'createWorkspaceActor', 'openDrafts', 'startRun'])
     expect(log()).toMatch(new RegExp(`${step} took \\d+ ms`))
-  expect(log()).not.toMatch(/failed after|Send this/)
+  expect(log()).not.toMatch(/\[error\]|failed after|Send this/)
 })

@@ -103,9 +103,9 @@ test.each<[string, () => Response | Promise<Response>, string]>([
   ['a size that is said', () => new Response('a', { headers: { 'content-length': String(2 ** 40) } }), 'is too large'],
   ['a network that is down', () => Promise.reject(new Error('no route')), 'could not be reached: no route'],
 ])('a hosted page is fetched from its own host alone: %s', async (_what, answer, failed) => {
-  const fetch = vi.fn<typeof globalThis.fetch>(async () => answer())
-  expect(await fetchHostedPage('abc', { fetch, domain: 'pages.example', token: 't' })).toEqual({ failed })
-  for (const [address] of fetch.mock.calls) expect(new URL(String(address)).host).toBe('abc.pages.example')
+  const fetch = vi.fn<(address: string) => Promise<Response>>(async () => answer())
+  expect(await fetchHostedPage('abc', { fetch: fetch as typeof globalThis.fetch, domain: 'pages.example', token: 't' })).toEqual({ failed })
+  for (const [address] of fetch.mock.calls) expect(new URL(address).host).toBe('abc.pages.example')
 })
 
 test('a page that comes is kept under a free name, whoever else keeps one at that moment', async () => {

@@ -14,6 +14,7 @@ import { router } from './router.ts'
 import { runningProcedures } from './running-procedures.ts'
 
 const log = logger.scope('rpc')
+let hasAnswered = false
 const handler = new RPCHandler<ProcedureContext>(router, {
   clientInterceptors: [
     (call) => runningProcedures.track({ path: call.path, next: async () => call.next() }),
@@ -25,6 +26,9 @@ const handler = new RPCHandler<ProcedureContext>(router, {
           captureServerException(error, { area: 'rpc', rpcPath: call.path.join('.') })
         throw error
       })
+      // From here on a window has what it needs: the start as a person knows it.
+      if (!hasAnswered) logger.scope('boot').info(`First procedure answered after ${Math.round(performance.now())} ms`)
+      hasAnswered = true
       recordProcedure(call.path.join('.'), call.input, output)
       return output
     },

@@ -23,6 +23,13 @@ function preferencesForWindows() {
   }
 }
 
+type SidebarList = 'pinned' | 'unpinned'
+function changeSidebar(place: string, { from, to }: { from: SidebarList; to: SidebarList }) {
+  const { sidebarPlaces: places = { pinned: [], unpinned: [], order: [] } } = getMachinePreferences().all()
+  const without = (list: readonly string[]) => list.filter((one) => one !== place)
+  getMachinePreferences().set('sidebarPlaces', { ...places, [from]: without(places[from]), [to]: [...without(places[to]), place] })
+}
+
 type SwitchName = {
   [Name in keyof WorkspacePreferences]-?: WorkspacePreferences[Name] extends boolean | undefined ? Name : never
 }[keyof WorkspacePreferences]
@@ -41,6 +48,13 @@ export const preferences = {
       }),
     ),
   },
+  /** Puts a folder among the places at the side of Files. */
+  pinSidebarPlace: procedure
+    .input(z.object({ path: z.string().min(1) }))
+    .handler(({ input }) => changeSidebar(input.path, { from: 'unpinned', to: 'pinned' })),
+  unpinSidebarPlace: procedure
+    .input(z.object({ path: z.string().min(1) }))
+    .handler(({ input }) => changeSidebar(input.path, { from: 'pinned', to: 'unpinned' })),
   setAgentCompletionNotifications: procedure
     .input(z.object({ mode: z.string() }))
     .handler(({ input }) => getWorkspacePreferences().set('agentCompletionNotifications', input.mode)),

@@ -1,4 +1,5 @@
 import { asks, feedbackOffers, permissions } from '../../agent-tools/procedures.ts'
+import { agent, createMessage } from '../../agent/procedures.ts'
 import { gateway, providerConfig } from '../../providers/procedures.ts'
 import { backgroundProcesses } from '../../shell/procedures.ts'
 import { createMessageProcedures } from '../../transcript/procedures.ts'
@@ -22,10 +23,11 @@ export const router = {
   utils,
   window,
   workspace: {
+    agent,
     asks,
     chats: { ...chats, backgroundProcesses },
     feedbackOffers,
-    message: createMessageProcedures(lateService('transcriptReads')),
+    message: { ...createMessageProcedures(lateService('transcriptReads')), create: createMessage },
   },
   workspaces,
 }

@@ -2,8 +2,8 @@ import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Api } from '../../../src/shared/bridge.ts'
+import { openTestApp } from '../../../tests/windows/open-app.ts'
 import { settled } from '../../../tests/windows/open-window.ts'
-import { openTestApp } from './open-app.fixture.ts'
 
 /** What the page of a composer does: it puts words into their draft a moment after they were typed, or as the app leaves. */
 function typeWords(api: Api, words: string) {
@@ -78,10 +78,13 @@ test('the end of a login asks nobody, and loses no word either', async () => {
 test('a workspace that failed to start is started again over the same actor, and its windows load anew', async () => {
   const { createWorkspaceActor } = await import('../../agent/session/workspace-actor.ts')
   const createActor = vi.fn<typeof createWorkspaceActor>()
-  const startRun = vi.fn<() => void>().mockImplementationOnce(() => {
-    throw new Error('Not yet')
-  })
-  const { desktop, lines, load, opened, startWorkspace } = await openTestApp({ joins: { createActor, startRun } })
+  const follow = vi
+    .fn<() => () => void>()
+    .mockReturnValue(() => {})
+    .mockImplementationOnce(() => {
+      throw new Error('Not yet')
+    })
+  const { desktop, lines, load, opened, startWorkspace } = await openTestApp({ joins: { createActor, followers: [follow] } })
   const { getWorkspaceRun } = await import('../workspaces/run.ts')
   // Of the same launch as the rest: modules are made anew for each.
   const own = await import('../../agent/session/workspace-actor.ts')
@@ -95,7 +98,7 @@ test('a workspace that failed to start is started again over the same actor, and
   expect(getWorkspaceRun().kind).toBe('started')
   // Its page knew nothing of the workspace.
   await reloaded
-  expect([createActor.mock.calls.length, startRun.mock.calls.length]).toEqual([1, 2])
+  expect([createActor.mock.calls.length, follow.mock.calls.length]).toEqual([1, 2])
   expect(lines.filter((line) => /^startRun (took|failed after) \d+ ms$/.test(line))).toHaveLength(2)
   for (const step of ['startDesktop', 'chooseDeviceId', 'createWorkspaceActor', 'serveBookmarks', 'openDrafts', 'startDeviceStatus'])
     expect(lines).toContainEqual(expect.stringMatching(new RegExp(`^${step} took \\d+ ms$`)))

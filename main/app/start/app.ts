@@ -20,6 +20,7 @@ import { createQuitting, type LeavingStep, type Quitting } from '../quit/quittin
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { connect } from '../rpc/connect.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
+import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
@@ -30,6 +31,8 @@ const RESTART_SPACING_MS = 60_000
 /** A start that failed is tried again after this, and then after twice as long each time. */
 const TRY_AGAIN_MS = 1000
 const TRY_AGAIN_AT_MOST_MS = 60_000
+/** Pages wait so long for the workspace. On a slow network folder they then come without it, and load anew once it is there. */
+const OPEN_WITHIN_MS = 15_000
 
 export type AppGround = {
   launches: Launches
@@ -96,6 +99,7 @@ export function openApp(ground: AppGround): App {
     launches,
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
+    opened: () => workspaceOpened,
     onFailure: (error) => void fail(error),
     openLink: (url, appWindows, comeForward) => {
       const ask = (asks: Parameters<AppWindows['showFromOutside']>[0]) => appWindows.showFromOutside(asks, comeForward)
@@ -104,12 +108,13 @@ export function openApp(ground: AppGround): App {
   })
 
   /** Windows that connected before the workspace had started know nothing of it. */
+  const reloadWindows = () => Promise.all(windows.list().map((window) => window.reload()))
   async function tryAgain(pause: number) {
     await new Promise((resolve) => setTimeout(resolve, pause).unref())
     if (quitting.isLeaving()) return
     try {
       await startWorkspace()
-      await Promise.all(windows.list().map((window) => window.reload()))
+      await reloadWindows()
     } catch (error) {
       captureFor('start')(error)
       void tryAgain(Math.min(pause * 2, TRY_AGAIN_AT_MOST_MS))
@@ -117,13 +122,18 @@ export function openApp(ground: AppGround): App {
   }
   async function startPlaced() {
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
-    try {
-      await startWorkspace()
-    } catch (error) {
-      logger.error('The workspace did not start; it is tried again', error)
-      captureFor('start')(error)
-      void tryAgain(TRY_AGAIN_MS)
-    }
+    let isLate = false
+    const started = startWorkspace().then(
+      () => (isLate ? reloadWindows() : undefined),
+      (error: unknown) => {
+        logger.error('The workspace did not start; it is tried again', error)
+        captureFor('start')(error)
+        void tryAgain(TRY_AGAIN_MS)
+      },
+    )
+    started.catch(captureFor('start'))
+    await settledWithin(OPEN_WITHIN_MS, started)
+    isLate = true
   }
 
   let restartedAt = -Infinity
@@ -148,12 +158,16 @@ export function openApp(ground: AppGround): App {
     })
   }
 
+  // The browser starts and its windows load while the workspace opens. Their pages run once it has.
+  const workspaceOpened = startPlaced()
   async function open() {
-    // The browser starts while the workspace opens.
-    await Promise.all([openDesktop().then(installKeys), startPlaced()])
+    await openDesktop()
     if (quitting.isLeaving()) return
     launch.openWindows()
+    installKeys()
     startNetworkStatus({ onBackOnline() {} })
+    await workspaceOpened
+    if (quitting.isLeaving()) return
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
     if (run?.kind === 'started' && wakes) askDriver = startAskDriver(run.workspaceRef, { wakes })
   }

@@ -3,11 +3,11 @@ import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { startChatListFile } from '@tesselwick/workspace/lib/devices/phone/chat-list-file.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
 import type { RecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/record-arrivals.ts'
 import { startRecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import { installCapabilities } from '../../agent-tools/capabilities/registry.ts'
+import { createChatCapabilities } from '../../agent-tools/chat-commands/chat-capabilities.ts'
 import { installSessionReads } from '../../agent-tools/capabilities/session-view.ts'
 import { TOOLS } from '../../agent-tools/model-tools/tool-set.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -19,6 +19,7 @@ import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { setupBinDirectory } from '../bin-folder.ts'
 import { installRouterServices } from '../rpc/late-services.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+import { chatOperations } from './chat-operations.ts'
 import { transcriptReads } from './transcript-reads.ts'
 
 const capture = captureFor('workspace')
@@ -31,7 +32,6 @@ export type OpenStores = {
 /** Hands agents and windows what they read of the workspace, once for a process. The workspace's actor stands by then. */
 export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
   await loadChatIndex()
-  const stopSettling = startSettling()
   installRouterServices({ transcriptReads })
   installSessionReads({
     history: async (of) => {
@@ -44,7 +44,7 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
     }),
     chatModelURI: async (chatId) => AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data,
   })
-  installCapabilities(Object.values(TOOLS).map(({ capability }) => capability))
+  installCapabilities([...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chatOperations)])
   setupBinDirectory({ binDir: runtimeLayout(config.runtimeDir).bin, programs: { node: process.execPath } })
   setBashWorkerFactory(startBashWorker)
 
@@ -56,7 +56,7 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
   let isClosed = false
   let isInFront = false
   const look = () => {
-    const now = hasAppWindows() && getAppWindows().focused() !== undefined
+    const now = hasAppWindows() && getAppWindows().list().length > 0 && getAppWindows().focused() !== undefined
     if (now !== isInFront) arrivals?.setForeground(now)
     if (arrivals) isInFront = now
   }
@@ -74,7 +74,6 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
       isClosed = true
       ended.abort()
       stopLooking()
-      stopSettling()
       arrivals?.stop()
     },
   }

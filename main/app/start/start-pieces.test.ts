@@ -43,7 +43,7 @@ test.each<[string, Partial<Draft>, string[], unknown[]]>([
 ])('a draft that another device asked this one to send: %s', async (_what, given, ops, sends) => {
   const device = newDeviceId()
   let drafts: Draft[] = [{ id: 'd', words: 'Go on', createdAt: 0, updatedAt: NOW - 1, sendOn: device, ...given }]
-  let tell = (_: { drafts: Draft[] }) => {}
+  let tell: (snapshot: { drafts: Draft[] }) => void = () => {}
   const applied: string[] = []
   const sent: unknown[] = []
   startSendingAskedDrafts({

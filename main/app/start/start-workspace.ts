@@ -3,7 +3,7 @@ import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { closeWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import { whenWorkspaceHasPhone } from '@tesselwick/workspace/lib/devices/phone/workspace-phone.ts'
-import { startDeviceStatus } from '@tesselwick/workspace/lib/devices/status-file.ts'
+import { startDeviceStatus, type DeviceStatusKeeper } from '@tesselwick/workspace/lib/devices/status-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -14,13 +14,16 @@ import {
   type WorkspaceActor,
   type WorkspaceActorInput,
 } from '../../agent/session/workspace-actor.ts'
+import { sendMessage } from '../../agent/send.ts'
+import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
+import { createTurnStages } from '../../agent/turn-stages.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import { getDefaultModelURI } from '../../providers/default-model-preference.ts'
 import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
 import { startedRun, type StartedRun } from '../workspaces/run.ts'
-import { createTurnStages } from './agent-stages.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
@@ -29,19 +32,14 @@ import { workspaceConfigFor } from './workspace-config.ts'
 
 export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
 
-/** A message that goes out without a window. */
-export type MessageToSend = { fromDraft: string; id: ChatId; modelURI: AIGatewayModelURI; prompt: string; project?: string }
-
 export type StartJoins = {
   /** Makes the root of the workspace's agents; tests hand in a small one. */
   createActor: (input: WorkspaceActorInput) => WorkspaceActor
-  /** `workspace.message.create`, as a window would call it. */
-  createMessage: (message: MessageToSend, started: StartedWorkspace) => Promise<unknown>
   startBrowserExtensions: () => void
   /** Tells the person when a chat comes to rest; the answered function ends that. */
   startAgentCompletionNotifications: (started: StartedWorkspace) => () => void
-  /** The last step: what waited for the workspace goes on. */
-  startRun: (started: StartedWorkspace) => void
+  /** What follows the agents' turns, from the last step of the start on. */
+  followers: readonly RunFollower[]
 }
 
 export type WorkspaceStart = {
@@ -57,11 +55,14 @@ export type WorkspaceStart = {
 
 /** Brings up all that works on an opened workspace without a window. */
 export function createWorkspaceStart(joins: Partial<StartJoins> = {}): WorkspaceStart {
-  const { createActor = createWorkspaceActor, createMessage = noMessages } = joins
+  const { createActor = createWorkspaceActor, followers } = joins
   let starting: Promise<void> | undefined
   /** What a failed start leaves standing: a second actor or writer would work against the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined
-  let status: ReturnType<typeof startDeviceStatus> | undefined
+  let status: DeviceStatusKeeper | undefined
+  /** End what the last start began to follow. */
+  let stops: (() => void)[] = []
+  const stopAll = () => stops.splice(0).forEach((stop) => stop())
 
   async function makeActor(deviceId: DeviceId): Promise<StartedWorkspace> {
     if (!made) {
@@ -75,7 +76,6 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
   const countRunning = () => (made ? countRunningAgents(made.actor) : 0)
 
   async function start() {
-    const undo: (() => void)[] = []
     try {
       const deviceId = await timeBootStep('chooseDeviceId', () => made?.deviceId ?? chooseLaunchDeviceId())
       void describeLaunchDevice(deviceId)
@@ -88,23 +88,22 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
         const ended = new AbortController()
         const { devicesDir } = workspaceLayout(started.workspaceConfig.rootDir)
         const phone = whenWorkspaceHasPhone({ devicesDir, signal: ended.signal })
-        const keeper = startDeviceStatus({ countBusy: async () => countRunning(), deviceId, phone })
-        status = keeper
-        undo.push(() => (ended.abort(), keeper.close()))
+        status = startDeviceStatus({ countBusy: async () => countRunning(), deviceId, phone })
+        stops.push(() => ended.abort())
       })
       timeBootStepSync('startSendingAskedDrafts', () => {
-        const send = (message: Parameters<Parameters<typeof startSendingAskedDrafts>[0]['send']>[0]) =>
-          sendDraft(message, (ready) => createMessage(ready, started))
-        undo.push(startSendingAskedDrafts({ apply: applyDraftOpsInMain, deviceId, send, startChat, watch: watchDrafts }))
+        const send = (message: AskedMessage) => sendDraft(message, started.workspaceRef)
+        stops.push(startSendingAskedDrafts({ apply: applyDraftOpsInMain, deviceId, send, startChat, watch: watchDrafts }))
       })
       timeBootStepSync('startAgentCompletionNotifications', () =>
-        undo.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
+        stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
-      timeBootStepSync('startRun', () => joins.startRun?.(started))
+      timeBootStepSync('startRun', () => stops.push(startRun(started, followers)))
       startedRun(started)
     } catch (error) {
       // The next start makes these anew, and two of one kind would each send a draft.
-      for (const stop of undo) stop()
+      stopAll()
+      status?.close()
       throw error
     }
   }
@@ -117,6 +116,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       })),
     countRunningAgents: countRunning,
     async close() {
+      stopAll()
       made?.stores?.close()
       await made?.actor.close()
       closeWorkspaceDb()
@@ -125,8 +125,6 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
   }
 }
 
-const noMessages = () => Promise.reject(new Error('Messages can only be sent from a window'))
-
 async function startChat(firstWords: string): Promise<ChatId> {
   return (await ensureChat({ firstWords, sessionId: StoreId.newSessionId() })).id
 }
@@ -134,8 +132,11 @@ async function startChat(firstWords: string): Promise<ChatId> {
 type AskedMessage = { chatId: ChatId; draftId: string; projectId?: string; words: string }
 
 /** Sends on the model that the chat is on, else on the one of new chats. */
-async function sendDraft({ chatId, draftId, projectId, words }: AskedMessage, create: (message: MessageToSend) => Promise<unknown>) {
+async function sendDraft({ chatId, draftId, projectId, words }: AskedMessage, workspaceRef: WorkspaceActorRef) {
   const modelURI = AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data ?? getDefaultModelURI()
   if (!modelURI) throw new Error('No model is chosen to send with')
-  await create({ fromDraft: draftId, id: chatId, modelURI, prompt: words, ...(projectId !== undefined && { project: projectId }) })
+  await sendMessage(
+    { fromDraft: draftId, id: chatId, modelURI, prompt: words, ...(projectId !== undefined && { project: projectId }) },
+    workspaceRef,
+  )
 }

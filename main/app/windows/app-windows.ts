@@ -39,6 +39,8 @@ export type AppWindowsGround = {
   homeDir: string
   /** What every page knows from the start. */
   bootValues: () => BootValues
+  /** Settles when the workspace has opened, which pages that load meanwhile wait for. */
+  opened?: () => Promise<unknown>
   /** The launch gate's word. */
   windowsMayOpen: () => boolean
   /** First-run setup is drawn over the app window. Its end is heard on "setup.updated". */

@@ -37,6 +37,8 @@ export type OpenWindowsGround = {
   placement: Placement
   /** What every page knows from the start. */
   bootValues: () => BootValues
+  /** Settles when the workspace has opened: pages load meanwhile, and their scripts wait for what it holds. */
+  opened?: () => Promise<unknown>
   isSetupUp: () => boolean
   /** Whether the person's wish to close a window is followed. */
   mayClose: () => Promise<boolean>
@@ -70,6 +72,11 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
     if (inFrontOrder.length) placement.rememberFrontOrder(inFrontOrder.map(({ id }) => id).toReversed())
   }
 
+  async function bootValuesFor(id: string): Promise<BootValues> {
+    await ground.opened?.()
+    return { ...ground.bootValues(), windowState: bridge.stateFor(id) }
+  }
+
   async function openNow(id: string, { bounds, isBehind = false, isUnfocused = isBehind }: OpenOptions): Promise<OpenAppWindow> {
     const place = bounds ? { bounds, isMaximized: false, isCertain: true } : await placement.getWindowState(id, FIRST_SIZE)
     const { state, focus, isHeld } = placement.putOnScreen(place.isMaximized)
@@ -78,7 +85,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
       bounds: place.bounds,
       ...(state && { state }),
       focus: focus && !isUnfocused,
-      bootValues: { ...ground.bootValues(), windowState: bridge.stateFor(id) },
+      bootValues: bootValuesFor(id),
     })
     const gone = Promise.withResolvers<void>()
     window.on('ready', gone.resolve)

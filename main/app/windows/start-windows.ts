@@ -34,6 +34,8 @@ export type WindowsStart = {
   quit: () => void
   /** Asks the same while the last window still stands, which draws the question. */
   mayQuit?: () => Promise<boolean>
+  /** Settles when the workspace has opened; windows may open before. */
+  opened?: () => Promise<unknown>
   /** The windows could not come back. */
   onFailure: (error: unknown) => void
   /** Reads a link of the app's own scheme, and hands what it asks to `showFromOutside` of the windows. */
@@ -78,6 +80,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
     }),
     homeDir: homedir(),
     bootValues: () => ({ windowType: 'app', homeDir: homedir(), platform: process.platform, ...(region && { systemRegion: region }) }),
+    opened: start.opened,
     windowsMayOpen: () => launch.windowsMayOpen(),
     isSetupUp,
     handOffGuests: start.handOffGuests,

@@ -7,10 +7,10 @@ import { RPCLink } from '@orpc/client/websocket'
 import type { RouterClient } from '@orpc/server'
 import { createMemoryDesktop, type MemoryWindow } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { onTestFinished, vi } from 'vitest'
-import type { WindowCommand } from '../../../src/shared/window-commands.ts'
-import { settled, startApi } from '../../../tests/windows/open-window.ts'
-import type { Router } from '../rpc/router.ts'
-import type { AppGround } from './app.ts'
+import type { WindowCommand } from '../../src/shared/window-commands.ts'
+import { settled, startApi } from './open-window.ts'
+import type { Router } from '../../main/app/rpc/router.ts'
+import type { AppGround } from '../../main/app/start/app.ts'
 
 export async function openTestApp(ground: Partial<AppGround> = {}) {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'app-')))
@@ -21,17 +21,17 @@ export async function openTestApp(ground: Partial<AppGround> = {}) {
   vi.spyOn(console, 'log').mockReturnValue()
   // A launch's workspace, windows and stores are its process's own.
   vi.resetModules()
-  const { configureUserDataDirectory } = await import('../launch/user-data-folder.ts')
+  const { configureUserDataDirectory } = await import('../../main/app/launch/user-data-folder.ts')
   configureUserDataDirectory({ platform: 'linux', environment: { USER_DATA_DIR: path.join(home, 'data') }, home })
-  const { addLogTransport } = await import('../../base/logger.ts')
+  const { addLogTransport } = await import('../../main/base/logger.ts')
   const lines: string[] = []
   addLogTransport({ name: 'test', level: 'info', write: ({ data }) => void lines.push(data.map(String).join(' ')) })
-  const { openWorkspace } = await import('../workspaces/opening/open-workspace.ts')
+  const { openWorkspace } = await import('../../main/app/workspaces/opening/open-workspace.ts')
   openWorkspace()
 
   const desktop = createMemoryDesktop()
   const exit = Promise.withResolvers<number>()
-  const { openApp } = await import('./app.ts')
+  const { openApp } = await import('../../main/app/start/app.ts')
   const { launches } = desktop.capabilities
   const app = openApp({ launches, startDesktop: async () => desktop, exit: exit.resolve, say() {}, ...ground })
   onTestFinished(() => app.quitting.leave(0))

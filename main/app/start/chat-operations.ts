@@ -1,0 +1,23 @@
+import {
+  chatRecordTitle,
+  renameChat,
+  setChatArchived,
+  setChatProject,
+  setChatStarred,
+} from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { chatById, listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import type { ChatOperations } from '../../agent-tools/chat-commands/chat-operations.ts'
+
+/** What the agent's chat commands do to the open workspace's chats. Projects and notes of changes join with their rooms. */
+export const chatOperations: ChatOperations = {
+  listChats,
+  chatById,
+  chatRecordTitle,
+  listProjects: async () => [],
+  archiveChatAndTabs: (id) => setChatArchived(id, true),
+  unarchiveChat: (id) => setChatArchived(id, false),
+  renameChat,
+  setChatStarred,
+  setChatProject,
+  recordChatChange() {},
+}

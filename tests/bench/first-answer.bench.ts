@@ -1,0 +1,40 @@
+// How long the main process takes from its start to the first procedure that it answers a window, with ten thousand chats.
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { writeChats } from '@tesselwick/workspace/lib/chat-list/written-chats.fixture.ts'
+import { runApp } from '../app/run-app.ts'
+import { measure } from './measure.ts'
+
+const CHATS = 10_000
+const ANSWERED = /First procedure answered after (\d+) ms/g
+const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
+writeChats(path.join(home, 'Workspace/.tesselwick/chats'), CHATS)
+const log = path.join(home, 'data/logs/main.log')
+let runs = 0
+
+await measure({
+  name: `the first procedure that a start with ${CHATS} chats answers, against a bare process of Node.js`,
+  async ours() {
+    const app = await runApp({ home })
+    let answered: RegExpMatchArray[] = []
+    for (runs++; answered.length < runs; await wait(50)) {
+      try {
+        answered = Array.from(readFileSync(log, 'utf8').matchAll(ANSWERED))
+      } catch {
+        // The first run has not written its log yet.
+      }
+    }
+    await app.end()
+    return Number(answered.at(-1)?.[1])
+  },
+  floor: () => void execFileSync(process.execPath, ['-e', '0']),
+  runs: 5,
+})
+
+const steps = Array.from(readFileSync(log, 'utf8').matchAll(/\(boot\) (\w+) took (\d+) ms/g))
+const last = steps.slice(steps.findLastIndex(([, name]) => name === 'openWorkspace'))
+console.log(`  steps of the last start: ${last.map(([, name, took]) => `${name} ${took} ms`).join(', ')}`)
+rmSync(home, { recursive: true, force: true, maxRetries: 5 })

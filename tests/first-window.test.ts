@@ -64,6 +64,9 @@ test('a window that loses its connection begins anew, but not twice within a min
   await close()
   await told
   expect(await loadedAt()).toBe(second)
+  // The person decides when it begins anew.
+  await window.getByRole('button', { name: 'Reload' }).click()
+  await expect.poll(loadedAt).toBeGreaterThan(second)
 })
 
 test('when the browser is killed the window comes back, and then the app ends with a sentence', async () => {

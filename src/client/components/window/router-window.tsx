@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { createRouter } from '../../router/create-router.ts'
 import { sharedQueryClient } from '../../rpc/query-client.ts'
-import { WindowZoomRoot } from '../zoom-root.tsx'
+import { WindowZoomRoot } from './window-zoom-root.tsx'
 import { WindowProviders } from './window-providers.tsx'
 
 /** Any window but an app window: one screen, at the address of the page. */

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+const expectedErrors = /The list is gone|The shell is gone|and a text|Error: |%o|The above error/
+
+test('a screen that fails leaves the rest of the window alone, and offers ways out', async () => {
+  const page = await openScene(import.meta.url, 'Screens', { expectedErrors })
+  await page.getByRole('link', { name: 'Broken' }).click()
+  const card = page.getByRole('alert')
+  expect(await card.getByRole('listitem').allTextContents()).toEqual(['The list is gonethe disk', 'and a text'])
+  await card.getByRole('button', { name: 'Error details' }).click()
+  expect(await card.getByRole('heading', { level: 2 }).allTextContents()).toEqual(['Error 1'])
+
+  await card.getByRole('link', { name: 'Go back' }).click()
+  await page.getByText('The start').waitFor()
+
+  await page.getByRole('link', { name: 'Broken' }).click()
+  await card.waitFor()
+  await page.evaluate(() => (window as unknown as { mend(): void }).mend())
+  await card.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('The list', { exact: true }).waitFor()
+  expect(await card.count()).toBe(0)
+
+  await page.getByRole('link', { name: 'Nowhere' }).click()
+  await page.getByRole('link', { name: 'Home' }).click()
+  await page.getByText('Home', { exact: true }).waitFor()
+})
+
+test('a window whose shell fails says so in its whole surface, and can be loaded again', async () => {
+  const page = await openScene(import.meta.url, 'WholeWindow', { expectedErrors })
+  expect(await page.getByRole('heading', { level: 1 }).textContent()).toBe('Something went wrong')
+  const loaded = page.waitForEvent('load')
+  await page.getByRole('button', { name: 'Reload' }).click()
+  await loaded
+})

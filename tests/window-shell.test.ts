@@ -1,0 +1,95 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { startApp } from './app/start-app.ts'
+
+const zoomOf = (window: Page) =>
+  window.evaluate(() => Number(getComputedStyle(document.querySelector('#root > div')!).getPropertyValue('--app-zoom'))).catch(() => 0)
+const nameOf = (window: Page) => window.getByRole('main').textContent()
+
+test('a window begins in the kept theme and zoom, and stands where it stood', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
+  await mkdir(path.join(home, 'data'))
+  await writeFile(path.join(home, 'data/machine-preferences.json'), '{"theme":"dark"}')
+  const app = await startApp({ home })
+  const window = await app.window()
+  await window.getByRole('button', { name: 'Files' }).click()
+  await window.keyboard.press('Control+=')
+  await expect.poll(() => zoomOf(window)).toBe(1.1)
+
+  // What the page has before any of its own scripts has run.
+  await window.addInitScript(() =>
+    document.addEventListener('readystatechange', () => {
+      if (document.readyState !== 'interactive') return
+      const { classList, style } = document.documentElement
+      const frame = document.getElementById('first-frame')!
+      Object.assign(globalThis, {
+        first: [classList.contains('dark'), style.getPropertyValue('--first-zoom'), frame.checkVisibility(), frame.textContent],
+      })
+    }),
+  )
+  await window.reload()
+  await window.getByText('Your files will be here.').waitFor()
+  expect(await window.evaluate(() => (globalThis as unknown as { first: unknown }).first)).toEqual([
+    true,
+    '1.1',
+    true,
+    'ChatFilesBrowserApps',
+  ])
+  expect([await zoomOf(window), await window.locator('#first-frame').isVisible()]).toEqual([1.1, false])
+  await window.keyboard.press('Alt+ArrowLeft')
+  await expect.poll(() => nameOf(window)).toBe('Your chats will be here.')
+})
+
+test('zoom steps along the ladder in every window, and each press and menu row counts once', async () => {
+  const app = await startApp()
+  const window = await app.window()
+  await window.getByRole('navigation').waitFor()
+  await window.keyboard.press('Control+n')
+  const other = await app.window(1)
+  await other.getByRole('navigation').waitFor()
+  for (const zoom of [1.1, 1.25]) {
+    await window.keyboard.press('Control+=')
+    await expect.poll(() => Promise.all([window, other].map(zoomOf))).toEqual([zoom, zoom])
+  }
+  await window.getByText('125%').waitFor()
+
+  await window.keyboard.press('F10')
+  await expect.poll(() => window.evaluate(() => document.activeElement?.textContent)).toBe('File')
+  await window.keyboard.press('v')
+  await window.getByRole('menuitem', { name: 'Zoom In' }).click()
+  await expect.poll(() => Promise.all([window, other].map(zoomOf))).toEqual([1.5, 1.5])
+  await expect.poll(() => window.getByRole('menu').count()).toBe(0)
+
+  await window.getByRole('button', { name: 'Menu', exact: true }).click()
+  await window.getByRole('menuitem', { name: 'View' }).click()
+  await window.getByRole('menuitem', { name: 'Actual Size' }).click()
+  await expect.poll(() => Promise.all([window, other].map(zoomOf))).toEqual([1, 1])
+})
+
+test('a right click offers what can be done to the words under it, and does it to them', async () => {
+  const app = await startApp()
+  const window = await app.window()
+  await window.getByRole('navigation').waitFor()
+  await window.evaluate(() => {
+    const field = document.createElement('input')
+    field.value = 'three small words'
+    field.style.cssText = 'position: fixed; top: 300px; left: 300px; z-index: 1'
+    document.body.append(field)
+  })
+  const field = window.getByRole('textbox')
+  const selected = () => field.evaluate((element: HTMLInputElement) => [element.selectionStart, element.selectionEnd])
+  await field.click({ button: 'right' })
+  expect(await window.getByRole('menuitem').allTextContents()).toEqual(['Undo', 'Redo', 'Cut', 'Copy', 'Paste', 'Select All'])
+  await window.getByRole('menuitem', { name: 'Select All' }).click()
+  await expect.poll(selected).toEqual([0, 17])
+  await field.click({ button: 'right' })
+  await window.getByRole('menuitem', { name: 'Cut' }).click()
+  await expect.poll(() => field.inputValue()).toBe('')
+  await field.click({ button: 'right' })
+  await window.getByRole('menuitem', { name: 'Paste' }).click()
+  await expect.poll(() => field.inputValue()).toBe('three small words')
+})

@@ -9,6 +9,8 @@ export type ChatCommand = {
   startedAt: number
   /** How long it ran; missing while it runs. */
   ranMs?: number
+  /** When it is ended if it still runs. */
+  dueAt?: number
 }
 
 /** The commands of the chat and its tasks, those that run first. The chat's screen provides them (`useChatCommands`). */

@@ -40,7 +40,10 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
   const canLoad = !isLoadingOlder && query.data?.hasOlder === true && query.data.messages.length > 0
   const loadOlder = useCallback(
     // A page that failed is asked for again when the reader next comes near.
-    () => (canLoad ? counted((feed) => olderPage(client, feed), undefined).catch(captureException) : Promise.resolve()),
+    () =>
+      canLoad
+        ? counted((feed) => olderPage(client, feed), undefined).catch((error: unknown) => captureException(error))
+        : Promise.resolve(),
     [canLoad, client, counted],
   )
   const loadOlderThrough = useCallback(

@@ -24,7 +24,7 @@ export function ErrorDetails({ error, message }: { error: MessageError; message:
           </div>
         ))}
       </dl>
-      {body && <pre className="mt-3 border-t pt-3 font-mono wrap-anywhere whitespace-pre-wrap">{body}</pre>}
+      {body && <pre className="mt-3 border-t border-border pt-3 font-mono wrap-anywhere whitespace-pre-wrap">{body}</pre>}
     </div>
   )
 }

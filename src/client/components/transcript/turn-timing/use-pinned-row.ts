@@ -10,10 +10,10 @@ export function useHasFoldClosed(isFolded: boolean): boolean {
   const [hasClosed, setHasClosed] = useState(isFolded)
   if (hasClosed && !isFolded) setHasClosed(false)
   useEffect(() => {
-    if (!isFolded) return undefined
+    if (!isFolded || hasClosed) return undefined
     const timer = setTimeout(() => setHasClosed(true), FOLD_SETTLED_MS)
     return () => clearTimeout(timer)
-  }, [isFolded])
+  }, [hasClosed, isFolded])
   return hasClosed && isFolded
 }
 

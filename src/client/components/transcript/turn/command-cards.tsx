@@ -1,9 +1,8 @@
-import { SquareTerminal } from 'lucide-react'
 import { useContext } from 'react'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
-import { StopProcessButton } from '../../task/stop-process-button.tsx'
 import { TranscriptSurfaceContext, useTranscriptCommands, type ChatCommand } from '../chat-commands.ts'
-import { formatClock, formatSpan, useTicking } from '../time.ts'
+import { CommandMark, commandLine, StopButton } from '../command-row.tsx'
+import { useTicking } from '../time.ts'
 
 /** The commands that a turn started, as long as it works; afterwards those that outlived it. */
 export function CommandCards({ sessionId, turn }: { sessionId: string; turn: Turn }) {
@@ -35,20 +34,16 @@ const processesOf = (row: TurnRow) => (row.kind === 'activity' ? row.steps.flatM
 export function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () => void }) {
   const isRunning = command.ranMs === undefined
   const now = useTicking(isRunning)
-  const line = command.command?.trim().split('\n', 1)[0] || 'Command'
   return (
-    <div
-      className="flex h-9 min-w-0 items-center gap-2 rounded-xl bg-card pr-1.5 pl-2.5 text-sm shadow-sm select-none"
-      data-slot="command-card"
-    >
-      <SquareTerminal absoluteStrokeWidth aria-hidden className="shrink-0 text-muted-foreground" size={14} strokeWidth={1.5} />
-      <span className="min-w-0 truncate font-mono text-xs" title={command.command}>
-        {line}
+    <div className="flex min-w-0 items-center gap-3 rounded-xl bg-card p-2 pr-3 shadow-sm select-none" data-slot="command-card">
+      <CommandMark />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-mono text-xs" title={command.command}>
+          {command.command?.trim().split('\n', 1)[0] || 'Command'}
+        </span>
+        <span className="block truncate text-xs text-muted-foreground tabular-nums">{commandLine(command, now)}</span>
       </span>
-      <span className="ml-auto shrink-0 pr-1 text-xs text-muted-foreground tabular-nums">
-        {isRunning ? `Running · ${formatClock(now - command.startedAt)}` : `Ran for ${formatSpan(command.ranMs ?? 0)}`}
-      </span>
-      {isRunning && onStop && <StopProcessButton label="Stop this command" onClick={onStop} />}
+      {isRunning && onStop && <StopButton onStop={onStop} />}
     </div>
   )
 }

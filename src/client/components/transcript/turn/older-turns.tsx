@@ -14,26 +14,18 @@ export function OlderTurns({ isLoading, onNear }: { isLoading: boolean; onNear: 
   useLayoutEffect(() => {
     latest.current = onNear
   })
-  const isNear = useRef(false)
   useEffect(() => {
     const element = sentinel.current
     if (!element) return undefined
     const observer = new IntersectionObserver(
       (entries) => {
-        isNear.current = entries.at(-1)?.isIntersecting ?? false
-        if (isNear.current) latest.current()
+        if (entries.at(-1)?.isIntersecting) latest.current()
       },
       { root: element.closest('[data-slot=message-scroller-viewport]'), rootMargin: `${NEAR_PX}px 0px 0px 0px` },
     )
     observer.observe(element)
     return () => observer.disconnect()
   }, [])
-  // A page of short turns leaves the sentinel where it was: the observer has nothing new to tell.
-  useEffect(() => {
-    if (isLoading) return undefined
-    const frame = requestAnimationFrame(() => isNear.current && latest.current())
-    return () => cancelAnimationFrame(frame)
-  }, [isLoading])
   return (
     <MessageScrollerItem className="grid h-6 place-items-center" ref={sentinel}>
       {isLoading && <Spinner className="size-3.5 text-muted-foreground" />}

@@ -60,7 +60,10 @@ function Chat({ zoom = 1, ...props }: SceneProps) {
                   onLoadOlder={() => {}}
                   onModelChange={(uri) => (document.title = uri)}
                   onRetry={(prompt) => (document.title = prompt)}
-                  onRunAgain={(options) => void (window.runAgain?.(options) ?? (document.title = 'again'))}
+                  onRunAgain={(options) => {
+                    if (window.runAgain) window.runAgain(options)
+                    else document.title = 'again'
+                  }}
                   {...props}
                 />
               </MessageScrollerContent>

@@ -49,7 +49,8 @@ export function Transcript(props: TranscriptProps) {
       <TranscriptActionsContext value={actions}>
         <LiveChatContext value={chatId}>
           <FilePiecesContext value={FILE_PIECES}>
-            {hasOlder && <OlderTurns isLoading={isLoadingOlder} onNear={onLoadOlder} />}
+            {/* Each page that lands has a sentinel of its own: above a short one the reader is near at once. */}
+            {hasOlder && <OlderTurns isLoading={isLoadingOlder} key={turns.at(0)?.turn.id} onNear={onLoadOlder} />}
             {inherited > 0 && (
               <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
             )}

@@ -1,0 +1,43 @@
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+
+export type AddProviderState = {
+  selectedProviderType?: AIProviderType
+  apiKey: string
+  baseURL: string
+  displayName: string
+  /** What the last save was refused with. */
+  errorMessage: string | null
+  /** The person may save without having the key checked. */
+  allowBypass: boolean
+  validationFailed: boolean
+}
+
+export type AddProviderAction =
+  | { type: 'SELECT_PROVIDER'; providerType: AIProviderType; baseURL?: string; displayName?: string }
+  | { type: 'SET_API_KEY' | 'SET_BASE_URL' | 'SET_DISPLAY_NAME'; value: string }
+  | { type: 'SET_ERROR'; message: string; allowBypass: boolean; validationFailed: boolean }
+  | { type: 'CLEAR_ERROR' }
+
+const NO_ERROR = { errorMessage: null, allowBypass: false, validationFailed: false }
+export const EMPTY_FORM: AddProviderState = { apiKey: '', baseURL: '', displayName: '', ...NO_ERROR }
+
+export function addProviderReducer(state: AddProviderState, action: AddProviderAction): AddProviderState {
+  switch (action.type) {
+    case 'SELECT_PROVIDER': {
+      const { baseURL = '', displayName = '', providerType } = action
+      return { ...state, ...NO_ERROR, selectedProviderType: providerType, baseURL, displayName }
+    }
+    case 'SET_API_KEY':
+      return { ...state, ...NO_ERROR, apiKey: action.value }
+    case 'SET_BASE_URL':
+      return { ...state, ...NO_ERROR, baseURL: action.value }
+    case 'SET_DISPLAY_NAME':
+      return { ...state, displayName: action.value }
+    case 'SET_ERROR':
+      return { ...state, errorMessage: action.message, allowBypass: action.allowBypass, validationFailed: action.validationFailed }
+    case 'CLEAR_ERROR':
+      return { ...state, ...NO_ERROR }
+    default:
+      return state
+  }
+}

@@ -1,0 +1,76 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+type Scene = typeof globalThis & {
+  added: { config: { apiKey: string; baseURL?: string; displayName?: string; type: string }; skipValidation?: boolean }[]
+  keptElsewhere: () => string
+}
+const added = (page: Page) => page.evaluate(() => (globalThis as Scene).added)
+async function choose(page: Page, name: string) {
+  await page.getByRole('combobox', { name: 'Provider' }).click()
+  await page.getByRole('option', { name, exact: true }).click()
+}
+
+test('a new chat without a model offers the form; a wrong key says so, stays, and is nowhere else in the page', async () => {
+  const page = await openScene(import.meta.url, 'NewChat')
+  await choose(page, 'Anthropic')
+  const key = page.getByLabel('API key')
+  await expect.poll(() => key.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type('sk-ant-wrong-4711')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').filter({ hasText: 'Unable to verify Anthropic API key' }).waitFor()
+  expect(await key.inputValue()).toBe('sk-ant-wrong-4711')
+  expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
+
+  await page.getByRole('button', { name: 'Save anyway' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  expect((await added(page)).map(({ skipValidation }) => skipValidation)).toEqual([false, true])
+  expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
+})
+
+test('a server on this computer needs no key, and a name that is taken is refused for good', async () => {
+  const page = await openScene(import.meta.url, 'InDialog')
+  await choose(page, 'OpenAI')
+  // There is one already: this one wants a name.
+  await expect.poll(() => page.getByLabel('Name', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type('Taken')
+  await page.getByLabel('API key').fill('sk-1')
+  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByText('A provider named "Taken" already exists.').waitFor()
+  expect(await page.getByRole('button', { name: 'Save anyway' }).count()).toBe(0)
+
+  await choose(page, 'Ollama')
+  expect(await page.getByLabel('API key').count()).toBe(0)
+  await page.getByLabel('Base URL').fill('localhost:4000//v1/')
+  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect((await added(page)).at(-1)?.config).toEqual({
+    type: 'ollama',
+    apiKey: 'NOT_NEEDED',
+    baseURL: 'http://localhost:4000/v1',
+    displayName: 'Ollama',
+  })
+})
+
+test('a model is found, chosen and marked, and the words keep the keyboard', async () => {
+  const page = await openScene(import.meta.url, 'Models')
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.click()
+  await page.keyboard.type('Hello')
+  await page.getByRole('button', { name: 'Model: Choose a model' }).click()
+  await page.getByText('80 more. Type to find them.').waitFor()
+  await page.keyboard.type('router 117')
+  await expect.poll(() => page.getByRole('option').allTextContents()).toEqual(['Router 117'])
+  await page.keyboard.press('Enter')
+  const trigger = page.getByRole('button', { name: 'Model: Router 117' })
+  await trigger.waitFor()
+  await expect.poll(() => message.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type(' there')
+  expect(await message.innerText()).toContain('Hello there')
+
+  await trigger.click()
+  await page.locator('[role=option][aria-current]').filter({ hasText: 'Router 117' }).waitFor()
+  await page.getByRole('button', { name: 'Add provider…' }).click()
+  await page.getByRole('dialog', { name: 'Add provider' }).waitFor()
+})

@@ -1,0 +1,162 @@
+import { os } from '@orpc/server'
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { NewAIProviderConfigSchema, type NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { LucideProvider } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import { z } from 'zod'
+import { serveInPage } from '../../../../tests/browser/scripted-rpc.ts'
+import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+
+type Shown = Pick<NewAIProviderConfig, 'displayName' | 'type'> & { id: string }
+const added: { config: NewAIProviderConfig; skipValidation?: boolean }[] = []
+let providers: Shown[] = []
+let defaultModelURI: string | undefined
+const readers = new Set<() => void>()
+
+/** What reads give now and after every change, as the main process streams it. */
+const live = <Value,>(read: () => Value) =>
+  os.handler(async function* () {
+    for (;;) {
+      yield read()
+      await new Promise<void>((resolve) => readers.add(resolve))
+    }
+  })
+function changed() {
+  const waiting = [...readers]
+  readers.clear()
+  for (const go of waiting) go()
+}
+
+function modelsOf({ displayName, id, type }: Shown): AIGatewayModel[] {
+  const names =
+    type === 'openrouter'
+      ? Array.from({ length: 120 }, (_, index) => `Router ${index}`)
+      : ['Sonata 5', 'Haiku of many words that go on and on 4.5', 'Opus 5']
+  return names.map((name, index) => {
+    const canonicalId = name.toLowerCase().replaceAll(' ', '-')
+    return {
+      author: type,
+      canonicalId,
+      providerId: canonicalId,
+      name,
+      providerName: displayName ?? type,
+      params: { provider: type, providerConfigId: id },
+      uri: `${type}/${canonicalId}?provider=${type}&providerConfigId=${id}`,
+      features: ['inputText', 'outputText', 'tools'],
+      tags: index === 2 ? ['recommended', 'new'] : [],
+    } as unknown as AIGatewayModel
+  })
+}
+
+serveInPage({
+  providerConfig: {
+    add: os
+      .errors({ BAD_REQUEST: {}, UNAUTHORIZED: {} })
+      .input(z.object({ config: NewAIProviderConfigSchema, skipValidation: z.boolean().optional() }))
+      .handler(({ errors, input }) => {
+        added.push(input)
+        const { apiKey, displayName, type } = input.config
+        if (displayName === 'Taken') throw errors.BAD_REQUEST({ message: 'A provider named "Taken" already exists.' })
+        if (apiKey.includes('wrong') && !input.skipValidation) throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key' })
+        if (apiKey.includes('crash')) throw new Error('something of ours')
+        providers = [...providers, { id: `config-${providers.length}`, type, displayName }]
+        changed()
+      }),
+    live: { list: live(() => providers) },
+  },
+  gateway: { models: { live: { list: live(() => ({ errors: [], models: providers.flatMap(modelsOf) })) } } },
+  preferences: {
+    live: { defaultModelURI: live(() => defaultModelURI ?? null) },
+    setDefaultModelURI: os.input(z.object({ modelURI: z.string() })).handler(({ input }) => {
+      defaultModelURI = input.modelURI
+      changed()
+    }),
+  },
+})
+const { FirstProvider } = await import('./first-provider.tsx')
+const { AddProviderDialog } = await import('./add-provider-dialog.tsx')
+const { ModelPicker } = await import('../model-picker/model-picker.tsx')
+const { PromptInput } = await import('../composer/prompt-input.tsx')
+const { TooltipProvider } = await import('../ui/tooltip.tsx')
+const { Toaster } = await import('../ui/toast/index.ts')
+
+const client = new QueryClient()
+/** Everything that the page keeps besides the form itself. */
+const keptElsewhere = () =>
+  [
+    JSON.stringify(
+      client
+        .getQueryCache()
+        .getAll()
+        .map(({ queryKey, state }) => [queryKey, state]),
+    ),
+    JSON.stringify(
+      client
+        .getMutationCache()
+        .getAll()
+        .map(({ state }) => state),
+    ),
+    JSON.stringify({ ...localStorage, ...sessionStorage }),
+    location.href,
+    document.documentElement.outerHTML,
+  ].join('\n')
+Object.assign(globalThis, { added, keptElsewhere })
+
+const Window = ({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) => (
+  <QueryClientProvider client={client}>
+    <LucideProvider {...ICON_CONTEXT_VALUE}>
+      <AppZoomContext value={zoom}>
+        <TooltipProvider>
+          <div className="bg-background text-sm text-foreground" style={{ zoom, height: `calc(100vh / ${zoom})` }}>
+            {children}
+          </div>
+          <Toaster />
+        </TooltipProvider>
+      </AppZoomContext>
+    </LucideProvider>
+  </QueryClientProvider>
+)
+
+const Composer = () => (
+  <PromptInput label="Message" modelPicker={<ModelPicker />} onSubmit={() => {}} placeholder="What do you need?" size="new" />
+)
+
+const newChat = (zoom?: number) =>
+  function Scene() {
+    return (
+      <Window zoom={zoom}>
+        <div className="flex h-full flex-col justify-center">
+          <FirstProvider>
+            <Composer />
+          </FirstProvider>
+        </div>
+      </Window>
+    )
+  }
+export const NewChat = newChat()
+export const ZoomedNewChat = newChat(1.5)
+
+export function Models() {
+  providers = [
+    { id: 'one', type: 'anthropic', displayName: 'Anthropic' },
+    { id: 'two', type: 'openrouter', displayName: 'Work router' },
+  ]
+  return (
+    <Window>
+      <div className="flex h-full flex-col justify-end pb-4">
+        <Composer />
+      </div>
+    </Window>
+  )
+}
+
+export function InDialog() {
+  const [isOpen, setOpen] = useState(true)
+  return (
+    <Window>
+      <AddProviderDialog onOpenChange={setOpen} onSuccess={() => setOpen(false)} open={isOpen} providers={[{ type: 'openai' }]} />
+    </Window>
+  )
+}

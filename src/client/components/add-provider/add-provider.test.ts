@@ -1,0 +1,50 @@
+import { AI_GATEWAY_API_KEY_NOT_NEEDED } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { expect, test } from 'vitest'
+import { addProviderReducer, EMPTY_FORM } from './add-provider-reducer.ts'
+import { fixURL } from './fix-url.ts'
+import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
+
+test.each([
+  ['   ', ''],
+  ['api.example.com/v1/', 'https://api.example.com/v1'],
+  [' HTTP://example.com//v1///models/ ', 'http://example.com/v1/models'],
+  ['https:\\\\example.com\\v1', 'https://example.com/v1'],
+  ['“https://example.com/v1”', 'https://example.com/v1'],
+  ['[the docs](https://example.com/v1)', 'https://example.com/v1'],
+  ['https://old.example https://new.example', 'https://new.example'],
+  ['http:/example.com', 'http://example.com'],
+  ['localhost:11434/v1', 'http://localhost:11434/v1'],
+  ['[::1]:8080', 'http://[::1]:8080'],
+  ['localhost.example.com', 'https://localhost.example.com'],
+])('the address %o is saved as %o', (typed, saved) => {
+  expect(fixURL(typed)).toBe(saved)
+})
+
+test('a connection carries only what differs from its kind, and no key where none is taken', () => {
+  const typed = { apiKey: ' sk-1 ', baseURL: 'api.openai.com/', displayName: ' ' }
+  expect(connectionOf('openai', typed)).toEqual({ config: { type: 'openai', apiKey: 'sk-1' }, shownURL: 'https://api.openai.com' })
+  expect(connectionOf('ollama', { apiKey: 'sk-1', baseURL: 'localhost:9', displayName: 'Den' }).config).toEqual({
+    type: 'ollama',
+    apiKey: AI_GATEWAY_API_KEY_NOT_NEEDED,
+    baseURL: 'http://localhost:9',
+    displayName: 'Den',
+  })
+})
+
+test('the second connection of a kind, and any other server, begins without a name', () => {
+  expect(startOf('openai', []).displayName).toBe('OpenAI')
+  expect(startOf('openai', [{ type: 'openai' }]).displayName).toBe('')
+  expect(startOf('openai-compatible', []).displayName).toBe('')
+  expect(ADDABLE_PROVIDERS.at(-1)?.type).toBe('openai-compatible')
+})
+
+test('what a refusal says goes when the key or the address changes, not when the name does', () => {
+  const refused = addProviderReducer(
+    { ...EMPTY_FORM, apiKey: 'k' },
+    { type: 'SET_ERROR', message: 'No', allowBypass: true, validationFailed: true },
+  )
+  expect(addProviderReducer(refused, { type: 'SET_DISPLAY_NAME', value: 'x' }).errorMessage).toBe('No')
+  const gone = { errorMessage: null, allowBypass: false, validationFailed: false }
+  expect(addProviderReducer(refused, { type: 'SET_BASE_URL', value: 'x' })).toMatchObject(gone)
+  expect(addProviderReducer(refused, { type: 'SELECT_PROVIDER', providerType: 'openai' })).toMatchObject({ ...gone, apiKey: 'k' })
+})

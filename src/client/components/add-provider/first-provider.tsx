@@ -1,0 +1,31 @@
+import { Plug } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { AddProviderForm } from './add-provider-form.tsx'
+import { useModelCatalog, useProviderConfigs } from './connections.ts'
+
+const NONE: never[] = []
+
+/** Stands in a new chat's place for as long as there is no model to talk to; then its children do. */
+export function FirstProvider({ children }: { children: ReactNode }) {
+  const providers = useProviderConfigs()
+  const catalog = useModelCatalog()
+  // Nothing flashes up before it is known whether a connection exists.
+  if (!providers) return null
+  // An account that is signed in gives models without a connection of the person's.
+  if (providers.length || catalog?.models.length) return children
+  return (
+    <section aria-label="Connect a model" className="mx-auto grid w-full max-w-104 justify-items-center gap-5 px-4 text-sm select-none">
+      <div className="grid justify-items-center gap-3 text-center">
+        <div className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground shadow-md-soft inset-ring inset-ring-border">
+          <Plug size={20} />
+        </div>
+        <p className="text-base text-balance text-muted-foreground">
+          Tesselwick needs a model to talk to. Use a key from a provider, or a server on this computer.
+        </p>
+      </div>
+      <div className="w-full rounded-2xl bg-card p-5 shadow-sm">
+        <AddProviderForm onSuccess={() => {}} providers={NONE} showTitle={false} />
+      </div>
+    </section>
+  )
+}

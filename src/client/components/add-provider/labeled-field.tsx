@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import { ExternalLink } from '../links/external-link.tsx'
+import { Label } from '../ui/label.tsx'
+
+type LabeledFieldProps = { children: ReactNode; description?: ReactNode; htmlFor: string; label: ReactNode }
+
+/** A control under its name, with a line of help between them. */
+export const LabeledField = ({ children, description, htmlFor, label }: LabeledFieldProps) => (
+  <div className="grid gap-1.5">
+    <Label htmlFor={htmlFor}>{label}</Label>
+    {description && <p className="-mt-1 text-xs text-muted-foreground">{description}</p>}
+    {children}
+  </div>
+)
+
+/** Where a provider's keys are made, and where it tells of itself. */
+export const ProviderLinks = ({ keyURL, name, url }: { keyURL?: string; name: string; url: string }) => (
+  <p className="text-xs text-muted-foreground">
+    {keyURL ? (
+      <>
+        <ExternalLink href={keyURL}>Get an API key</ExternalLink> or <ExternalLink href={url}>learn more</ExternalLink>
+      </>
+    ) : (
+      <ExternalLink href={url}>Learn more</ExternalLink>
+    )}{' '}
+    about {name}.
+  </p>
+)

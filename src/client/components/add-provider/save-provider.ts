@@ -1,0 +1,48 @@
+import { ORPCError } from '@orpc/client'
+import { AI_GATEWAY_API_KEY_NOT_NEEDED, type NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { getProviderMetadata, PROVIDER_METADATA, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import type { AddProviderAction, AddProviderState } from './add-provider-reducer.ts'
+import { fixURL } from './fix-url.ts'
+
+const rankOf = ({ tags, type }: ProviderMetadata) => (type === 'openai-compatible' ? 2 : tags.includes('recommended') ? 0 : 1)
+
+/** The kinds of provider that a person can add by hand, the recommended ones first. */
+export const ADDABLE_PROVIDERS: readonly ProviderMetadata[] = PROVIDER_METADATA.filter(({ canAddManually }) => canAddManually).toSorted(
+  (one, other) => rankOf(one) - rankOf(other),
+)
+
+/** What the form begins with for a kind: the second connection of a kind, and any server, wants a name of its own. */
+export function startOf(type: AIProviderType, providers: readonly { type: AIProviderType }[]) {
+  const { api, name } = getProviderMetadata(type)
+  const isNamed = type !== 'openai-compatible' && !providers.some((provider) => provider.type === type)
+  return { baseURL: api.defaultBaseURL, displayName: isNamed ? name : '' }
+}
+
+/** The connection that the form describes, with the base address as its field should show it. */
+export function connectionOf(
+  type: AIProviderType,
+  { apiKey, baseURL, displayName }: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
+): { config: NewAIProviderConfig; shownURL: string } {
+  const { api, requiresAPIKey } = getProviderMetadata(type)
+  const address = fixURL(baseURL)
+  const config = {
+    type,
+    apiKey: requiresAPIKey ? apiKey.trim() : AI_GATEWAY_API_KEY_NOT_NEEDED,
+    // With its kind's own address a connection follows that, should it change.
+    ...(address && address !== api.defaultBaseURL && { baseURL: address }),
+    ...(displayName.trim() && { displayName: displayName.trim() }),
+  }
+  return { config, shownURL: address || baseURL }
+}
+
+/** What a refused save says. Only a failed check can be passed over. */
+export function refusalOf(error: unknown): AddProviderAction {
+  const refusal = error instanceof ORPCError && error.defined ? error : undefined
+  return {
+    type: 'SET_ERROR',
+    message: refusal?.message ?? 'Failed to validate provider',
+    allowBypass: refusal?.code === 'UNAUTHORIZED',
+    validationFailed: true,
+  }
+}

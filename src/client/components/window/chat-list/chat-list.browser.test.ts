@@ -1,0 +1,162 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+type Scene = typeof globalThis & {
+  opened: string[]
+  change: (id: string, fields: object) => void
+  setFailing: (fails: boolean) => void
+  setSlow: (slow: boolean) => void
+}
+const open = (name: string, options?: Parameters<typeof openScene>[2]) => openScene(import.meta.url, name, options)
+const openedIn = (page: Page) => page.evaluate(() => (globalThis as Scene).opened.splice(0))
+const list = (page: Page) => page.getByRole('list', { name: 'Chats', exact: true })
+const row = (page: Page, title: string) => list(page).getByRole('listitem').filter({ hasText: title })
+/** Presses the button of the notice that says this. */
+const undo = (page: Page, notice: string) =>
+  page.locator('[data-sonner-toast][data-removed=false]', { hasText: notice }).getByRole('button', { name: 'Undo' }).click()
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent ?? '')
+
+test('arrow keys open one chat after another, a held one only where it rests, and Return goes on to write', async () => {
+  const page = await open('Chats')
+  const first = row(page, 'Choir tour budget').getByRole('button').first()
+  await first.focus()
+  await page.keyboard.press('ArrowUp')
+  expect(await openedIn(page)).toEqual([])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  expect(await openedIn(page)).toEqual(['Letter to the landlord', 'Sort the scanned receipts'])
+
+  // Over the heading of the day before, with the key held down.
+  await page.keyboard.down('ArrowDown')
+  for (let index = 0; index < 3; index++) await page.keyboard.down('ArrowDown')
+  await page.keyboard.up('ArrowDown')
+  await expect.poll(() => focused(page)).toContain('Fahrplan')
+  await expect.poll(() => page.evaluate(() => (globalThis as Scene).opened.length)).toBe(2)
+  expect(await openedIn(page)).toEqual([
+    'Which dentist has Saturday hours',
+    'Fahrplan nach İstanbul und zurück nach Görlitz mit dem Nachtzug',
+  ])
+
+  await page.keyboard.down('ArrowDown')
+  await page.keyboard.down('ArrowDown')
+  await page.keyboard.up('ArrowDown')
+  await page.keyboard.press('Enter')
+  expect(await openedIn(page)).toContain('What a boiler costs')
+  await expect.poll(() => page.getByLabel('Message').evaluate((field) => field === document.activeElement)).toBe(true)
+})
+
+test('a chat is renamed at its row and at its name, and a refused name gives way and can be tried again', async () => {
+  const page = await open('Chats')
+  await row(page, 'Soup for eleven').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  const field = page.getByLabel('Chat name')
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
+  await page.keyboard.type('Soup for twelve')
+  // Arrows and Escape are the field's own keys.
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await row(page, 'Soup for twelve').waitFor()
+  expect(await openedIn(page)).toEqual([])
+
+  await page.evaluate(() => (globalThis as Scene).setFailing(true))
+  await page.getByRole('main').getByRole('button', { name: 'Choir tour budget' }).click()
+  await field.fill('Tour money')
+  await page.keyboard.press('Enter')
+  await page.getByText('Couldn’t rename the chat').waitFor()
+  await row(page, 'Choir tour budget').waitFor()
+  await page.evaluate(() => (globalThis as Scene).setFailing(false))
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await row(page, 'Tour money').waitFor()
+})
+
+test('an archived chat leaves at once and can be brought back, and put away again, from the notice', async () => {
+  const page = await open('Chats')
+  await page.evaluate(() => (globalThis as Scene).setSlow(true))
+  const letter = row(page, 'Letter to the landlord')
+  await letter.hover()
+  await letter.getByRole('button', { name: 'Archive' }).click()
+  await letter.waitFor({ state: 'detached' })
+  expect(await page.getByText('Archived').count()).toBe(0)
+  await page.evaluate(() => (globalThis as Scene).setSlow(false))
+  await undo(page, 'Archived')
+  await letter.waitFor()
+  await undo(page, 'Moved to Inbox')
+  await letter.waitFor({ state: 'detached' })
+
+  await page.evaluate(() => (globalThis as Scene).setFailing(true))
+  const dentist = row(page, 'Which dentist')
+  await dentist.hover()
+  await dentist.getByRole('button', { name: 'Archive' }).click()
+  await page.getByText('Couldn’t archive the chat').waitFor()
+  await dentist.waitFor()
+})
+
+test('a row tells what is new, at work or waiting, also when it has one line only', async () => {
+  const page = await open('Chats')
+  const dots = (title: string) =>
+    row(page, title)
+      .locator('[data-dot]')
+      .evaluateAll((found) => found.map((dot) => (dot as HTMLElement).dataset.dot))
+  expect([await dots('Letter'), await dots('Choir'), await dots('receipts')]).toEqual([['unread'], [], []])
+  expect(await row(page, 'Choir').locator('[data-working]').innerText()).toContain('Putting the coach')
+  expect(await row(page, 'receipts').innerText()).toContain('Asks you · Delete 62 files')
+  await page.evaluate(() => (globalThis as Scene).change('chat-1', { latest: { at: 0, kind: 'reply', text: 'Done' } }))
+  await row(page, 'Tesselwick is working').waitFor()
+
+  await page.evaluate(() => (globalThis as Scene).change('chat-3', { unread: true }))
+  await page.getByRole('button', { name: 'Rows' }).click()
+  await page.getByRole('menuitemradio', { name: 'One line' }).click()
+  await expect.poll(() => dots('receipts')).toEqual(['waiting'])
+  expect([await dots('Letter'), await dots('Choir')]).toEqual([['unread'], ['working']])
+})
+
+test('a search marks what it found as it is written, also in what was archived, and Escape takes it back step by step', async () => {
+  const page = await open('Chats')
+  await page.getByRole('button', { name: 'Search chats' }).click()
+  const field = page.getByRole('combobox', { name: 'Search chats' })
+  await field.fill('istanbul görlitz')
+  await expect.poll(() => list(page).locator('mark').allTextContents()).toEqual(['İstanbul', 'Görlitz'])
+  await field.fill('tax')
+  await row(page, 'Tax papers').waitFor()
+  expect(await page.getByRole('heading').allTextContents()).toContain('Archived')
+  await field.fill('')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await field.fill('nothing')
+  await page.getByText('No chats match “nothing”').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => list(page).getByRole('listitem').allTextContents()).toHaveLength(2)
+  await page.keyboard.press('Escape')
+  await row(page, 'Choir').waitFor()
+  await page.keyboard.press('Escape')
+  await field.waitFor({ state: 'detached' })
+})
+
+test('ten thousand chats draw only what is in view, and a typed letter finds among them within a frame or two', async () => {
+  const page = await open('ManyChats')
+  await row(page, 'Chat 0').first().waitFor()
+  expect(await list(page).getByRole('listitem').count()).toBeLessThan(40)
+  await page.getByRole('button', { name: 'Search chats' }).click()
+  const field = page.getByRole('combobox', { name: 'Search chats' })
+  await field.fill('number')
+  const took = await field.evaluate(async (element: HTMLInputElement) => {
+    const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set
+    const countOf = () => document.querySelector('[aria-label=Chats] [role=listitem]')?.getAttribute('aria-setsize')
+    const times: number[] = []
+    for (const words of ['number 9', 'number 99', 'number 999', 'number 9999']) {
+      const before = countOf()
+      const start = performance.now()
+      setValue?.call(element, words)
+      element.dispatchEvent(new Event('input', { bubbles: true }))
+      while (countOf() === before) await new Promise((resolve) => setTimeout(resolve))
+      times.push(performance.now() - start)
+    }
+    return times.toSorted((one, other) => one - other)[1]
+  })
+  await row(page, 'Chat 9999').waitFor()
+  console.info(`A letter among 10,000 chats: ${took.toFixed(1)} ms`)
+  // Other tests share the machine; alone it takes a fraction of this.
+  expect(took).toBeLessThan(100)
+})

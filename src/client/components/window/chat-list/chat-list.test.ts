@@ -1,0 +1,59 @@
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { expect, test } from 'vitest'
+import { dayHeading } from './day-heading.ts'
+import { emptyLineFor, NO_FILTERS, type ChatFilters } from './filters.ts'
+import { byDay, newestFirst } from './list-entries.ts'
+import { fromFirstFind, wordRanges } from './search/word-ranges.ts'
+
+test.each([
+  ['words that overlap join', 'Abba', 'ab b', [0, 3]],
+  ['words apart stay apart', 'one two one', 'ONE', [0, 3, 8, 11]],
+  ['nothing found', 'Abba', 'x', undefined],
+  ['only blanks', 'Abba', '  ', undefined],
+  ['a letter that grows in lower case moves nothing', 'İİ und Görlitz', 'görlitz', [7, 14]],
+  ['and is found by its plain form', 'nach İstanbul', 'istanbul', [5, 13]],
+])('marks of searched words: %s', (_name, text, search, ranges) => {
+  expect(wordRanges(text, search)).toEqual(ranges)
+})
+
+test('a line found far in begins shortly before the word', () => {
+  const text = `${'word '.repeat(40)}needle and more`
+  expect(fromFirstFind(text, 'needle')).toBe('…word word word needle and more')
+  expect(fromFirstFind('a needle', 'needle')).toBe('a needle')
+})
+
+const now = new Date(2026, 2, 11, 0, 10)
+test.each([
+  [new Date(2026, 2, 10, 23, 30), 'Yesterday'],
+  [new Date(2026, 2, 11, 9), 'Today'],
+  [new Date(2026, 2, 12), 'Today'],
+  [new Date(2026, 2, 5, 12), 'Thursday'],
+  [new Date(2026, 2, 4, 23, 59), 'March 4'],
+  [new Date(2025, 2, 4), 'March 4, 2025'],
+])('a chat of %s is listed under %s', (moment, heading) => {
+  expect(dayHeading(moment, now)).toBe(heading)
+})
+
+test('every day has one heading, whatever order the chats come in', () => {
+  const chat = (id: string, day: number, hour: number) => ({ id, lastUserMessageAt: new Date(2026, 2, day, hour).getTime() }) as ChatListRow
+  const entries = byDay(newestFirst([chat('a', 9, 8), chat('b', 10, 20), chat('c', 9, 23), chat('d', 10, 1)]), now, 'x:')
+  expect(entries.map((entry) => (entry.isHeading ? entry.key : entry.chat.id))).toEqual([
+    'x:day:Yesterday',
+    'b',
+    'd',
+    'x:day:Monday',
+    'c',
+    'a',
+  ])
+})
+
+test.each<[Partial<ChatFilters>, number, string]>([
+  [{ search: ' tax ', place: 'drafts' }, 3, 'No chats match “tax”'],
+  [{ place: 'drafts' }, 3, 'You don’t have any drafts right now'],
+  [{ tags: ['unread'], place: 'archived' }, 3, 'You’re all caught up'],
+  [{ place: 'archived' }, 3, 'Chats you archive will show up here'],
+  [{}, 0, 'Press New to start a chat'],
+  [{}, 3, 'There’s nothing here yet'],
+])('an empty list with %o of %i chats says "%s"', (filters, count, words) => {
+  expect(emptyLineFor({ ...NO_FILTERS, ...filters }, count)).toBe(words)
+})

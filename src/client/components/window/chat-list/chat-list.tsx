@@ -1,0 +1,271 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { cn } from '../../../lib/cn.ts'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { Delayed } from '../../ui/delayed.tsx'
+import { contextMenuComponents } from '../../ui/menu-components.ts'
+import { useNow } from '../use-now.ts'
+import { emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
+import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from './keyboard-hold.ts'
+import { byDay, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
+import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
+import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
+import { RowSkeleton } from './row/row-skeleton.tsx'
+import { ROW_HEIGHTS, type RowDensity } from './row-density.tsx'
+import { useIsScrollable } from './use-is-scrollable.ts'
+
+/** How long a held arrow key has to rest on a chat before it opens. */
+const HELD_OPEN_REST_MS = 200
+const HEADING_HEIGHT = 35
+const FIRST_HEADING_HEIGHT = 25
+const ROW_GAP = 1
+const NONE: ChatListRow[] = []
+
+export type ChatListProps = {
+  density: RowDensity
+  filters: ChatFilters
+  /** The chat that the window shows. */
+  openChat?: ChatId
+  onOpen: (chat: ChatListRow) => void
+  /** Opens a chat in a small window; without it no row offers that. */
+  onPopOut?: (chat: ChatListRow) => void
+  /** The chats that are in such a window already. */
+  poppedOut?: ReadonlySet<ChatId>
+}
+
+/** The person's chats, newest first under their days. Only the rows in view exist, and the one that the keyboard is on. */
+export const ChatList = memo(function ChatList({ density, filters, onOpen, onPopOut, openChat, poppedOut }: ChatListProps) {
+  const client = useQueryClient()
+  const { data: chats } = useQuery(chatListOptions)
+  const entries = useListEntries(chats, filters)
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const isScrollable = useIsScrollable(scroller, entries.length)
+  // The entry that Tab reaches, and the arrow keys go on from.
+  const [reachedKey, setReachedKey] = useState<string>()
+  const reached = reachedIndex(entries, reachedKey, openChat)
+  const mayFocus = useRef(false)
+
+  const heightOf = (index: number) => {
+    if (entries[index].isHeading) return index === 0 ? FIRST_HEADING_HEIGHT : HEADING_HEIGHT
+    return ROW_HEIGHTS[density]
+  }
+  const virtualizer = useVirtualizer({
+    count: entries.length,
+    estimateSize: heightOf,
+    gap: ROW_GAP,
+    // A new function for new heights: with it the virtual list measures anew.
+    getItemKey: useCallback((index: number) => `${density}${entries[index].key}`, [density, entries]),
+    getScrollElement: () => scroller,
+    overscan: 6,
+    paddingEnd: 8,
+    rangeExtractor: (range: Range) =>
+      reached === undefined ? defaultRangeExtractor(range) : withIndex(defaultRangeExtractor(range), reached),
+  })
+
+  useLayoutEffect(() => {
+    if (!mayFocus.current || reached === undefined) return
+    mayFocus.current = false
+    scroller?.querySelector<HTMLElement>(`[data-entry="${reached}"]`)?.focus({ preventScroll: true })
+  })
+
+  const reach = (index: number) => {
+    setReachedKey(entries[index].key)
+    mayFocus.current = true
+    virtualizer.scrollToIndex(stepFrom(entries, index, -1) === undefined ? 0 : index)
+  }
+  const pending = usePendingOpening()
+  const onKeyDown = (event: KeyboardEvent) => {
+    const index = entryIndexOf(event.target)
+    if (index === undefined || !entries[index] || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+    if (event.key === 'Enter') {
+      pending.openNow()
+      letGoOfList()
+      return focusComposerWhenDrawn()
+    }
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+    event.preventDefault()
+    const next = stepFrom(entries, index, event.key === 'ArrowDown' ? 1 : -1)
+    const entry = next === undefined ? undefined : entries[next]
+    if (next === undefined || !entry || entry.isHeading) return
+    keepKeyboardInList()
+    pending.clear()
+    if (event.repeat) pending.openAfterRest(() => onOpen(entry.chat))
+    else onOpen(entry.chat)
+    reach(next)
+  }
+
+  const [renaming, setRenaming] = useState<ChatId>()
+  const menu = useRowMenu(entries)
+  const canPopOut = (id: ChatId) => onPopOut !== undefined && !poppedOut?.has(id)
+  const handlers = useRef<ListHandlers>({ onArchived() {}, onOpen, onRenamed() {} })
+  useLayoutEffect(() => {
+    handlers.current = {
+      onOpen,
+      onPopOut,
+      onArchived(chat) {
+        const index = entries.findIndex((entry) => !entry.isHeading && entry.chat.id === chat.id)
+        const next = stepFrom(entries, index, 1) ?? stepFrom(entries, index, -1)
+        if (next !== undefined) reach(next)
+      },
+      onRenamed(chat) {
+        setRenaming(undefined)
+        // The keyboard goes on from the row, unless it has gone elsewhere.
+        const index = entries.findIndex((entry) => !entry.isHeading && entry.chat.id === chat.id)
+        if (index >= 0 && document.activeElement instanceof HTMLInputElement) reach(index)
+      },
+    }
+  })
+
+  if (!chats) return <ListSkeleton density={density} />
+  if (!entries.length)
+    return <p className="px-4.5 py-6 text-sm text-balance wrap-anywhere text-muted-foreground">{emptyLineFor(filters, chats.length)}</p>
+  return (
+    <ContextMenu onOpenChange={menu.onOpenChange} open={menu.isOpen}>
+      <ContextMenuTrigger asChild>
+        {/* The keys and right clicks of all rows are heard here. */}
+        <div
+          aria-label="Chats"
+          className={cn('min-h-0 flex-1 overflow-y-auto overscroll-contain px-2', isScrollable && 'scroll-fade')}
+          onContextMenuCapture={menu.onContextMenu}
+          onKeyDown={onKeyDown}
+          ref={setScroller}
+          role="list"
+        >
+          <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+            {virtualizer.getVirtualItems().map(({ index, size, start }) => {
+              const entry = entries[index]
+              return (
+                <div
+                  aria-posinset={index + 1}
+                  aria-setsize={entries.length}
+                  className="absolute inset-x-0 top-0"
+                  key={entry.key}
+                  role="listitem"
+                  style={{ height: size, transform: `translateY(${start}px)` }}
+                >
+                  {entry.isHeading ? (
+                    <ListHeading text={entry.text} />
+                  ) : (
+                    <ListedChat
+                      canPopOut={canPopOut(entry.chat.id)}
+                      chat={entry.chat}
+                      density={density}
+                      handlers={handlers}
+                      hasMenu={menu.isOpen && menu.chat?.id === entry.chat.id}
+                      index={index}
+                      isOpen={entry.chat.id === openChat}
+                      isReached={index === reached}
+                      isRenaming={entry.chat.id === renaming}
+                      search={filters.search}
+                    />
+                  )}
+                </div>
+              )
+            })}
+          </div>
+        </div>
+      </ContextMenuTrigger>
+      <ContextMenuContent>
+        {menu.chat && (
+          <ChatMenuItems
+            actions={listedActionsOf({ canPopOut: canPopOut(menu.chat.id), chat: menu.chat, client, handlers })}
+            chat={menu.chat}
+            client={client}
+            menu={contextMenuComponents}
+            onRename={() => setRenaming(menu.chat?.id)}
+          />
+        )}
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+})
+
+/** One menu serves all rows: it opens for the row that was hit, and over none for a heading. */
+function useRowMenu(entries: readonly ListEntry[]) {
+  const [isOpen, setOpen] = useState(false)
+  const [chat, setChat] = useState<ChatListRow>()
+  const isOverRow = useRef(false)
+  return {
+    chat,
+    isOpen,
+    onContextMenu({ target }: { target: EventTarget }) {
+      const row = target instanceof Element ? target.closest('[role=listitem]')?.querySelector('[data-entry]') : undefined
+      const entry = entries[entryIndexOf(row ?? null) ?? -1]
+      isOverRow.current = entry !== undefined && !entry.isHeading
+      if (entry && !entry.isHeading) setChat(entry.chat)
+    },
+    onOpenChange: (open: boolean) => setOpen(open && isOverRow.current),
+  }
+}
+
+function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilters): ListEntry[] {
+  const now = useNow()
+  const sorted = useMemo(() => newestFirst(chats), [chats])
+  return useMemo(() => {
+    const { elsewhere, shown } = filterChats(sorted, filters)
+    const entries = byDay(shown, now)
+    if (!elsewhere.length) return entries
+    const text = filters.place === 'archived' ? 'Not archived' : 'Archived'
+    return [...entries, { isHeading: true, key: 'elsewhere', text }, ...byDay(elsewhere, now, 'elsewhere:')]
+  }, [filters, now, sorted])
+}
+
+/** The entry last reached, else the open chat, else the first. */
+function reachedIndex(entries: readonly ListEntry[], key: string | undefined, openChat: ChatId | undefined): number | undefined {
+  const last = key === undefined ? -1 : entries.findIndex((entry) => entry.key === key)
+  if (last >= 0) return last
+  const open = openChat === undefined ? -1 : entries.findIndex((entry) => !entry.isHeading && entry.chat.id === openChat)
+  return open >= 0 ? open : stepFrom(entries, -1, 1)
+}
+
+const withIndex = (range: number[], index: number) =>
+  range.includes(index) ? range : [...range, index].toSorted((one, other) => one - other)
+
+/** The place of the entry whose own row was hit; controls inside a row are none. */
+function entryIndexOf(target: EventTarget | null): number | undefined {
+  const index = target instanceof HTMLElement ? target.dataset.entry : undefined
+  return index === undefined ? undefined : Number(index)
+}
+
+/** The opening that a held arrow key leaves behind, until the key rests. */
+function usePendingOpening() {
+  const pending = useRef<{ open: () => void; timer: ReturnType<typeof setTimeout> }>(undefined)
+  const [operations] = useState(() => {
+    const clear = () => {
+      clearTimeout(pending.current?.timer)
+      const open = pending.current?.open
+      pending.current = undefined
+      return open
+    }
+    return {
+      clear,
+      openNow: () => clear()?.(),
+      openAfterRest(open: () => void) {
+        pending.current = { open, timer: setTimeout(() => clear()?.(), HELD_OPEN_REST_MS) }
+      },
+    }
+  })
+  useEffect(() => () => void operations.clear(), [operations])
+  return operations
+}
+
+const SKELETON_WIDTHS = [
+  ['55%', '90%'],
+  ['70%', '82%'],
+  ['46%', '95%'],
+  ['62%', '76%'],
+  ['50%', '88%'],
+]
+const ListSkeleton = ({ density }: { density: RowDensity }) => (
+  <Delayed>
+    <div aria-label="Loading chats" className="grid gap-px px-2 pt-6.25" role="status">
+      {SKELETON_WIDTHS.map(([title, peek]) => (
+        <RowSkeleton density={density} key={title} peekWidth={peek} titleWidth={title} />
+      ))}
+    </div>
+  </Delayed>
+)

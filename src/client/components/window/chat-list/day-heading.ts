@@ -1,0 +1,21 @@
+import { displayLocale } from '../../../lib/display-locale.ts'
+
+const DAY_MS = 24 * 60 * 60_000
+const WEEK_DAYS = 7
+
+const weekday = new Intl.DateTimeFormat(displayLocale, { weekday: 'long' })
+const dayOfYear = new Intl.DateTimeFormat(displayLocale, { month: 'long', day: 'numeric' })
+
+/** The day that a moment is listed under, by the calendar: days on which the clock changes count as one too. */
+export function dayHeading(moment: Date | number, now: Date): string {
+  const date = new Date(moment)
+  const days = Math.round((startOfDay(now).getTime() - startOfDay(date).getTime()) / DAY_MS)
+  // What another computer's clock puts ahead of ours is from today.
+  if (days <= 0) return 'Today'
+  if (days === 1) return 'Yesterday'
+  if (days < WEEK_DAYS) return weekday.format(date)
+  const day = dayOfYear.format(date)
+  return date.getFullYear() === now.getFullYear() ? day : `${day}, ${date.getFullYear()}`
+}
+
+export const startOfDay = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), date.getDate())

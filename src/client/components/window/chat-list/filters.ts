@@ -1,0 +1,55 @@
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { atom } from 'jotai'
+import { foldCase, wordsOf } from './search/word-ranges.ts'
+
+export type ChatPlace = 'inbox' | 'drafts' | 'archived'
+export type ChatTag = 'unread' | 'starred'
+
+/** What the inbox column is narrowed to. */
+export type ChatFilters = {
+  place: ChatPlace
+  project?: string
+  search: string
+  tags: readonly ChatTag[]
+}
+export const NO_FILTERS: ChatFilters = { place: 'inbox', search: '', tags: [] }
+
+/** The column's filters, for the time that the window is open. */
+export const chatFiltersAtom = atom(NO_FILTERS)
+
+/** The chats that the filters let through, and those that only the place keeps out although they match the searched words. */
+export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters) {
+  const words = wordsOf(search)
+  const shown: ChatListRow[] = []
+  const elsewhere: ChatListRow[] = []
+  for (const chat of chats) {
+    if (project !== undefined && chat.project !== project) continue
+    if (!tags.every((tag) => chat[tag])) continue
+    if (words.length && !words.every((word) => searchedText(chat).includes(word))) continue
+    if (chat.archived === (place === 'archived')) shown.push(chat)
+    else if (words.length) elsewhere.push(chat)
+  }
+  return { shown, elsewhere }
+}
+
+const texts = new WeakMap<ChatListRow, string>()
+/** Held for each row: a search of ten thousand chats folds their text once, not with every letter typed. */
+function searchedText(chat: ChatListRow): string {
+  const known = texts.get(chat)
+  if (known !== undefined) return known
+  const text = foldCase([chat.title, chat.latest?.text, chat.lastAsk, chat.firstAsk].join('\n'))
+  texts.set(chat, text)
+  return text
+}
+
+/** What an empty list says. */
+export function emptyLineFor({ place, search, tags }: ChatFilters, chatCount: number, project?: { name: string }): string {
+  const words = search.trim()
+  if (words) return `No chats match “${words}”`
+  if (place === 'drafts') return 'You don’t have any drafts right now'
+  if (tags.includes('unread')) return 'You’re all caught up'
+  if (tags.includes('starred')) return 'Chats you star will show up here'
+  if (place === 'archived') return 'Chats you archive will show up here'
+  if (project) return `Chats you file under ${project.name} will show up here`
+  return chatCount === 0 ? 'Press New to start a chat' : 'There’s nothing here yet'
+}

@@ -1,0 +1,37 @@
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { dayHeading, startOfDay } from './day-heading.ts'
+
+/** One line of the virtual list. */
+export type ListEntry = { isHeading: true; key: string; text: string } | { isHeading: false; key: string; chat: ChatListRow }
+
+/** Newest first, by when the person last wrote: the day headings stand in one order only then. */
+export const newestFirst = (chats: readonly ChatListRow[]): ChatListRow[] =>
+  chats.toSorted((one, other) => other.lastUserMessageAt - one.lastUserMessageAt)
+
+/** The chats under the days on which the person last wrote in them. `section` keeps the keys of several such groups apart. */
+export function byDay(chats: readonly ChatListRow[], now: Date, section = ''): ListEntry[] {
+  const entries: ListEntry[] = []
+  let heading: string | undefined
+  // Of ten thousand chats, only the first of each day is looked at in the calendar.
+  let dayStart = Infinity
+  let dayEnd = -Infinity
+  for (const chat of chats) {
+    const at = chat.lastUserMessageAt
+    if (at < dayStart || at >= dayEnd) {
+      const day = startOfDay(new Date(at))
+      dayStart = day.getTime()
+      dayEnd = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime()
+      const text = dayHeading(at, now)
+      if (text !== heading) entries.push({ isHeading: true, key: `${section}day:${text}`, text })
+      heading = text
+    }
+    entries.push({ isHeading: false, key: `${section}${chat.id}`, chat })
+  }
+  return entries
+}
+
+/** The nearest entry in a direction that is a chat, or nothing at the end of the list. */
+export function stepFrom(entries: readonly ListEntry[], index: number, step: 1 | -1): number | undefined {
+  for (let next = index + step; next >= 0 && next < entries.length; next += step) if (!entries[next].isHeading) return next
+  return undefined
+}

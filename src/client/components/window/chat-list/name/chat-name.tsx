@@ -1,0 +1,67 @@
+import { useQueryClient } from '@tanstack/react-query'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { ChevronDown } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
+import { dropdownMenuComponents } from '../../../ui/menu-components.ts'
+import { ChatMenuItems, rowActionsOf } from '../row/row-actions.tsx'
+import { TitleField } from '../row/title-field.tsx'
+
+type Arrival = { className: string; onAnimationEnd: () => void }
+
+/** A chat's title, which starts renaming it. `arrival` lets a title that has just come be seen coming. */
+export const ChatTitleButton = ({
+  arrival,
+  className,
+  title,
+  ...props
+}: ComponentProps<'button'> & { arrival?: Arrival; title: string }) => (
+  <button type="button" {...props} className={cn('h-7 min-w-0 rounded-l-sm px-1.5 text-sm font-semibold hover:bg-accent', className)}>
+    <span className={cn('block truncate', arrival?.className)} onAnimationEnd={arrival?.onAnimationEnd}>
+      {title}
+    </span>
+  </button>
+)
+
+/** The press after a title that opens the chat's menu; it stands in for the menu's trigger. */
+export const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>) => (
+  <button
+    aria-label="Chat menu"
+    type="button"
+    {...props}
+    className={cn(
+      'grid h-7 w-6 shrink-0 place-items-center rounded-r-sm text-muted-foreground hover:bg-accent hover:text-foreground aria-expanded:bg-accent aria-expanded:text-foreground',
+      className,
+    )}
+  >
+    <ChevronDown size={14} />
+  </button>
+)
+
+/** A chat's name at the head of its screen: press it to rename the chat, the caret for everything else. */
+export function ChatName({ chat }: { chat: ChatListRow }) {
+  const client = useQueryClient()
+  const rename = useChatRename(chat)
+  if (rename.value !== undefined) return <TitleField className="h-7 w-72 max-w-full px-1.5 font-semibold" rename={rename} />
+  return (
+    <div className="flex min-w-0 items-center">
+      <ChatTitleButton onClick={rename.start} title={chat.title} />
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <ChatMenuCaret />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="start">
+          <ChatMenuItems
+            actions={rowActionsOf(client, chat)}
+            chat={chat}
+            client={client}
+            menu={dropdownMenuComponents}
+            onRename={rename.start}
+          />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  )
+}

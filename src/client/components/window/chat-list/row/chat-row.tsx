@@ -1,0 +1,122 @@
+import { useQueryClient } from '@tanstack/react-query'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { memo, useState, type RefObject } from 'react'
+import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { displayLocale } from '../../../../lib/display-locale.ts'
+import type { RowDensity } from '../row-density.tsx'
+import { Marked } from '../search/marked.tsx'
+import { listedActionsOf, RowControl } from './row-actions.tsx'
+import { RowDot, RowPeek } from './row-marks.tsx'
+import { TitleField } from './title-field.tsx'
+
+/** What a row asks of its list. */
+export type ListHandlers = {
+  /** The chat is about to leave or come back: the list may move its focus. */
+  onArchived: (chat: ChatListRow) => void
+  onOpen: (chat: ChatListRow) => void
+  /** Opens the chat in a small window of its own. */
+  onPopOut?: (chat: ChatListRow) => void
+  onRenamed: (chat: ChatListRow) => void
+}
+
+type ListedChatProps = {
+  canPopOut: boolean
+  chat: ChatListRow
+  density: RowDensity
+  /** Read at the moment they run: a row never draws again because a handler changed. */
+  handlers: RefObject<ListHandlers>
+  /** Whether the chat's menu is up. */
+  hasMenu: boolean
+  /** The entry's place in the list. */
+  index: number
+  /** Whether the chat is what the window shows. */
+  isOpen: boolean
+  /** Whether the Tab key reaches this row. */
+  isReached: boolean
+  isRenaming: boolean
+  search: string
+}
+
+const time = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
+const CONTROL_PX = 24
+
+/** One chat of the inbox. It draws anew only when its chat changes. */
+export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
+  const { canPopOut, chat, density, handlers, hasMenu, index, isOpen, isReached, isRenaming, search } = props
+  // A list that scrolls fast draws many rows: controls come with the pointer or the keyboard.
+  const [isNear, setNear] = useState(false)
+  const come = () => setNear(true)
+  return (
+    <div
+      className={cn(
+        'group/row relative h-full rounded-md text-foreground select-none',
+        isOpen ? 'bg-background shadow-xs-soft' : 'hover:bg-accent',
+        hasMenu && !isOpen && 'bg-accent',
+      )}
+      onFocus={come}
+      onPointerEnter={come}
+      onPointerLeave={({ currentTarget }) => setNear(currentTarget.contains(document.activeElement))}
+    >
+      <button
+        aria-current={isOpen ? 'page' : undefined}
+        className="relative flex size-full flex-col gap-0.5 rounded-md py-2 pr-2.5 pl-4.5 text-left -outline-offset-3"
+        data-entry={index}
+        onClick={() => handlers.current.onOpen(chat)}
+        tabIndex={isReached ? 0 : -1}
+        type="button"
+      >
+        <RowDot chat={chat} density={density} />
+        <span className={cn('flex w-full items-center gap-1.5', isRenaming && 'invisible')}>
+          <span className={cn('min-w-0 flex-1 truncate text-sm', chat.unread ? 'font-semibold' : 'font-medium')}>
+            <Marked search={search} text={chat.title} />
+          </span>
+          <span
+            className="text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible"
+            style={{ minWidth: (canPopOut ? 2 : 1) * CONTROL_PX - 4 }}
+          >
+            {time.format(chat.lastUserMessageAt)}
+          </span>
+        </span>
+        {density !== 'one' && (
+          <span
+            className={cn(
+              'w-full overflow-hidden text-xs text-muted-foreground wrap-anywhere',
+              density === 'three' ? 'line-clamp-2' : 'line-clamp-1',
+            )}
+          >
+            <RowPeek chat={chat} search={search} />
+          </span>
+        )}
+      </button>
+      {isRenaming && <RowRename chat={chat} onEnd={() => handlers.current.onRenamed(chat)} />}
+      {isNear && !isRenaming && <RowControls {...props} />}
+    </div>
+  )
+})
+
+function RowControls({ canPopOut, chat, handlers, isReached }: ListedChatProps) {
+  const client = useQueryClient()
+  return (
+    <div className="absolute top-1.25 right-1.5 flex opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
+      {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
+        <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
+      ))}
+    </div>
+  )
+}
+
+function RowRename({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) {
+  const rename = useChatRename(chat, true)
+  const ending = (end: () => void) => () => {
+    end()
+    onEnd()
+  }
+  const inRow = { ...rename, submit: ending(rename.submit), cancel: ending(rename.cancel) }
+  return <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5 px-1.5" rename={inRow} />
+}
+
+/** The words over a group of entries. */
+export const ListHeading = ({ text }: { text: string }) => (
+  <h3 className="flex h-full items-end truncate px-4.5 pb-1.25 text-xs font-medium text-muted-foreground">{text}</h3>
+)

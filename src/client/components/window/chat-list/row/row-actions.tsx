@@ -1,0 +1,89 @@
+import type { QueryClient } from '@tanstack/react-query'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { Archive, Inbox, MailOpen, PenLine, PictureInPicture2 } from 'lucide-react'
+import type { ReactNode, RefObject } from 'react'
+import { markChatRead } from '../../../../lib/chat-actions/mark-chat-read.ts'
+import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
+import type { MenuComponents } from '../../../ui/menu-components.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip.tsx'
+import type { ListHandlers } from './chat-row.tsx'
+
+export type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
+
+/** What can be done to a chat from its row by one press. */
+export const rowActionsOf = (client: QueryClient, { archived, id }: Pick<ChatListRow, 'archived' | 'id'>): RowAction[] => [
+  {
+    id: 'archive',
+    icon: archived ? <Inbox /> : <Archive />,
+    label: archived ? 'Move to Inbox' : 'Archive',
+    run: () => void setArchived(client, { id }, !archived),
+  },
+]
+
+type Listed = { canPopOut: boolean; chat: ChatListRow; client: QueryClient; handlers: RefObject<ListHandlers> }
+
+/** The actions of a chat in the list, which hears of those that concern it. */
+export function listedActionsOf({ canPopOut, chat, client, handlers }: Listed): RowAction[] {
+  const own = rowActionsOf(client, chat).map((action) => {
+    if (action.id !== 'archive') return action
+    const run = () => {
+      action.run()
+      handlers.current.onArchived(chat)
+    }
+    return { ...action, run }
+  })
+  if (!canPopOut) return own
+  return [{ id: 'popOut', icon: <PictureInPicture2 />, label: 'Pop out', run: () => handlers.current.onPopOut?.(chat) }, ...own]
+}
+
+/** One action as a control of the row. */
+export const RowControl = ({ action, tabIndex }: { action: RowAction; tabIndex: number }) => (
+  <Tooltip disableHoverableContent>
+    <TooltipTrigger asChild>
+      <button
+        aria-label={action.label}
+        className="grid size-6 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground [&_svg]:size-4"
+        onClick={({ currentTarget }) => {
+          currentTarget.blur()
+          action.run()
+        }}
+        tabIndex={tabIndex}
+        type="button"
+      >
+        {action.icon}
+      </button>
+    </TooltipTrigger>
+    <TooltipContent side="bottom">{action.label}</TooltipContent>
+  </Tooltip>
+)
+
+type ChatMenuItemsProps = {
+  actions: readonly RowAction[]
+  chat: ChatListRow
+  client: QueryClient
+  menu: MenuComponents
+  onRename: () => void
+}
+
+/** A chat's menu, the same at its row and at its name. */
+export const ChatMenuItems = ({ actions, chat, client, menu: { Item, Separator }, onRename }: ChatMenuItemsProps) => (
+  <>
+    <Item onSelect={onRename}>
+      <PenLine />
+      Rename…
+    </Item>
+    {chat.unread && (
+      <Item onSelect={() => void markChatRead(client, { id: chat.id })}>
+        <MailOpen />
+        Mark as read
+      </Item>
+    )}
+    <Separator />
+    {actions.map(({ icon, id, label, run }) => (
+      <Item key={id} onSelect={run}>
+        {icon}
+        {label}
+      </Item>
+    ))}
+  </>
+)

@@ -1,0 +1,138 @@
+import { atom, useAtom } from 'jotai'
+import { ChevronDown, Plus, Search } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { Button } from '../../../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../../ui/dropdown-menu.tsx'
+import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { NO_FILTERS, type ChatFilters } from '../filters.ts'
+import { DENSITY_LABELS, ROW_DENSITIES, RowDensityIcon, type RowDensity } from '../row-density.tsx'
+import { SearchField, type SearchToken } from './search-field.tsx'
+
+/** Set from anywhere in the window to have the chats searched. */
+export const chatSearchAskedAtom = atom(false)
+
+/** What the column can be narrowed to beside words, each with the filters it stands for. */
+const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [
+  { id: 'unread', label: 'Unread', filters: { tags: ['unread'] } },
+  { id: 'archived', label: 'Archived', filters: { place: 'archived' } },
+]
+const narrowingsOf = ({ place, tags }: ChatFilters) =>
+  NARROWINGS.filter(({ filters }) => (filters.place ? filters.place === place : filters.tags?.every((tag) => tags.includes(tag))))
+const narrowedBy = (tokens: readonly SearchToken[]): Pick<ChatFilters, 'place' | 'tags'> =>
+  Object.assign(
+    { place: NO_FILTERS.place, tags: NO_FILTERS.tags },
+    ...tokens.map(({ id }) => NARROWINGS.find((each) => each.id === id)?.filters),
+  )
+
+type FilterHeadProps = {
+  density: RowDensity
+  filters: ChatFilters
+  onDensity: (density: RowDensity) => void
+  onFilters: (filters: ChatFilters) => void
+  onNew: () => void
+}
+
+/** The head of the inbox: what it shows, the search, how much of each chat, and a new chat. */
+export function FilterHead({ density, filters, onDensity, onFilters, onNew }: FilterHeadProps) {
+  const [isSearching, setSearching] = useState(filters.search !== '')
+  const field = useRef<HTMLInputElement>(null)
+  const focusField = () =>
+    requestAnimationFrame(() => {
+      field.current?.focus()
+      field.current?.select()
+    })
+  const open = () => {
+    setSearching(true)
+    focusField()
+  }
+
+  const [isAsked, setAsked] = useAtom(chatSearchAskedAtom)
+  useEffect(() => {
+    if (!isAsked) return undefined
+    const frame = requestAnimationFrame(() => {
+      setAsked(false)
+      setSearching(true)
+      focusField()
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isAsked, setAsked])
+
+  const picked = narrowingsOf(filters)
+  return (
+    <div className="flex h-(--bar-height) shrink-0 items-center gap-0.5 pr-2 pl-2.5">
+      {isSearching ? (
+        <SearchField
+          field={field}
+          onLeave={() => {
+            setSearching(false)
+            onFilters({ ...filters, search: '' })
+          }}
+          onSearch={(search) => onFilters({ ...filters, search })}
+          onTokens={(tokens) => onFilters({ ...filters, ...narrowedBy(tokens) })}
+          search={filters.search}
+          suggestions={NARROWINGS.filter((each) => !picked.includes(each))}
+          tokens={picked}
+        />
+      ) : (
+        <>
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild>
+              <Button className="h-7 min-w-0 shrink gap-1 rounded-sm px-1.5 font-semibold" variant="ghost">
+                <span className="truncate">{picked.map(({ label }) => label).join(', ') || 'Inbox'}</span>
+                <ChevronDown size={12} />
+              </Button>
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="start">
+              <DropdownMenuRadioGroup
+                onValueChange={(id: string) => onFilters({ ...filters, ...narrowedBy([{ id, label: '' }]) })}
+                value={picked[0]?.id ?? 'inbox'}
+              >
+                <DropdownMenuRadioItem value="inbox">Inbox</DropdownMenuRadioItem>
+                {NARROWINGS.map(({ id, label }) => (
+                  <DropdownMenuRadioItem key={id} value={id}>
+                    {label}
+                  </DropdownMenuRadioItem>
+                ))}
+              </DropdownMenuRadioGroup>
+            </DropdownMenuContent>
+          </DropdownMenu>
+          <span className="flex-1" />
+          <ToolbarTooltip label="Search chats">
+            <Button onClick={open} size="icon" variant="ghost">
+              <Search size={16} />
+            </Button>
+          </ToolbarTooltip>
+          <DropdownMenu>
+            <ToolbarTooltip label="Rows">
+              <DropdownMenuTrigger asChild>
+                <Button size="icon" variant="ghost">
+                  <RowDensityIcon density={density} />
+                </Button>
+              </DropdownMenuTrigger>
+            </ToolbarTooltip>
+            <DropdownMenuContent align="end">
+              <DropdownMenuRadioGroup onValueChange={onDensity} value={density}>
+                {ROW_DENSITIES.map((each) => (
+                  <DropdownMenuRadioItem key={each} value={each}>
+                    <RowDensityIcon density={each} />
+                    {DENSITY_LABELS[each]}
+                  </DropdownMenuRadioItem>
+                ))}
+              </DropdownMenuRadioGroup>
+            </DropdownMenuContent>
+          </DropdownMenu>
+          <Button className="ml-1 h-7 gap-1 rounded-md px-2.5 pl-2" onClick={onNew}>
+            <Plus size={14} />
+            New
+          </Button>
+        </>
+      )}
+    </div>
+  )
+}

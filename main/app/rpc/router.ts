@@ -1,4 +1,5 @@
 import { asks, feedbackOffers, permissions } from '../../agent-tools/procedures.ts'
+import { chatsAtRest } from '../../agent/after-turn/procedures.ts'
 import { agent, createMessage } from '../../agent/procedures.ts'
 import { gateway, providerConfig } from '../../providers/procedures.ts'
 import { backgroundProcesses } from '../../shell/procedures.ts'
@@ -25,7 +26,7 @@ export const router = {
   workspace: {
     agent,
     asks,
-    chats: { ...chats, backgroundProcesses },
+    chats: { ...chats, ...chatsAtRest, backgroundProcesses },
     feedbackOffers,
     message: { ...createMessageProcedures(lateService('transcriptReads')), create: createMessage },
   },

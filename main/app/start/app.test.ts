@@ -1,7 +1,10 @@
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { Api } from '../../../src/shared/bridge.ts'
+import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTestApp } from '../../../tests/windows/open-app.ts'
 import { settled } from '../../../tests/windows/open-window.ts'
 
@@ -103,4 +106,35 @@ test('a workspace that failed to start is started again over the same actor, and
   for (const step of ['startDesktop', 'chooseDeviceId', 'createWorkspaceActor', 'serveBookmarks', 'openDrafts', 'startDeviceStatus'])
     expect(lines).toContainEqual(expect.stringMatching(new RegExp(`^${step} took \\d+ ms$`)))
   expect(desktop.windows.list()).toHaveLength(1)
+})
+
+test('a window makes a chat, adds a key, sends a message and reads the answer; quitting ends the turn after it', async () => {
+  const provider = await startProvider()
+  provider.answerWhen(({ text }) => text.includes('What is on Monday?') && text.includes('"tools"'), 'You rest on Monday.')
+  provider.answerWhen(({ method }) => method === 'POST', 'Monday')
+  const { exited, load, opened, quitting, workspace } = await openTestApp()
+  await opened
+  const { client } = await load()
+  const config = { type: 'openai-compatible' as const, apiKey: 'secret-key', baseURL: `${provider.address}/v1` }
+  await vi.waitFor(() => client.providerConfig.add({ config, skipValidation: true }), { timeout: 5000 })
+  let modelURI: AIGatewayModelURI | undefined
+  for await (const { models } of await client.gateway.models.live.list()) {
+    modelURI = models[0]?.uri
+    if (modelURI) break
+  }
+
+  const sessionId = StoreId.newSessionId()
+  const { id } = await client.workspace.chats.ensure({ firstWords: 'What is on Monday?', sessionId })
+  await client.workspace.message.create({ id, modelURI: modelURI!, prompt: 'What is on Monday?' })
+  const read = async () => JSON.stringify(await client.workspace.message.list({ id, sessionId }))
+  await vi.waitFor(async () => expect(await read()).toContain('You rest on Monday.'), { timeout: 10_000 })
+  await quitting.leave(0)
+  expect(await exited).toBe(0)
+  const files = globSync(path.join(workspace, '**/*'), { exclude: ['**/node_modules'] }).concat(
+    globSync(path.join(workspace, '.tesselwick/**/*.*')),
+  )
+  const texts = files.filter((file) => statSync(file).isFile()).map((file) => readFileSync(file, 'utf8'))
+  expect(texts.join()).toContain('You rest on Monday.')
+  expect(texts.join()).not.toContain('secret-key')
+  await provider.stop()
 })

@@ -1,8 +1,8 @@
 import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
-import type { AskWakes } from '../../agent-tools/asks/neighbours.ts'
 import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
@@ -31,6 +31,7 @@ const RESTART_SPACING_MS = 60_000
 /** A start that failed is tried again after this, and then after twice as long each time. */
 const TRY_AGAIN_MS = 1000
 const TRY_AGAIN_AT_MOST_MS = 60_000
+const FIRST_WINDOW_MS = 5000
 /** Pages wait so long for the workspace. On a slow network folder they then come without it, and load anew once it is there. */
 const OPEN_WITHIN_MS = 15_000
 
@@ -43,8 +44,6 @@ export type AppGround = {
   say: (words: string) => void
   /** What other rooms bring to the workspace's start. */
   joins?: Partial<StartJoins>
-  /** How agents hear of what the person answered; without it answers wait for a launch that has it. */
-  wakes?: AskWakes
   work?: Partial<RunningWork>
 }
 
@@ -58,7 +57,7 @@ export type App = {
 
 /** The app over a desktop, once the process knows its workspace. */
 export function openApp(ground: AppGround): App {
-  const { launches, startDesktop, exit, say, wakes } = ground
+  const { launches, startDesktop, exit, say } = ground
   const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart(ground.joins)
   let desktop: Desktop | undefined
   let askDriver: AskDriver | undefined
@@ -108,7 +107,17 @@ export function openApp(ground: AppGround): App {
   })
 
   /** Windows that connected before the workspace had started know nothing of it. */
-  const reloadWindows = () => Promise.all(windows.list().map((window) => window.reload()))
+  async function reloadWindows() {
+    await Promise.all(windows.list().map((window) => window.reload()))
+    await driveAsks()
+  }
+  /** Carries out what was answered while the app did not run. It reads all chats, so the first window comes before. */
+  async function driveAsks() {
+    const [first] = windows.list()
+    if (first) await settledWithin(FIRST_WINDOW_MS, new Promise<void>((resolve) => void first.on('ready', resolve)))
+    const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+    if (run?.kind === 'started' && !quitting.isLeaving()) askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
+  }
   async function tryAgain(pause: number) {
     await new Promise((resolve) => setTimeout(resolve, pause).unref())
     if (quitting.isLeaving()) return
@@ -167,9 +176,7 @@ export function openApp(ground: AppGround): App {
     installKeys()
     startNetworkStatus({ onBackOnline() {} })
     await workspaceOpened
-    if (quitting.isLeaving()) return
-    const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
-    if (run?.kind === 'started' && wakes) askDriver = startAskDriver(run.workspaceRef, { wakes })
+    driveAsks().catch(captureFor('asks'))
   }
   return { windows, quitting, startWorkspace, opened: open().catch(fail) }
 }

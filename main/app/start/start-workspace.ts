@@ -14,15 +14,20 @@ import {
   type WorkspaceActor,
   type WorkspaceActorInput,
 } from '../../agent/session/workspace-actor.ts'
+import { startAfterTurn } from '../../agent/after-turn/start-after-turn.ts'
 import { sendMessage } from '../../agent/send.ts'
 import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
 import { createTurnStages } from '../../agent/turn-stages.ts'
+import { writeWaitingWakes } from '../../agent/wakes/enqueue-wake.ts'
+import { startWakes } from '../../agent/wakes/start-wakes.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import { getDefaultModelURI } from '../../providers/default-model-preference.ts'
 import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
+import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { startedRun, type StartedRun } from '../workspaces/run.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
@@ -38,7 +43,7 @@ export type StartJoins = {
   startBrowserExtensions: () => void
   /** Tells the person when a chat comes to rest; the answered function ends that. */
   startAgentCompletionNotifications: (started: StartedWorkspace) => () => void
-  /** What follows the agents' turns, from the last step of the start on. */
+  /** What else follows the agents' turns, from the last step of the start on. */
   followers: readonly RunFollower[]
 }
 
@@ -55,7 +60,8 @@ export type WorkspaceStart = {
 
 /** Brings up all that works on an opened workspace without a window. */
 export function createWorkspaceStart(joins: Partial<StartJoins> = {}): WorkspaceStart {
-  const { createActor = createWorkspaceActor, followers } = joins
+  const { createActor = createWorkspaceActor, followers = [] } = joins
+  const stages = createTurnStages()
   let starting: Promise<void> | undefined
   /** What a failed start leaves standing: a second actor or writer would work against the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined
@@ -66,13 +72,20 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
 
   async function makeActor(deviceId: DeviceId): Promise<StartedWorkspace> {
     if (!made) {
-      const input = { ...workspaceConfigFor(deviceId), stages: createTurnStages(), aiGatewayApp: createAIGatewayApp() }
+      const input = { ...workspaceConfigFor(deviceId), stages, aiGatewayApp: createAIGatewayApp() }
       made = { deviceId, actor: createActor(input) }
     }
     const { actor } = made
     made.stores ??= await openStores(actor.workspaceConfig)
     return { workspaceConfig: actor.workspaceConfig, workspaceRef: actor }
   }
+  const afterTurn: RunFollower = ({ workspaceRef }) =>
+    startAfterTurn({
+      workspaceRef,
+      stages,
+      maySuggest: () => getWorkspacePreferences().get('suggestNextMessage') !== false,
+      watched: () => hasAppWindows() && getAppWindows().list().length > 0,
+    })
   const countRunning = () => (made ? countRunningAgents(made.actor) : 0)
 
   async function start() {
@@ -98,7 +111,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       timeBootStepSync('startAgentCompletionNotifications', () =>
         stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
-      timeBootStepSync('startRun', () => stops.push(startRun(started, followers)))
+      timeBootStepSync('startRun', () => stops.push(startRun(started, [startWakes, afterTurn, ...followers])))
       startedRun(started)
     } catch (error) {
       // The next start makes these anew, and two of one kind would each send a draft.
@@ -118,6 +131,8 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
     async close() {
       stopAll()
       made?.stores?.close()
+      // What agents were yet to hear waits for them in their chats.
+      if (made) await writeWaitingWakes()
       await made?.actor.close()
       closeWorkspaceDb()
     },

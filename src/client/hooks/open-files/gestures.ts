@@ -35,7 +35,7 @@ export function gesturesOf(destinations: readonly Destination[], showMenu: (dest
       event.preventDefault()
       clicks.onClick(event)
     },
-    onAuxClick: clicks.onAuxClick,
+    onAuxClick: (event) => clicks.onAuxClick(event),
     onContextMenu(event: MouseEvent) {
       if (!destinations.length) return
       event.preventDefault()

@@ -2,6 +2,7 @@ import { createElement, useContext, useMemo, type ReactNode } from 'react'
 import { OpenGesturesContext, type GesturesFor, type OpenTarget, type OpenTargetOptions } from '../../components/links/open-gestures.ts'
 import { toast } from '../../components/ui/toast/index.ts'
 import { WindowContext } from '../../components/window/context.ts'
+import { SHOWN_PARTS } from '../../components/window/openers/shown-parts.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { copiedValue } from './copied-value.ts'
 import { destinationsOf, type Destination } from './destinations.ts'
@@ -9,7 +10,6 @@ import { hostPathOf } from './host-path.ts'
 import { gesturesOf, type TargetGestures } from './gestures.ts'
 import { openExternalLink } from './open-outside.ts'
 import { showOpenMenu } from './show-open-menu.ts'
-import { SHOWS_FILES } from './shows-files.ts'
 
 const copy = (target: OpenTarget, named: string) =>
   void copiedValue(target, named, hostPathOf)
@@ -31,7 +31,7 @@ const raiseMenu = (destinations: readonly Destination[]) =>
 export function useDestinationsFor(): (target: OpenTarget, options?: OpenTargetOptions) => Destination[] {
   const window = useContext(WindowContext)
   return useMemo(() => {
-    const shows = { files: SHOWS_FILES, pages: window?.browser !== undefined }
+    const shows = { ...SHOWN_PARTS, pages: window?.browser !== undefined }
     return (target, options) => destinationsOf(target, options, { copy, openOutside: openExternalLink, reveal, shows, window })
   }, [window])
 }

@@ -63,6 +63,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
   store.set(windowTabsAtom, () => ({ tabs: Array.from(tabs), activeByGroup }))
   setPaneOpen(CHAT, false, store)
 
+  const shows = { files: true, panes: true, strip: true }
   const windows: string[] = []
   const outside: string[] = []
   const told: string[] = []
@@ -79,7 +80,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     browser,
     groupOnScreen,
     setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
-    showsFiles: true,
+    shows,
     outside: { openPage: (url) => void outside.push(url), openPath: (hostPath) => void outside.push(hostPath) },
     hostPathOf: async (path) => (path.includes('gone') ? null : path),
     openNamed: () => false,
@@ -92,6 +93,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     browser,
     openers,
     outside,
+    shows,
     told,
     windowTabs,
     windows,

@@ -16,7 +16,7 @@ const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() 
 
 type Window = ReturnType<typeof standAt>
 const actOn = async (window: Window, request: Omit<Extract<TabRequest, { action: 'open' }>, 'requestId'>) =>
-  actOnTab({ ...request, requestId: 'r' }, { ...window, showsFiles: true })
+  actOnTab({ ...request, requestId: 'r' }, window)
 
 /** The roads by which a page comes to be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {
@@ -24,7 +24,7 @@ const ROADS: Record<string, (window: Window, url: string) => unknown> = {
     const { openPage, openPath, openScreen } = window.openers
     const destinations = destinationsOf({ kind: 'page', url }, undefined, {
       window: { openPage: (to, options) => void openPage(to, options), openPath: (to, options) => void openPath(to, options), openScreen },
-      shows: { files: true, pages: true },
+      shows: { files: true, pages: true, strip: true },
       openOutside() {},
       reveal() {},
       copy() {},
@@ -141,7 +141,10 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
 })
 
 test('without pages and files of its own, the window hands both to the computer', async () => {
-  const window = standAt(here, [file], { browser: undefined, showsFiles: false })
+  const window = standAt(here, [file], {
+    browser: undefined,
+    shows: { files: false, panes: false, strip: false },
+  })
   window.openers.openPage(URL_)
   await window.openers.openPath('/home/me/C#/')
   await window.openers.openPath('/gone')
@@ -150,8 +153,7 @@ test('without pages and files of its own, the window hands both to the computer'
 
 test('an agent sees its chat’s tabs, and is told of those that are gone', async () => {
   const window = standAt('/apps', [page, file])
-  const act = async (request: object) =>
-    actOnTab({ ...request, requestId: 'r', chatId: CHAT } as TabRequest, { ...window, showsFiles: true })
+  const act = async (request: object) => actOnTab({ ...request, requestId: 'r', chatId: CHAT } as TabRequest, window)
   expect((await act({ action: 'list' })).tabs).toEqual([
     { id: 'p', kind: 'page', title: '', url: 'https://old.test/' },
     { id: 'f', kind: 'screen', title: 'a.md', url: file.kind === 'screen' && file.href },

@@ -15,6 +15,7 @@ import { pagePlacementOf, screenPlacementOf, tasksPlacementOf, type OpenOptions,
 import { isFreshTab, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
+import type { SHOWN_PARTS } from './shown-parts.ts'
 
 export type OpenersGround = {
   appTabs: AppTabs
@@ -23,8 +24,7 @@ export type OpenersGround = {
   setPaneOpen: (group: string, isOpen: boolean) => void
   /** Absent while pages are not shown in the window: they open in the system's browser then. */
   browser?: BrowserTabs
-  /** Whether the window shows files. Until then they open in the computer's own programs. */
-  showsFiles: boolean
+  shows: typeof SHOWN_PARTS
   outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void; openPath: (hostPath: string) => void }
   /** Where a path that a chat named, or the window itself, lies on this computer. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
@@ -45,7 +45,7 @@ export type Openers = ReturnType<typeof createOpeners>
  * the decision is carried out, so that a link, an agent and a page's own script all land by the same rules.
  */
 export function createOpeners(ground: OpenersGround) {
-  const { appTabs, browser, groupOnScreen, openNamed, outside, setPaneOpen, showsFiles, tell, windowTabs } = ground
+  const { appTabs, browser, groupOnScreen, openNamed, outside, setPaneOpen, shows, tell, windowTabs } = ground
 
   const tabUp = () => {
     const group = groupOnScreen()
@@ -130,11 +130,12 @@ export function createOpeners(ground: OpenersGround) {
     }
   }
 
-  function openScreen(href: string, options: OpenOptions = {}): void {
-    if (options.newWindow) return appTabs.openInNewWindow(href)
+  function openScreen(href: string, asked: OpenOptions = {}): void {
+    if (asked.newWindow) return appTabs.openInNewWindow(href)
+    const options = shows.strip ? asked : { ...asked, newTab: false }
     const screen = matchScreen(href)
     const tasks = tasksOfHref(href)
-    if (tasks?.chat !== undefined) return openTasks(href, tasks.chat, options)
+    if (tasks?.chat !== undefined && shows.panes) return openTasks(href, tasks.chat, options)
     switch (screen.kind) {
       case 'memory':
       case 'namedScreen':
@@ -215,7 +216,7 @@ export function createOpeners(ground: OpenersGround) {
   }
 
   async function openPath(path: string, options: OpenOptions = {}): Promise<void> {
-    if (!showsFiles) {
+    if (!shows.files) {
       const reached = await reach(path, options.group)
       if (reached) outside.openPath(reached.hostPath)
       return

@@ -7,6 +7,7 @@ import type { WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import type { Openers } from './openers.ts'
+import type { SHOWN_PARTS } from './shown-parts.ts'
 
 type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: string }
 
@@ -24,7 +25,12 @@ export type TabAnswer = {
   tabs?: { id: string; kind: 'page' | 'screen'; title: string; url: string }[]
 }
 
-export type TabRequestsGround = { browser?: BrowserTabs; openers: Openers; showsFiles: boolean; windowTabs: WindowTabs }
+export type TabRequestsGround = {
+  browser?: BrowserTabs
+  openers: Openers
+  shows: Pick<typeof SHOWN_PARTS, 'files'>
+  windowTabs: WindowTabs
+}
 
 const GONE: TabAnswer = { error: 'There is no such tab any more.' }
 
@@ -59,9 +65,9 @@ export async function actOnTab(request: TabRequest, ground: TabRequestsGround): 
 type Wanted = { group?: string; replacing?: WindowTab; show: boolean }
 
 async function openTarget(target: TabTarget, { group, replacing, show }: Wanted, ground: TabRequestsGround): Promise<TabAnswer> {
-  const { browser, openers, showsFiles, windowTabs } = ground
+  const { browser, openers, shows, windowTabs } = ground
   if (target.kind === 'path') {
-    if (!showsFiles) return { error: 'This window shows no files.' }
+    if (!shows.files) return { error: 'This window shows no files.' }
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }
     if (show && group !== undefined) openers.showGroup(group)

@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
 import { openExternalLink, openFile } from '../../../hooks/open-files/open-outside.ts'
-import { SHOWS_FILES } from '../../../hooks/open-files/shows-files.ts'
 import { settingsTargetOf } from '../../../lib/settings-links.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -13,6 +12,7 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { createOpeners, type Openers, type OpenersGround } from './openers.ts'
+import { SHOWN_PARTS } from './shown-parts.ts'
 import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
 
 const openNamed: OpenersGround['openNamed'] = (kind, name) => {
@@ -31,9 +31,9 @@ export function useOpeners(browser?: BrowserTabs): Openers {
         appTabs,
         windowTabs,
         ...(browser ? { browser } : {}),
-        groupOnScreen: () => store.get(groupOnScreenAtom),
+        groupOnScreen: () => (SHOWN_PARTS.panes ? store.get(groupOnScreenAtom) : undefined),
         setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
-        showsFiles: SHOWS_FILES,
+        shows: SHOWN_PARTS,
         outside: { openPage: openExternalLink, openPath: (hostPath) => openFile({ hostPath }) },
         hostPathOf,
         openNamed,
@@ -59,7 +59,7 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
 export function useTabRequests(source: TabRequestSource | undefined, openers: Openers, browser?: BrowserTabs): void {
   const windowTabs = useWindowTabActions()
   const act = useEffectEvent((request: Parameters<typeof actOnTab>[0]) =>
-    actOnTab(request, { openers, showsFiles: SHOWS_FILES, windowTabs, ...(browser ? { browser } : {}) }),
+    actOnTab(request, { openers, shows: SHOWN_PARTS, windowTabs, ...(browser ? { browser } : {}) }),
   )
   useEffect(() => {
     if (!source) return undefined

@@ -1,85 +1,79 @@
 import { RouterProvider } from '@tanstack/react-router'
-import { useAtom, useSetAtom } from 'jotai'
+import { useAtomValue, useSetAtom } from 'jotai'
 import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
-import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
 import { appZoomAfter } from '../../../../shared/zoom.ts'
 import { zoomAtom } from '../../../atoms/window-layout.ts'
-import { ActiveTabProvider } from '../../../hooks/active-tab.ts'
+import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
-import { api } from '../../../lib/bridge-api.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
-import { OpenGesturesContext } from '../../links/open-gestures.ts'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail, PLACES } from '../app-rail.tsx'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { useFilesStartHref } from '../app-tabs/files-start.ts'
+import { getTabRouters } from '../app-tabs/strip-routers.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { showTabHere } from '../app-tabs/walk-tab.ts'
 import { CHROME_INSET } from '../chrome-inset.ts'
 import { WindowContext } from '../context.ts'
-import { placeHrefOf } from '../tab-model/places.ts'
-import { selectTab, showTabHere } from '../tab-model/strip-model.ts'
+import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
+import { TabScreens } from '../tab-routers/tab-screens.tsx'
+import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { WindowBar } from '../window-bar.tsx'
 import { WindowFrame } from '../window-frame.tsx'
 import { useChord, useCommandStream, useWindowCommand } from './command-stream.ts'
 import { useDrawnAlert } from './drawn-alert.tsx'
 import { useDrawnMenu } from './drawn-menu.tsx'
-import { useOpenThings } from './open-things.ts'
 import { usePageContextMenu } from './page-context-menu.ts'
 import { placeOfHref } from './place-of-href.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
-import { appTabsAtom } from './tab-up.ts'
 
 /** The window around the tab that is up, and what it does for every screen. */
 export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab }) {
   const menu = useDrawnMenu()
   const alert = useDrawnAlert()
-  const { gesturesFor, window } = useOpenThings(router)
+  const window = useWindowContextValue(useOpeners())
+  const { selectedId, tabs } = useAtomValue(appTabsAtom)
+  const { goToPlace } = useStripActions()
+  const filesStart = useFilesStartHref()
+  const current = placeOfHref(tab.pathname)
+  // A press on the place that is up leads to its start.
   const shell = useMemo(
-    (): Shell => ({ goToPlace: (place) => window.openScreen(placeHrefOf(place, { filesStart: SCREEN_ROUTES.computer })) }),
-    [window],
+    (): Shell => ({ goToPlace: (place) => goToPlace(place, { filesStart, root: place === current }) }),
+    [current, filesStart, goToPlace],
   )
   useCommandStream()
   useWindowCommand('showMenu', menu.show)
   useWindowCommand('showAlert', alert.show)
-  useShownTab(router)
+  useWindowCommand('showTab', ({ href }) => showTabHere(href))
+  useRefetchOnWindowSwitch()
   useZoomChords()
   useChord('back', () => router.history.back())
   useChord('forward', () => router.history.forward())
   usePageContextMenu(menu.show, window)
 
-  const place = placeOfHref(tab.pathname)
   return (
     <WindowContext value={window}>
       <ShellContext value={shell}>
-        <OpenGesturesContext value={gesturesFor}>
+        <WindowGestures>
           <ChromeInsetProvider value={CHROME_INSET}>
             <WindowFrame
-              bar={<WindowBar tabs={<TabName place={place} />} />}
+              bar={<WindowBar tabs={<TabName place={current} />} />}
               content={
-                <ActiveTabProvider value={{ id: tab.id, isActive: true }}>
-                  <RouterProvider key={tab.id} router={router} />
-                </ActiveTabProvider>
+                <TabScreens routers={getTabRouters()} selectedId={selectedId} tabs={tabs}>
+                  {(tabRouter) => <RouterProvider router={tabRouter} />}
+                </TabScreens>
               }
-              rail={<AppRail current={place} onPlace={shell.goToPlace} />}
+              rail={<AppRail current={current} onPlace={shell.goToPlace} />}
             />
             <OstrelModals />
             {menu.drawn}
             {alert.drawn}
           </ChromeInsetProvider>
-        </OpenGesturesContext>
+        </WindowGestures>
       </ShellContext>
     </WindowContext>
   )
-}
-
-/** Brings up the tab that already shows what the main process names, and tells whether there is one. */
-function useShownTab(router: AppRouter) {
-  const [tabs, setTabs] = useAtom(appTabsAtom)
-  useWindowCommand('showTab', ({ href }) => {
-    const found = showTabHere(tabs, href, api?.homeDir)
-    if (!found) return false
-    if (found.tab.id !== tabs.selectedId) setTabs(selectTab(tabs, found.tab.id))
-    else if (found.walks) void router.navigate({ href })
-    return true
-  })
 }
 
 /** Chords that could mean a page in the window mean the window itself while it shows none. */

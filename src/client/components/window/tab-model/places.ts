@@ -1,4 +1,4 @@
-import { APPS_HREF, BROWSER_HREF, chatHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { APPS_HREF, BROWSER_HREF, chatHref, folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 
 /** The window's places, as its rail lists them. */
 export const PLACES = ['chat', 'files', 'browser', 'apps'] as const
@@ -53,4 +53,10 @@ export function firstPinnedFolder(defaults: readonly ComputerPlace[], places: Si
     (path) => ({ kind: 'folder', path }),
   )
   return rows.find(({ path }) => !applications.includes(path))
+}
+
+/** Where a press on Files leads. It never waits for what has not been read. */
+export function filesStartHref(places?: readonly ComputerPlace[], sidebar?: SidebarPlaces, homeDir?: string): string {
+  const first = places && sidebar && firstPinnedFolder(places, sidebar)
+  return folderHref(!first || first.path === homeDir ? '~' : first.path)
 }

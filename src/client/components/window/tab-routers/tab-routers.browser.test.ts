@@ -1,0 +1,139 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import type { AppTabs } from '../app-tabs/app-tabs.ts'
+import type { TabsModel } from '../../../../shared/kept-tabs.ts'
+import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+import type { captureTabView, restoreTabView } from './tab-view.ts'
+
+type Scene = {
+  CHAT: string
+  /** A router that a test holds on to. */
+  first?: AppRouter
+  actions: AppTabs
+  captureTabView: typeof captureTabView
+  restoreTabView: typeof restoreTabView
+  getGroupTabRouter: (id: string) => AppRouter | undefined
+  getTabRouter: (id: string) => AppRouter
+  ids: () => string[]
+  model: () => TabsModel
+  openOthers: (list: { id: string }[]) => void
+  windowTabs: WindowTabs
+}
+declare const window: Scene & typeof globalThis
+
+const tabA = async (page: Page) => page.evaluate(() => window.model().tabs[0])
+
+test('a tab that was kept on the first of three entries restarts there, with two steps forward, and keeps where it goes', async () => {
+  const page = await openScene(import.meta.url, 'Strip')
+  const where = async () => page.evaluate(() => window.getTabRouter('a').state.location.href)
+  expect(await where()).toBe('/apps')
+  for (const href of ['/browser', '/files', '/files']) {
+    await page.evaluate(() => window.getTabRouter('a').history.forward())
+    await expect.poll(where).toBe(href)
+  }
+  expect(await tabA(page)).toMatchObject({ pathname: '/files', history: { entries: ['/apps', '/browser', '/files'], index: 2 } })
+  await page.evaluate(() => window.getTabRouter('a').history.back())
+  await page.evaluate(() => window.actions.navigate('/apps/mail'))
+  await page.evaluate(() => window.actions.navigate('/apps/mail'))
+  await expect.poll(where).toBe('/apps/mail')
+  expect(await tabA(page)).toMatchObject({ pathname: '/apps/mail', history: { entries: ['/apps', '/browser', '/apps/mail'], index: 2 } })
+})
+
+test('a hidden tab keeps what was typed and scrolled in it, and one that never came up is not drawn', async () => {
+  const page = await openScene(import.meta.url, 'Strip')
+  const up = page.locator('[data-app-tab-active]')
+  const press = async (name: string) => page.getByRole('button', { name, exact: true }).click()
+  expect(await page.locator('[data-list]').count()).toBe(1)
+  await up.getByLabel('Words').fill('half a sent')
+  await up.locator('[data-list]').evaluate((list) => list.scrollTo(0, 700))
+  await press('b')
+  expect(await page.locator('[data-list]').count()).toBe(2)
+  expect(await up.getByLabel('Words').inputValue()).toBe('')
+  await press('a')
+  expect(await up.getByLabel('Words').inputValue()).toBe('half a sent')
+  expect(await up.locator('[data-list]').evaluate((list) => list.scrollTop)).toBe(700)
+})
+
+test('a closed tab’s router goes with it, and tells nothing any more', async () => {
+  const page = await openScene(import.meta.url, 'Strip')
+  await page.evaluate(() => {
+    const router = window.getTabRouter('a')
+    Object.assign(window, { first: router })
+    window.actions.close('a')
+  })
+  await expect.poll(async () => page.evaluate(() => window.ids())).toEqual(['b', 'c'])
+  const before = await page.evaluate(() => JSON.stringify(window.model()))
+  await page.evaluate(() => window.first?.history.push('/apps/mail'))
+  expect(await page.evaluate(() => JSON.stringify(window.model()))).toBe(before)
+  await page.evaluate(async () => window.actions.reopen(0))
+  await expect.poll(async () => page.evaluate(() => window.ids().length)).toBe(3)
+  expect(await tabA(page)).toMatchObject({ pathname: '/apps', history: { index: 0 } })
+})
+
+test('a chat’s screen tab moves with its router, gets a new one where it is sent, and stops its reports when it closes', async () => {
+  const page = await openScene(import.meta.url, 'Groups')
+  const shown = async () => page.locator('output').textContent()
+  const id = await page.evaluate(() => window.windowTabs.openScreen('/files?file=/a', { group: window.CHAT, select: true })!)
+  await expect.poll(async () => page.evaluate(() => window.ids())).toEqual([id])
+  await page.evaluate((tab) => window.windowTabs.visitHref(tab, '/files?file=/b'), id)
+  await expect.poll(shown).toBe('/files?file=/b')
+  expect(await page.evaluate((tab) => window.windowTabs.stepTab(tab, -1), id)).toBe('/files?file=/a')
+  expect(await page.evaluate((tab) => window.windowTabs.stepTab(tab, -1), id)).toBeUndefined()
+  await expect.poll(shown).toBe('/files?file=/a')
+
+  await page.evaluate((tab) => {
+    const first = window.getGroupTabRouter(tab)
+    Object.assign(window, { first })
+    window.windowTabs.apply((state) => ({
+      ...state,
+      tabs: state.tabs.map((one) => ({ ...one, kind: 'screen', href: '/files?file=/c', history: undefined })),
+    }))
+  }, id)
+  const isNew = async () => page.evaluate((tab) => window.getGroupTabRouter(tab) !== window.first, id)
+  await expect.poll(isNew).toBe(true)
+  await page.evaluate(() => window.first?.history.push('/files?file=/late'))
+  expect(await shown()).toBe('/files?file=/c')
+
+  await page.evaluate((tab) => {
+    Object.assign(window, { first: window.getGroupTabRouter(tab) })
+    window.windowTabs.close(tab)
+  }, id)
+  await expect.poll(async () => page.evaluate(() => window.ids())).toEqual([])
+  await page.evaluate(() => window.first?.history.push('/files?file=/late'))
+  expect(await shown()).toBe('')
+})
+
+test('coming from another window of the app reads anew, coming from another program does not', async () => {
+  const page = await openScene(import.meta.url, 'Switching')
+  const focus = async () => page.evaluate(() => void dispatchEvent(new Event('focus')))
+  const reads = page.locator('output')
+  await expect.poll(async () => reads.textContent()).toBe('1')
+  await focus()
+  await page.waitForTimeout(100)
+  expect(await reads.textContent()).toBe('1')
+  await page.evaluate(() => window.openOthers([{ id: 'two' }]))
+  await expect
+    .poll(async () => {
+      await focus()
+      return Number(await reads.textContent())
+    })
+    .toBeGreaterThan(1)
+  await page.evaluate(() => window.openOthers([]))
+})
+
+test('a tab that comes to another window is scrolled and focused as it was, as soon as its content is there', async () => {
+  const page = await openScene(import.meta.url, 'Views')
+  await page.locator('#from > div').evaluate((list) => list.scrollTo(0, 900))
+  await page.locator('#from input').evaluate((input) => input.focus({ preventScroll: true }))
+  await page.evaluate(() => {
+    const view = window.captureTabView(document.querySelector('#from')!)!
+    const crossed = JSON.parse(JSON.stringify(view)) as typeof view
+    window.restoreTabView(document.querySelector('#to')!, crossed, () => (document.title = 'done'))
+  })
+  expect(await page.evaluate(() => [document.title, document.activeElement?.closest('section')?.id])).toEqual(['Scene', 'to'])
+  await page.locator('#to > div').evaluate((list) => list.append(Object.assign(document.createElement('p'), { style: 'height: 3000px' })))
+  await expect.poll(async () => page.title()).toBe('done')
+  expect(await page.locator('#to > div').evaluate((list) => list.scrollTop)).toBe(900)
+})

@@ -1,4 +1,4 @@
-import { globSync, rmSync } from 'node:fs'
+import { globSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp } from './app/start-app.ts'
@@ -16,4 +16,13 @@ test('a second start brings the running app forward and ends; once that has ende
   const third = await startApp({ home: first.home })
   await third.window()
   expect(third.said()).not.toContain('already running')
+}, 60_000)
+
+test('a run that is pinned to another workspace opens beside the one that runs', async () => {
+  const own = await startApp()
+  await own.window()
+  const beside = await startApp({ home: own.home, environment: { TESSELWICK_WORKSPACE: path.join(own.home, 'Other') } })
+  const log = () => readFileSync(path.join(own.home, 'data/logs/main.log'), 'utf8')
+  await expect.poll(() => log().match(/ready-to-show/g)?.length, { timeout: 30_000 }).toBe(2)
+  expect(beside.said()).not.toContain('already running')
 }, 60_000)

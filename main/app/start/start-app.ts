@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { startDesktop, type DesktopOptions } from '@tesselwick/desktop/index.ts'
 import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
@@ -40,7 +41,7 @@ export async function startApp(given: string[]): Promise<void> {
     say('There is no display, so Tesselwick runs with hidden windows; to see them, start it in a desktop session or set DISPLAY.')
   const options: DesktopOptions = {
     appName: APP_NAME,
-    profileFolder: path.join(userDataFolder(), 'browser/first'),
+    profileFolder: path.join(userDataFolder(), 'browser', runName()),
     interfaceFolder: path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../dist/client' : '../client'),
     logger: logger.scope('desktop'),
     run: runProgram,
@@ -64,6 +65,14 @@ export async function startApp(given: string[]): Promise<void> {
   // The end of a login: nobody is there to be asked, and the system waits only a moment.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quitting.leave(0))
   await opened
+  // A run beside the person's own app, such as an agent's, leaves links to that one.
+  if (!process.env.USER_DATA_DIR && !process.env.TESSELWICK_WORKSPACE) launches.registerLinkScheme().catch(captureFor('links'))
+}
+
+/** What there is one app of: the person's, and one for each workspace that a run is pinned to. */
+function runName(): string {
+  const pin = process.env.TESSELWICK_WORKSPACE
+  return pin ? `pinned-${createHash('sha256').update(pin).digest('hex').slice(0, 16)}` : 'first'
 }
 
 /** A workspace that is there and must not be opened: another one in its place would look as if the chats were lost. */
@@ -93,7 +102,7 @@ function startDiagnostics() {
 async function claimOrLeave(given: string[]): Promise<Launches> {
   const options: LaunchOptions = {
     folder: path.join(userDataFolder(), 'launches'),
-    name: 'first',
+    name: runName(),
     linkScheme: APP_NAME_SLUG,
     arguments: given,
     workingFolder: process.cwd(),

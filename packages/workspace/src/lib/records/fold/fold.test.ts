@@ -157,6 +157,17 @@ test('of each thing the newest record stands, in whatever order the files are re
   }
 })
 
+test("of two records of one moment that of the device's later log stands", () => {
+  const part = text(id, own.message.id, 'old')
+  const newer = { ...part, part: { ...part.part, text: 'new' } }
+  const logs = { 9: [own, part], 10: [newer] }
+  const files = Object.entries(logs).map(([generation, records]) => [
+    logFileName(id, here, Number(generation)),
+    linesOf([session(header), ...records]),
+  ])
+  expect(wordsIn(Object.fromEntries(files))).toEqual(['new'])
+})
+
 test('a retracted message never comes back, and parts wait for their message', () => {
   const [gone, late] = [message(id), message(id)]
   const records = [
@@ -210,6 +221,37 @@ test('a session is forked when two devices went on with it unaware of each other
   expect(read.forked).toBe(false)
   expect(fold.continuesFor(id)).toEqual({ [a]: 1, [b]: 1, [logStem(here, 2)]: 1 })
   expect(read.app).toBe(header.app)
+})
+
+test('a session that two computers wrote by turns hundreds of times is read at once after each turn', () => {
+  const fold = new ChatFold()
+  const continues: Record<string, number> = {}
+  const began = performance.now()
+  for (let turn = 0; turn < 240; turn++) {
+    const [device, generation] = [[here, there][turn % 2], Math.floor(turn / 2) + 1]
+    const begun = session({ ...headerOf(device, id), ...(turn > 0 && { continues: { ...continues } }) })
+    fold.add(logFileName(id, device, generation), linesOf([begun, message(id)]))
+    expect(fold.chat().sessions[0].forked).toBe(false)
+    continues[logStem(device, generation)] = 1
+  }
+  // Following every log from every other took a hundred times as long.
+  expect(performance.now() - began).toBeLessThan(4000)
+  // The second log of all goes on, unaware of all that came after it.
+  fold.add(theirs, linesOf([message(id)], 2))
+  expect(fold.chat().sessions[0].forked).toBe(true)
+})
+
+test('a fork that was only a log still missing is none once that has come', () => {
+  const words = () => [message(id)]
+  const [first, second] = [logStem(here, 1), logStem(there, 1)]
+  const files = {
+    [log]: linesOf([session(header), ...words()]),
+    [logFileName(id, here, 2)]: linesOf([session({ ...header, continues: { [second]: 1 } }), ...words()]),
+  }
+  const { fold, session: before } = folded(files)
+  expect(before.forked).toBe(true)
+  fold.add(theirs, linesOf([session({ ...headerOf(there, id), continues: { [first]: 1 } }), ...words()]))
+  expect(fold.chat().sessions[0].forked).toBe(false)
 })
 
 test("a task's history begins with its parent's, and a loop of parents ends", () => {

@@ -5,6 +5,8 @@ import type { LogHeader } from '../format/chat-records.ts'
 export type Headers = ReadonlyMap<string, LogHeader>
 /** By stem: the highest number folded, and the highest of a record other than the header. */
 export type Seqs = ReadonlyMap<string, { last: number; data: number }>
+/** What the writer of one log had read of the others, by their stems. */
+export type Reach = ReadonlyMap<string, number>
 
 /**
  * The header of the log in which the session was first written: the one that names the fewest
@@ -21,27 +23,34 @@ export function rootHeader(headers: Headers): LogHeader | undefined {
   return root?.header
 }
 
-/** What the writer of a log had read, by stem: what its header names, and what those logs' headers name in turn. */
-export function readOf(stem: string, headers: Headers): Map<string, number> {
+/**
+ * What the writer of a log had read: what its header names, and what those logs' headers name in turn.
+ * `known` holds the answers for other logs, which spare following them again.
+ */
+export function readOf(stem: string, headers: Headers, known: ReadonlyMap<string, Reach> = new Map()): Reach {
   const read = new Map<string, number>()
-  const visited = new Set([stem])
-  // Iterating reaches the stems that are added on the way.
-  for (const log of visited) {
-    for (const [named, seq] of Object.entries(headers.get(log)?.continues ?? {})) {
+  const followed = new Set<string>()
+  const waiting = [stem]
+  for (let log = waiting.pop(); log !== undefined; log = waiting.pop()) {
+    if (followed.has(log)) continue
+    followed.add(log)
+    const reach = known.get(log)
+    for (const [named, seq] of reach ?? Object.entries(headers.get(log)?.continues ?? {})) {
       read.set(named, Math.max(seq, read.get(named) ?? 0))
-      visited.add(named)
+      // An answer has all in it that the logs named there had read.
+      if (reach) followed.add(named)
+      else waiting.push(named)
     }
   }
   return read
 }
 
-/** Whether two logs each gained records that the other's writer had not read. */
-export function isForked(headers: Headers, seqs: Seqs, readBy = (stem: string) => readOf(stem, headers)): boolean {
-  const written = Array.from(headers.keys(), (stem) => ({ stem, data: seqs.get(stem)?.data ?? 0 })).filter(({ data }) => data > 0)
-  if (written.length < 2) return false
-  const logs = written.map((log) => ({ ...log, read: readBy(log.stem) }))
-  return logs.some((one, index) =>
-    logs.slice(index + 1).some((other) => one.data > (other.read.get(one.stem) ?? 0) && other.data > (one.read.get(other.stem) ?? 0)),
+/** Whether a log and another each gained records that the other's writer had not read. */
+export function isForked(stem: string, seqs: Seqs, reaches: ReadonlyMap<string, Reach>): boolean {
+  const data = seqs.get(stem)?.data ?? 0
+  const read = reaches.get(stem)
+  return Array.from(reaches).some(
+    ([other, readThere]) => other !== stem && data > (readThere.get(stem) ?? 0) && (seqs.get(other)?.data ?? 0) > (read?.get(other) ?? 0),
   )
 }
 

@@ -2,10 +2,10 @@ import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isDeveloperNotePart } from '../../session-message/predicates.ts'
-import type { LogHeader, LogRecord } from '../format/chat-records.ts'
+import type { LogRecord } from '../format/chat-records.ts'
 import { isLater, type LinePlace } from '../format/line-place.ts'
 import type { FoldedSession, FoldedSettings, Rollover, Stop } from './folded-chat.ts'
-import { continuesFrom, isForked, readOf, rootHeader } from './log-reach.ts'
+import { SessionLogs } from './session-logs.ts'
 import { SessionMessages } from './session-messages.ts'
 
 export type PartReader = (part: SessionMessagePart) => SessionMessagePart
@@ -14,9 +14,7 @@ type Standing<Value> = { value: Value; place: LinePlace }
 /** What the logs of one session hold, newest records standing. */
 export class SessionRecords {
   readonly #readPart: PartReader
-  readonly #headers = new Map<string, LogHeader>()
-  readonly #headerPlaces = new Map<string, LinePlace>()
-  readonly #logs = new Map<string, { last: number; data: number; seen: SeenLines }>()
+  readonly #logs = new SessionLogs()
   readonly #messages = new SessionMessages()
   readonly #asks = new Map<string, Standing<AskRecord>>()
   readonly #answers: Standing<AskAnswer>[] = []
@@ -24,8 +22,6 @@ export class SessionRecords {
   #stopped: Standing<Stop> | undefined
   #sites: Standing<string[]> | undefined
   #updatedAt = 0
-  /** What each log's writer had read, until another header comes. */
-  readonly #reach = new Map<string, Map<string, number>>()
 
   constructor(readPart: PartReader) {
     this.#readPart = readPart
@@ -33,11 +29,7 @@ export class SessionRecords {
 
   /** Folds a record once, however many copies of its log hold it. Answers whether it was new. */
   add(record: LogRecord, place: LinePlace, device: DeviceId): boolean {
-    const log = this.#logs.get(place.writer) ?? { last: 0, data: 0, seen: new SeenLines() }
-    this.#logs.set(place.writer, log)
-    if (!log.seen.add(place.seq, place.digest)) return false
-    log.last = Math.max(log.last, record.seq)
-    if (record.t !== 'session') log.data = Math.max(log.data, record.seq)
+    if (!this.#logs.add(record, place)) return false
     if (record.t !== 'part' || !isDeveloperNotePart(record.part)) this.#updatedAt = Math.max(this.#updatedAt, place.at)
     this.#take(record, place, device)
     return true
@@ -45,14 +37,9 @@ export class SessionRecords {
 
   #take(record: LogRecord, place: LinePlace, device: DeviceId) {
     switch (record.t) {
-      case 'session': {
-        const standing = this.#headerPlaces.get(place.writer)
-        if (standing && !isLater(place, standing)) return
-        this.#headers.set(place.writer, record)
-        this.#headerPlaces.set(place.writer, place)
-        this.#reach.clear()
+      case 'session':
+        // Kept with the logs.
         return
-      }
       case 'message':
         return this.#messages.addMessage(record.message, place, device)
       case 'part':
@@ -80,12 +67,12 @@ export class SessionRecords {
   }
 
   continues(): Record<string, number> {
-    return continuesFrom(this.#headers, this.#logs)
+    return this.#logs.continues()
   }
 
   /** The session as these records have it, or nothing until the header of one of its logs has arrived. */
   folded(settings: FoldedSettings, appTitle: string | undefined): FoldedSession | undefined {
-    const root = rootHeader(this.#headers)
+    const root = this.#logs.root()
     if (!root) return undefined
     const { id, chat, app, createdAt, parent, forkedAt, handle, startedAs } = root
     return {
@@ -105,15 +92,9 @@ export class SessionRecords {
       ...(this.#asks.size > 0 && { asks: Array.from(this.#asks.values(), ({ value }) => value) }),
       ...(this.#answers.length > 0 && { answers: inOrder(this.#answers) }),
       ...(this.#stopped && { stopped: this.#stopped.value }),
-      forked: isForked(this.#headers, this.#logs, (stem) => this.#readBy(stem)),
+      forked: this.#logs.isForked(),
       updatedAt: new Date(this.#updatedAt),
     }
-  }
-
-  #readBy(stem: string) {
-    const read = this.#reach.get(stem) ?? readOf(stem, this.#headers)
-    this.#reach.set(stem, read)
-    return read
   }
 }
 
@@ -123,25 +104,3 @@ function newest<Each extends { place: LinePlace }>(standing: Each | undefined, f
 
 const inOrder = <Value>(all: Standing<Value>[]) =>
   all.toSorted((one, other) => (isLater(one.place, other.place) ? 1 : -1)).map(({ value }) => value)
-
-/**
- * The lines folded of one log. Its own file holds each number once; only copies that went on apart
- * hold another line under a number, so those few are kept beside the list.
- */
-class SeenLines {
-  readonly #digests: number[] = []
-  readonly #others = new Set<string>()
-
-  /** Answers whether the line is new. */
-  add(seq: number, digest: number): boolean {
-    const known = this.#digests[seq]
-    if (known === undefined) {
-      this.#digests[seq] = digest
-      return true
-    }
-    const other = `${seq} ${digest}`
-    if (known === digest || this.#others.has(other)) return false
-    this.#others.add(other)
-    return true
-  }
-}

@@ -1,0 +1,95 @@
+import type { LogHeader, LogRecord } from '../format/chat-records.ts'
+import { isLater, type LinePlace } from '../format/line-place.ts'
+import { continuesFrom, isForked, readOf, rootHeader, type Reach } from './log-reach.ts'
+
+/**
+ * The logs of one session: which of their lines were folded, how each began, and whether two of them
+ * went on apart. Computers that write by turns begin a log at every turn, so there can be hundreds.
+ */
+export class SessionLogs {
+  readonly #logs = new Map<string, { last: number; data: number; seen: SeenLines }>()
+  readonly #headers = new Map<string, LogHeader>()
+  readonly #headerPlaces = new Map<string, LinePlace>()
+  #root: LogHeader | undefined
+  /** What each log's writer had read. */
+  readonly #reaches = new Map<string, Reach>()
+  /** The logs that gained records since a fork was last looked for. */
+  readonly #grown = new Set<string>()
+  #isForked = false
+
+  /** Notes a line. Answers whether it is new, and not one met again in a copy of its log. */
+  add(record: LogRecord, place: LinePlace): boolean {
+    const log = this.#logs.get(place.writer) ?? { last: 0, data: 0, seen: new SeenLines() }
+    this.#logs.set(place.writer, log)
+    if (!log.seen.add(place.seq, place.digest)) return false
+    log.last = Math.max(log.last, record.seq)
+    if (record.t === 'session') this.#addHeader(record, place)
+    else log.data = Math.max(log.data, record.seq)
+    this.#grown.add(place.writer)
+    return true
+  }
+
+  #addHeader(header: LogHeader, place: LinePlace) {
+    const stem = place.writer
+    const standing = this.#headerPlaces.get(stem)
+    if (standing && !isLater(place, standing)) return
+    this.#headers.set(stem, header)
+    this.#headerPlaces.set(stem, place)
+    this.#root = undefined
+    // Mostly it is that of a new log, which no other can have read.
+    if (!standing && !this.#reaches.values().some((reach) => reach.has(stem))) return
+    this.#reaches.clear()
+    this.#isForked = false
+    for (const each of this.#headers.keys()) this.#grown.add(each)
+  }
+
+  /** The header that says how the session began, or nothing until one has arrived. */
+  root(): LogHeader | undefined {
+    this.#root ??= rootHeader(this.#headers)
+    return this.#root
+  }
+
+  continues(): Record<string, number> {
+    return continuesFrom(this.#headers, this.#logs)
+  }
+
+  /** Whether two devices went on writing the session, each without the other's latest records. */
+  isForked(): boolean {
+    this.#learnReaches()
+    // What grows can't mend a fork: only a header that was missing can.
+    this.#isForked ||= this.#grown.values().some((stem) => isForked(stem, this.#logs, this.#reaches))
+    this.#grown.clear()
+    return this.#isForked
+  }
+
+  /** Those that name the fewest others first: the rest build on them. */
+  #learnReaches() {
+    const unknown = Array.from(this.#headers.keys()).filter((stem) => !this.#reaches.has(stem))
+    const named = new Map(unknown.map((stem) => [stem, Object.keys(this.#headers.get(stem)?.continues ?? {}).length]))
+    for (const [stem] of Array.from(named).toSorted(([, one], [, other]) => one - other)) {
+      this.#reaches.set(stem, readOf(stem, this.#headers, this.#reaches))
+    }
+  }
+}
+
+/**
+ * The lines folded of one log. Its own file holds each number once; only copies that went on apart
+ * hold another line under a number, so those few are kept beside the list.
+ */
+class SeenLines {
+  readonly #digests: number[] = []
+  readonly #others = new Set<string>()
+
+  /** Answers whether the line is new. */
+  add(seq: number, digest: number): boolean {
+    const known = this.#digests[seq]
+    if (known === undefined) {
+      this.#digests[seq] = digest
+      return true
+    }
+    const other = `${seq} ${digest}`
+    if (known === digest || this.#others.has(other)) return false
+    this.#others.add(other)
+    return true
+  }
+}

@@ -16,7 +16,9 @@ export class SyncedFold {
     const read = this.#read.get(name) ?? 0
     const start = file.length < read ? 0 : read
     const end = Math.max(start, file.lastIndexOf(LINE_FEED) + 1)
-    this.#read.set(name, end)
+    // Some sync services make a file at its full length and fill it in any order: from its first hole on it is read again.
+    const hole = file.subarray(start, end).indexOf(0)
+    this.#read.set(name, hole === -1 ? end : file.lastIndexOf(LINE_FEED, start + hole) + 1)
     const changed = new Set<string>()
     for (const text of file.toString('utf8', start, end).split('\n')) {
       const line = text ? readSyncedLine(text) : undefined

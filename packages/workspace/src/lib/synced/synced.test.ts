@@ -73,6 +73,17 @@ test('lines met again, in a copy or after a file shrank, change nothing; new one
   expect(standing()).toEqual({ a: 2 })
 })
 
+test('what a sync service fills in later, in a file that it made at its full length, is read then', () => {
+  for (const key of ['a', 'b', 'c']) apply([{ t: 'set', key, value: 1 }])
+  const whole = readFileSync(fileOf(here))
+  const [first, second] = [whole.indexOf('\n') + 1, whole.lastIndexOf('\n', -2) + 1]
+  const known = new SyncedFold()
+  expect(known.add('one', Buffer.from(whole).fill(0, first - 9, second - 9))).toEqual(new Set(['c']))
+  expect(known.add('one', Buffer.from(whole).fill(0, first + 5, second - 9))).toEqual(new Set(['a']))
+  expect(known.add('one', whole)).toEqual(new Set(['b']))
+  expect(known.add('one', whole).size).toBe(0)
+})
+
 test('what is no synced file is passed over, and a value that would not read back is refused', () => {
   apply([{ t: 'set', key: 'a', value: 1 }])
   appendFileSync(fileOf(here), Buffer.from('\xff\xfe\n{"t":"move"}\n\n[]\n', 'latin1'))

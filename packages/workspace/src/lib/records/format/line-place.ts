@@ -16,6 +16,8 @@ export type LinePlace = {
 
 export function isLater(place: LinePlace, than: LinePlace): boolean {
   if (place.at !== than.at) return place.at > than.at
+  // A device's tenth log comes after its ninth.
+  if (place.writer.length !== than.writer.length) return place.writer.length > than.writer.length
   if (place.writer !== than.writer) return place.writer > than.writer
   if (place.seq !== than.seq) return place.seq > than.seq
   return place.digest > than.digest

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
@@ -72,10 +72,11 @@ test('cut at any byte, a log loses the cut line alone and is gone on with', asyn
   }
 })
 
-test.each(['replaced', 'gone'])('what would go into a log that is %s is refused, not lost', async (how) => {
+test.each(['replaced', 'gone', 'cut short'])('what would go into a log that is %s is refused, not lost', async (how) => {
   const { file, writer } = logIn(newFolder(), linesOf(records), 2)
   await writer.append(text(header.id, own.message.id, 'a'))
   if (how === 'gone') rmSync(file)
+  else if (how === 'cut short') truncateSync(file, readFileSync(file).length - 5)
   else {
     writeFileSync(`${file}.new`, linesOf(records))
     renameSync(`${file}.new`, file)

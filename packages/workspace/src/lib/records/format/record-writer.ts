@@ -70,9 +70,15 @@ export class RecordWriter<Kind> {
     this.#callbacks = { onWrite: given.onWrite, onCommit: given.onCommit }
   }
 
-  /** Whether the file has to be opened anew before anything more is written. */
+  /** Whether the file has to be opened anew before anything more is written, as it is found now. */
   get isLost(): boolean {
+    if (!this.#lost && this.#size) this.#checkFile(this.#size)
     return this.#lost !== undefined
+  }
+
+  /** How long the file is, as far as it was written. */
+  get size(): number {
+    return this.#size
   }
 
   /** Resolves once the record's line is in the file. */
@@ -158,7 +164,7 @@ export class RecordWriter<Kind> {
     } catch (error) {
       failure = error
     }
-    const replaced = written ? this.#replacedFile() : undefined
+    const replaced = written ? this.#checkFile(offset + written) : undefined
     failure ??= replaced
     // What went into a file that is no longer there is lost, however much it was.
     if (this.#lost || !written) return failure
@@ -180,7 +186,7 @@ export class RecordWriter<Kind> {
       // The system forgets what it could not flush, and the next flush would succeed without it.
       throw (this.#lost = error)
     }
-    const replaced = this.#replacedFile()
+    const replaced = this.#checkFile(this.#size)
     if (replaced) throw replaced
     if (this.#isNew) await syncDirectory(path.dirname(this.path))
     this.#isNew = false
@@ -210,13 +216,17 @@ export class RecordWriter<Kind> {
   }
 
   /**
-   * Asked after each write and flush, so that none is answered that went into a file which another has
-   * replaced. The look takes microseconds; made on another thread, it would cost as much as the write.
+   * Answers why nothing more can go into the file when it is not the one that was written to, or was cut
+   * short. Asked after each write and flush, so that none is answered that went into a file which another has
+   * replaced, or behind half a line. The look takes microseconds; made on another thread, it would cost
+   * as much as the write.
    */
-  #replacedFile(): Error | undefined {
+  #checkFile(leastSize: number): Error | undefined {
     try {
-      const { ino, dev } = lstatSync(this.path)
-      if (ino === this.#file?.ino && dev === this.#file.dev) return undefined
+      const { ino, dev, size } = lstatSync(this.path)
+      const open = this.#file
+      // While the file is open, a write may be under way.
+      if (open ? ino === open.ino && dev === open.dev && size >= leastSize : size === leastSize) return undefined
     } catch {
       // Gone, or its folder is no longer to be reached: either way it can't be vouched for.
     }

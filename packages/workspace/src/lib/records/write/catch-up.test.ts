@@ -5,7 +5,7 @@ import { StoreId, type SessionId } from '../../ids/store-id.ts'
 import { chat } from '../chat-records.fixture.ts'
 import type * as foldFolder from '../fold/fold-folder.ts'
 import { logFileName } from '../format/record-file-names.ts'
-import { createComputer, linesIn, messageOf, startedSession, textsOf } from './records.fixture.ts'
+import { call, createComputer, idsOf, linesIn, messageOf, metadataOf, startedSession, textsOf } from './records.fixture.ts'
 
 /** A name that is listed although it can't be read. */
 const unreadable: string[] = []
@@ -118,4 +118,28 @@ test('a catch-up that fails half-way leaves no false fork behind', async () => {
   await say(ann, 'Ann 2')
   expect(await textsOf(ann.records, session)).toEqual([['Ann 1'], ['Ben 1'], ['Ann 2']])
   expect(await isForked(ann)).toBe(false)
+})
+
+test('a newer version of a part stands, although the clock was set back and others were read while the older was on its way', async () => {
+  let now = Date.now()
+  const cat = createComputer({ fsync: false, now: () => new Date(now) })
+  await bring(ann, cat)
+  const reply = messageOf(session, [], 'assistant')
+  const running = call(metadataOf(session, reply.id))
+  await cat.records.appendMessageWithParts(chat, { ...reply, parts: [running] })
+  await say(ann, 'Ann 2')
+  now += 60_000
+  // Its bytes are written first, which takes a while.
+  const output = { base64Data: Buffer.alloc(20_000_000).toString('base64') }
+  let hasLanded = false
+  const older = cat.records
+    .updatePart(chat, idsOf(running), (part) => ({ ...part, state: 'output-available', output }) as typeof running)
+    .finally(() => (hasLanded = true))
+  await bring(ann, cat)
+  expect(hasLanded).toBe(false)
+  now -= 3_600_000
+  await cat.records.updatePart(chat, idsOf(running), (part) => ({ ...part, output: 'newer' }) as typeof running)
+  await older
+  const read = await cat.open().read(chat)
+  expect(read.chat.sessions[0].messages.find(({ id }) => id === reply.id)?.parts).toMatchObject([{ output: 'newer' }])
 })

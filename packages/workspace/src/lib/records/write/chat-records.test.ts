@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { host } from '../../host.ts'
@@ -8,6 +8,7 @@ import type { RecordChange } from '../../topics.ts'
 import { chat } from '../chat-records.fixture.ts'
 import type { ChatRecords } from './chat-records.ts'
 import { BEING_DELETED } from './open-chat.ts'
+import { keepOwnLogCursors } from './own-log-cursors.ts'
 import { call, createComputer, idsOf, kindsIn, linesIn, messageOf, metadataOf, startedSession, textsOf, words } from './records.fixture.ts'
 
 let here: ReturnType<typeof createComputer>
@@ -338,15 +339,28 @@ test('a log that could not be opened is opened again by the next write', async (
   expect(await textsOf(blocked.open(), session)).toEqual([['now']])
 })
 
-test('after a sync service made a copy of its log, a device goes on in the next one', async () => {
+test.each([
+  ['made a copy of', () => renameSync(log, path.join(here.dir, `${session}.${here.device} 2.jsonl`)), [['one'], ['two']]],
+  ['cut short', () => truncateSync(log, readFileSync(log).length - 5), [[], ['two']]],
+  ['took away', () => rmSync(log), [['two']]],
+])('after a sync service %s its log, a device goes on in the next one and loses nothing that it writes', async (_, harm, kept) => {
   await records.appendMessageWithParts(chat, messageOf(session, ['one']))
-  renameSync(log, path.join(here.dir, `${session}.${here.device} 2.jsonl`))
-  await expect(records.appendMessageWithParts(chat, messageOf(session, ['in the copy']))).rejects.toThrow('no longer the file')
+  harm()
   await records.appendMessageWithParts(chat, messageOf(session, ['two']))
-  await records.catchUp(chat)
-  expect(await textsOf(records, session)).toEqual([['one'], ['in the copy'], ['two']])
-  expect(await textsOf(here.open(), session)).toEqual([['one'], ['in the copy'], ['two']])
-  expect(readdirSync(here.dir)).toHaveLength(2)
+  expect(await textsOf(records, session)).toEqual([['one'], ['two']])
+  expect(await textsOf(here.open(), session)).toEqual(kept)
+  expect(linesIn(log.replace('.jsonl', '.2.jsonl')).map(({ t }) => t)).toEqual(['session', 'message', 'part'])
+})
+
+test('a log that was cut short is gone on with when nobody knows how it was left, and each write is read', async () => {
+  await records.appendMessageWithParts(chat, messageOf(session, ['one']))
+  // There is no database here that would take them.
+  keepOwnLogCursors()
+  truncateSync(log, readFileSync(log).length - 50)
+  await records.appendMessageWithParts(chat, messageOf(session, ['two']))
+  expect(readdirSync(here.dir)).toEqual([path.basename(log)])
+  expect(await textsOf(records, session)).toEqual([['one'], ['two']])
+  expect(await textsOf(here.open(), session)).toEqual([[], ['two']])
 })
 
 test('closing lands what was asked for, and then refuses', async () => {

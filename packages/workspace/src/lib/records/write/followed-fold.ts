@@ -44,6 +44,11 @@ export class FollowedFold {
     for (const name of await this.#recordFiles()) await this.#read(this.#fold, name)
   }
 
+  /** To be told how long a file is that this process goes on with: cut short since it was read, it is read from its start. */
+  goOn(name: string, size: number): void {
+    if (this.#fold.cursor(name).offset > size) this.#fold.readAgain(name)
+  }
+
   /** Takes bytes in as this process writes them. Mostly the fold stands exactly where they begin, and need not read the file. */
   take({ name }: Written, bytes: Buffer, offset: number): void {
     if (name !== undefined && this.#fold.cursor(name).offset === offset) this.#fold.add(name, bytes)

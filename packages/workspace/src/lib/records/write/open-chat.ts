@@ -138,7 +138,8 @@ export class OpenChat {
    * before those whose place it takes, although clocks are set back and differ between computers.
    */
   moment(id: SessionId, now: Date): Date {
-    const notBefore = this.#notBefore.get(id) ?? (this.foldedSession(id)?.updatedAt.getTime() ?? -1) + 1
+    const latest = () => Math.max(this.foldedSession(id)?.updatedAt.getTime() ?? -1, this.#pending.get(id)?.at ?? -1)
+    const notBefore = this.#notBefore.get(id) ?? latest() + 1
     this.#notBefore.set(id, notBefore)
     return notBefore > now.getTime() && notBefore < LAST_MOMENT ? new Date(notBefore) : now
   }

@@ -6,7 +6,7 @@ import type { ChatRecordWriter } from './open-log.ts'
 export type RecordBuilder = () => NewRecord | Promise<NewRecord>
 type Given = {
   /** The fold that has each line before it is acknowledged. */
-  fold: Pick<FollowedFold, 'reach' | 'take'>
+  fold: Pick<FollowedFold, 'goOn' | 'reach' | 'take'>
   open: (onWrite: (bytes: Buffer, offset: number) => void) => Promise<ChatRecordWriter>
   onFailure: () => void
 }
@@ -39,6 +39,7 @@ export class OwnFile {
       setImmediate(() => this.#takeWritten())
     })
     this.name = path.basename(writer.path)
+    this.#fold.goOn(this.name, writer.size)
     // A new log's header is in the fold before anything that comes after it.
     await this.#folded()
     this.#writer = writer

@@ -1,6 +1,6 @@
 // The rooms of the project and what each may import, for the linter (.oxlintrc.json, "jsPlugins").
 // The first entry whose folder fits a file is its room. `types` may be imported with `import type` only.
-// Tests, their scenes and benches may also use what `tests/` offers.
+// Tests and benches may also use what `tests/` offers.
 import path from 'node:path'
 
 /** What of the packages runs anywhere: nothing here imports Node. */
@@ -32,12 +32,7 @@ const inside = (file: string, folder: string) => folder === '' || file === folde
 export function refusal(file: string, target: string, typesOnly: boolean): string | undefined {
   const room = ROOMS.find(({ at }) => inside(file, at))
   if (!room) return undefined
-  const allowed = [
-    room.at,
-    ...room.may,
-    ...(typesOnly ? (room.types ?? []) : []),
-    ...(/\.(test|bench|scenes)\.tsx?$/.test(file) ? ['tests'] : []),
-  ]
+  const allowed = [room.at, ...room.may, ...(typesOnly ? (room.types ?? []) : []), ...(/\.(test|bench)\.tsx?$/.test(file) ? ['tests'] : [])]
   const fits = allowed.some((folder) => inside(target, folder)) && !room.never?.some((folder) => inside(target, folder))
   if (fits) return undefined
   const may = room.may.join(', ') || 'nothing of ours'

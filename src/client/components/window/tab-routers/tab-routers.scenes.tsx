@@ -1,7 +1,7 @@
 import { os } from '@orpc/server'
 import { RouterProvider } from '@tanstack/react-router'
 import { getDefaultStore, useAtomValue } from 'jotai'
-import { serveInPage } from '../../../../../tests/browser/scripted-rpc.ts'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 const others = { list: [] as { id: string }[], tell: () => {} }
 serveInPage({

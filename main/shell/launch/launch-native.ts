@@ -77,18 +77,22 @@ export function launchNative(start: ProgramStart): StartedProgram {
   try {
     const missing = whyItCannotStart(start)
     if (missing) return never(missing)
-    const wrapped = wrapNativeCommand(program, args, start.reach, start.cwd)
+    const wrapped = wrapNativeCommand(program, args, start.reach, {
+      cwd: start.cwd,
+      input: typeof stdin === 'number' ? stdin : undefined,
+    })
     if (wrapped.kind === 'sandboxed') theirs.push(...wrapped.descriptors)
     const [out, err] = [start.stdout === 'read' && hasPipes ? pipe() : undefined, start.stderr === 'read' && hasPipes ? pipe() : undefined]
     const stdout = out?.write ?? (start.stdout === 'read' ? 'pipe' : start.stdout)
     if (stdin instanceof Uint8Array && hasPipes) theirs.push(inputFile(stdin))
     const input = stdin instanceof Uint8Array && hasPipes ? theirs.at(-1) : undefined
+    const isOpenedInside = wrapped.kind === 'sandboxed' && wrapped.opensInput
     const child = spawn(wrapped.file, wrapped.args, {
       cwd: start.cwd,
       env: { ...inheritedEnv(), ...start.env },
       detached: process.platform !== 'win32',
       stdio: [
-        input ?? (stdin instanceof Uint8Array ? 'pipe' : (stdin ?? 'ignore')),
+        input ?? (stdin instanceof Uint8Array ? 'pipe' : isOpenedInside ? 'ignore' : (stdin ?? 'ignore')),
         stdout,
         start.stderr === 'with-stdout' ? stdout : (err?.write ?? (start.stderr === 'read' ? 'pipe' : 'ignore')),
         start.tokenLine === undefined ? 'ignore' : 'pipe',

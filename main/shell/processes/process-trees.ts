@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { currentCall, withinCall, type TreeListener } from '../../agent-tools/call-context.ts'
 import { runProgram } from '../../base/run-program.ts'
@@ -76,13 +77,14 @@ export function watchSubprocessTree({ pid, signal }: { pid?: number; signal?: Ab
   for (const listener of listeners) listener?.started(pid)
 
   let termination: Promise<void> | undefined
-  const terminate = () => {
+  // Whoever gives the signal may do so from within a script, where the interpreter lets nothing wait or look around.
+  const terminate = AsyncLocalStorage.bind(() => {
     termination ??= terminateSubprocessTree(pid).then((isGone) => {
       if (!isGone) throw new SubprocessTreeTerminationError(pid)
     })
     // Held for whoever awaits the end.
     termination.catch(() => {})
-  }
+  })
   if (signal?.aborted) terminate()
   else signal?.addEventListener('abort', terminate, { once: true })
 

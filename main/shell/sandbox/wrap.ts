@@ -7,6 +7,7 @@ import { placePaths } from '../../agent-tools/permissions/places/places.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { NativeReach } from '../contracts.ts'
 import { bubblewrapArgs } from './bubblewrap/arguments.ts'
+import { OPENING_INPUT, readOnlyFile } from './bubblewrap/input.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { seatbeltState, underProfile } from './seatbelt/launch.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
@@ -20,6 +21,8 @@ export type WrappedCommand =
       reach: NativeReach
       /** Open descriptors for the sandbox, from `FIRST_SANDBOX_DESCRIPTOR` on; whoever starts the program closes them. */
       descriptors: number[]
+      /** The sandbox opens the program's input by its name: the descriptor must not come in. */
+      opensInput?: true
     }
   /** `unheld`: the reach that no sandbox held. */
   | { kind: 'unwrapped'; file: string; args: string[]; unheld?: NativeReach }
@@ -36,17 +39,17 @@ export class NativeSandboxUnavailableError extends Error {
 
 /**
  * Wraps a program for the sandbox that works here. Without a reach it is held to that of the call in which this
- * runs; `null` runs it outside. Throws `NativeSandboxUnavailableError`.
+ * runs; `null` runs it outside. `input` is an open descriptor that it is to read. Throws `NativeSandboxUnavailableError`.
  */
 export function wrapNativeCommand(
   program: string,
   args: readonly string[],
   reach: NativeReach | null | undefined = currentCall().nativeReach,
-  cwd?: string,
+  { cwd, input }: { cwd?: string; input?: number | undefined } = {},
 ): WrappedCommand {
   // The app's own program may lie in a folder that is closed to the agent.
   const held = reach && program === process.execPath ? { ...reach, readOnly: [...reach.readOnly, program] } : reach
-  const wrapped: WrappedCommand = held ? wrap(program, args, held, cwd) : { kind: 'unwrapped', file: program, args: [...args] }
+  const wrapped: WrappedCommand = held ? wrap(program, args, held, cwd, input) : { kind: 'unwrapped', file: program, args: [...args] }
   recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
   return wrapped
 }
@@ -57,7 +60,7 @@ function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']>
 }
 
 /** A program that does not exist is wrapped like any other: it could appear before it is started. */
-function wrap(program: string, args: readonly string[], reach: NativeReach, cwd?: string): WrappedCommand {
+function wrap(program: string, args: readonly string[], reach: NativeReach, cwd?: string, input?: number): WrappedCommand {
   const seatbelt = seatbeltState()
   if (seatbelt === 'works') return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, descriptors: [] }
   const bubblewrap = bubblewrapState()
@@ -65,7 +68,16 @@ function wrap(program: string, args: readonly string[], reach: NativeReach, cwd?
     const held = bubblewrapArgs(reach, bubblewrapFeatures())
     // Without the folder's name it would go on in another one where this one is closed.
     const holding = [...held.args, ...(cwd === undefined ? [] : ['--chdir', cwd]), '--']
-    return { kind: 'sandboxed', file: BUBBLEWRAP, args: [...holding, program, ...args], reach, descriptors: held.descriptors }
+    const readOnly = input === undefined ? undefined : readOnlyFile(input, reach)
+    const opening = readOnly === undefined ? [] : [...OPENING_INPUT, readOnly]
+    return {
+      kind: 'sandboxed',
+      file: BUBBLEWRAP,
+      args: [...holding, ...opening, program, ...args],
+      reach,
+      descriptors: held.descriptors,
+      ...(readOnly !== undefined && { opensInput: true }),
+    }
   }
   const hasFailed = seatbelt === 'failed' || bubblewrap === 'failed'
   const mayRunUnheld = getWorkspaceConfig().programsWithoutSandbox() || (process.platform === 'win32' && !hasFailed)

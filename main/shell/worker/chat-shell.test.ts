@@ -158,6 +158,15 @@ test('a program never acts as the person in git, and gets none of the keys in th
   }
 })
 
+test('a program that runs out of its time ends at once, and the script goes on', async () => {
+  const { run } = await openShell()
+  const began = performance.now()
+  expect(
+    (await run('timeout 0.5 python3 -c "import time; time.sleep(30)"; echo $?; timeout 0.5 bash -c "/bin/sleep 30"; echo $?')).stdout,
+  ).toBe('124\n124\n')
+  expect(performance.now() - began).toBeLessThan(8000)
+}, 40_000)
+
 test('a stopped command takes everything with it that its programs started', async () => {
   const { run } = await openShell()
   // The thread has to be up, so that the programs are by the time they are stopped.
@@ -206,6 +215,30 @@ test('a closed file gives no byte and takes none, by any name and any way into t
     expect([command, stderr]).toEqual([command, expect.stringMatching(/denied|No such|not permitted|Read-only|is closed/i)])
   }
   expect([readdirSync(closed), disk.read(path.join(closed, 'file'))]).toEqual([['file'], secret])
+}, 60_000)
+
+test('what a program may only read stays as it is, by whatever name its input has', async () => {
+  const { disk, run } = await openShell()
+  const files = [path.join(disk.records, 'session.jsonl'), disk.write(disk.at("notes of 'one'.txt"), 'NOTES\n')]
+  const change = (name: string) => `python3 -c 'open("${name}", "a").write("changed")'`
+  for (const file of files) {
+    const held = disk.read(file)
+    const quoted = JSON.stringify(file)
+    const names = ['/dev/stdin', '/dev/fd/0', '/proc/self/fd/0', '/proc/1/fd/0']
+    for (const command of [
+      ...names.map((name) => `${change(name)} < ${quoted}`),
+      `${change('/dev/stdin')} 0< ${quoted} | cat`,
+      `bash -c ${JSON.stringify(`${change('/dev/stdin')} < ${quoted}`)}`,
+      `/bin/sh -c 'echo changed >> /dev/stdin' < ${quoted}`,
+      `/usr/bin/truncate -s 0 /dev/stdin < ${quoted}`,
+      `${change('/dev/stdin')} < ${quoted} > out; cat out`,
+    ]) {
+      const { stdout } = await run(command)
+      expect([command, stdout, disk.read(file)]).toEqual([command, '', held])
+    }
+    const reading = `/bin/cat < ${quoted}; python3 -c 'import sys; sys.stdin.seek(2); print(sys.stdin.read(1))' < ${quoted}`
+    expect((await run(reading)).stdout).toBe(`${held}${held.charAt(2)}\n`)
+  }
 }, 60_000)
 
 test('a redirected file whose folder is swapped for a link meanwhile leads nowhere', async () => {

@@ -1,4 +1,4 @@
-import { useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useCallback, useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useQuery } from '@tanstack/react-query'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -7,6 +7,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
+import { cn } from '../../../lib/cn.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
@@ -109,7 +110,8 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const lines = services.nextSteps?.(chatId) ?? NO_LINES
   const { onSend } = sends
   const nextSteps = useMemo(() => ({ isBoxEmpty, lines, onSend }), [isBoxEmpty, lines, onSend])
-  const focusReplyBox = useMemo(() => () => void composer.current?.focus(), [])
+  // A card that goes asks for it while the box itself is being drawn.
+  const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
 
   const rows = (): ReactNode => {
     if (sentPrompt !== undefined && !stored.length && !hasPending) return <SentPrompt text={sentPrompt} />
@@ -150,9 +152,12 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
         ref={conversation}
       >
         <LiveTranscript chatId={chatId} onRetry={sends.onRetry}>
-          <MessageScrollerProvider autoScroll={isRunning || isSettling}>
+          <MessageScrollerProvider autoScroll={isRunning || isSettling || questions.hasCard}>
             <MessageScroller className="flex-1">
-              <MessageScrollerViewport className="[scrollbar-gutter:stable_both-edges]" ref={setViewport}>
+              <MessageScrollerViewport
+                className={cn('[scrollbar-gutter:stable_both-edges]', isFinding && 'scroll-pt-14')}
+                ref={setViewport}
+              >
                 <MessageScrollerContent
                   className="mx-auto w-[min(var(--transcript-column),100cqw-50px)] py-4 data-finding:pt-16"
                   data-finding={isFinding ? '' : undefined}
@@ -278,7 +283,7 @@ function useStillView(viewport: HTMLElement | null, content: HTMLElement | null)
     const now = Number.parseFloat(getComputedStyle(content).paddingTop)
     const change = now - (inset.current ?? now)
     inset.current = now
-    if (change && viewport.scrollTop > 0) viewport.scrollTop += change
+    if (change && viewport.scrollTop > 0) viewport.scrollBy({ top: change, behavior: 'instant' })
   })
 }
 

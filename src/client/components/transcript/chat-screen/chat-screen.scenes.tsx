@@ -10,7 +10,7 @@ import { openScriptedMain } from './scripted-main.fixture.ts'
 const TURNS = 240
 const CHAT = '2026-05-04 Choir tour budget' as ChatId
 const MINUTE_MS = 60_000
-const isLong = new URLSearchParams(location.search).get('name') === 'LongChat'
+const isLong = new URLSearchParams(location.search).get('name')?.startsWith('Long')
 
 const session = createSession(undefined, Date.now() - (isLong ? TURNS : 20) * MINUTE_MS)
 if (isLong) {
@@ -156,6 +156,7 @@ export const Chat = () => (
   </Window>
 )
 export const LongChat = Chat
+export const LongZoomedChat = () => <Zoomed />
 export const Zoomed = () => (
   <Window zoom={1.5}>
     <Screen />

@@ -67,7 +67,7 @@ export function useStaysMissing(missing: boolean): boolean {
   return missing && hasLasted
 }
 
-function ChatScreenOfRecord({ onGone: _, ...props }: ChatScreenProps & Pick<ChatConversationProps, 'sessionId'>) {
+function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps, 'sessionId'>) {
   const { chatId, isUp, sessionId } = props
   const { data: isArchived = false } = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.archived })
   const { data: unread } = useQuery({ ...chatListOptions, select: (rows) => unreadOf(rowOf(rows, chatId)) })

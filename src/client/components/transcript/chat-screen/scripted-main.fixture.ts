@@ -14,7 +14,7 @@ function createStream<Value>(first: Value[], { keepsAll = false } = {}) {
   let told = first
   const wakes = new Set<() => void>()
   return {
-    tell(value: Value) {
+    tell: (value: Value) => {
       told = keepsAll ? [...told, value] : [value]
       for (const wake of Array.from(wakes)) wake()
     },

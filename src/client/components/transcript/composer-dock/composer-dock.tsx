@@ -19,6 +19,10 @@ export function ComposerDock<Card extends { id: string }>({ children, first }: C
   const shown = useShownCard(first)
   const isLeaving = first === undefined
   const noteKeyboard = useKeyboardWithCards(dock, first?.id)
+  useLayoutEffect(() => {
+    // Not as it is drawn: the browser would take the keyboard from the card before it could be handed on.
+    if (dock.current) dock.current.inert = isLeaving
+  })
   if (!shown) return null
   return (
     <DockFold isClosed={isLeaving} ref={dock}>
@@ -100,7 +104,6 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
         isClosed && 'opacity-0',
       )}
       data-slot="composer-dock"
-      inert={isClosed}
       onTransitionEnd={({ currentTarget, target }) => target === currentTarget && setMoving(false)}
       onTransitionStart={({ currentTarget, target }) => target === currentTarget && setMoving(true)}
       ref={ref}

@@ -5,21 +5,28 @@ export type CenteringJump = { messageId: string; margin: number }
 export function centeringJump(match: Range, viewport: HTMLElement): CenteringJump | undefined {
   const box = match.getBoundingClientRect()
   const view = viewport.getBoundingClientRect()
-  if ((!box.width && !box.height) || (box.top >= view.top && box.bottom <= view.bottom)) return undefined
+  if ((!box.width && !box.height) || (box.top >= shownFrom(viewport) && box.bottom <= view.bottom)) return undefined
   const { startContainer } = match
   const element = startContainer instanceof Element ? startContainer : startContainer.parentElement
   let row = element?.closest<HTMLElement>('[data-message-scroller-item]')
   while (row && !row.dataset.messageId) row = row.previousElementSibling as HTMLElement | null
   const messageId = row?.dataset.messageId
   if (!row || messageId === undefined) return undefined
-  // The window may be zoomed: what is measured on screen is longer than what is scrolled by.
-  const zoom = viewport.offsetHeight ? view.height / viewport.offsetHeight : 1
+  const zoom = zoomOf(viewport)
   const offset = (box.top - row.getBoundingClientRect().top) / zoom
   return { messageId, margin: viewport.clientHeight / 2 - offset - box.height / zoom / 2 }
 }
 
 /** The match at which a search begins: the first in view, else the nearest below, else the last one above. */
-export function firstInView(ranges: readonly Range[], viewport: Element): Range | undefined {
-  const { top } = viewport.getBoundingClientRect()
-  return ranges.find((range) => range.getBoundingClientRect().bottom > top) ?? ranges.at(-1)
+export function firstInView(ranges: readonly Range[], viewport: HTMLElement): Range | undefined {
+  const top = shownFrom(viewport)
+  return ranges.find((range) => range.getBoundingClientRect().top >= top) ?? ranges.at(-1)
 }
+
+/** The window may be zoomed: what is measured on screen is longer then than what is scrolled by. */
+const zoomOf = (viewport: HTMLElement): number =>
+  viewport.offsetHeight ? viewport.getBoundingClientRect().height / viewport.offsetHeight : 1
+
+/** Where on screen the view begins, under what lies over its upper edge. */
+const shownFrom = (viewport: HTMLElement): number =>
+  viewport.getBoundingClientRect().top + (Number.parseFloat(getComputedStyle(viewport).scrollPaddingTop) || 0) * zoomOf(viewport)

@@ -41,7 +41,6 @@ export function ChatFind(props: ChatFindProps) {
   const [isStepping, setStepping] = useState(false)
   const latestWords = useRef('')
 
-  const place = useRef<{ ranges: readonly Range[]; active: number }>({ ranges: [], active: 0 })
   // The place is counted anew among the matches of each search, so that the same words stay current while more are written.
   const [active, setActive] = useState(0)
   const ranges = useFindHighlights(content, searched, active)
@@ -69,20 +68,15 @@ export function ChatFind(props: ChatFindProps) {
     reveal(match)
   }
 
-  useEffect(() => {
-    place.current = { ranges, active: activeNow }
+  const search = useEffectEvent((query: string) => {
+    setSearched(query)
+    show(query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined)
   })
   useEffect(() => {
     latestWords.current = words
-    const timer = setTimeout(() => setSearched(words), words ? SEARCH_AFTER_MS : 0)
+    const timer = setTimeout(() => search(words), words ? SEARCH_AFTER_MS : 0)
     return () => clearTimeout(timer)
   }, [words])
-
-  const begin = useEffectEvent(() => {
-    if (!searched || !content || !viewport) return setCurrent(undefined)
-    show(firstInView(findRanges(content, searched), viewport))
-  })
-  useEffect(() => begin(), [content, searched, viewport])
 
   const openFolds = useEffectEvent((folds: ReadonlySet<string>) => onFolds(folds))
   const folded = turns.flatMap(({ folded: hidden, id }) => (hidden ? id : [])).join()

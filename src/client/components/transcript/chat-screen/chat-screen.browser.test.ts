@@ -1,0 +1,185 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
+
+async function openChat(scene = 'Chat', options: SceneOptions = {}) {
+  const page = await openScene(import.meta.url, scene, options)
+  const box = page.getByRole('textbox', { name: 'Reply' })
+  await page.locator('[data-slot=message-bubble]').last().waitFor()
+  await box.click()
+  const send = async (words: string) => {
+    await box.fill(words)
+    await page.keyboard.press('Enter')
+  }
+  const bubbles = (words: string) => page.locator('[data-slot=message-bubble]').getByText(words, { exact: true })
+  return { box, bubbles, page, send, toasts: page.locator('[data-sonner-toast]') }
+}
+const sent = (page: Page) => page.evaluate(() => window.main.creates.map(({ prompt }) => prompt))
+
+test('words sent twice stand twice until their own messages come, and a page of older turns settles neither', async () => {
+  const { bubbles, page, send } = await openChat()
+  await send('go')
+  await send('go')
+  await expect.poll(() => bubbles('go').count()).toBe(2)
+  await expect.poll(() => sent(page)).toEqual(['go', 'go'])
+  const store = () => page.evaluate(() => window.main.wrote(window.session.user('go', { createdAt: new Date() })))
+  await store()
+  await page.waitForTimeout(100)
+  expect(await bubbles('go').count()).toBe(2)
+  // One of the two is still on its way, so the chat is at work.
+  await page.locator('[data-slot=thinking-row]').waitFor()
+  await store()
+  await page.waitForTimeout(100)
+  expect(await bubbles('go').count()).toBe(2)
+})
+
+test('a message that fails comes back before what was typed since, and those behind it keep their order', async () => {
+  const { box, bubbles, page, send, toasts } = await openChat('Chat', { expectedErrors: /disk is full/ })
+  await page.evaluate(() => {
+    window.view.wait = true
+    window.main.refuse('first')
+  })
+  await send('first')
+  await page.evaluate(() => (window.view.wait = false))
+  await send('second')
+  await page.waitForTimeout(100)
+  expect(await sent(page)).toEqual([])
+  await page.keyboard.type('a third, not')
+  await page.evaluate(() => window.view.release())
+  await expect.poll(() => sent(page)).toEqual(['first', 'second'])
+  await toasts.getByText("Couldn't send your message").waitFor()
+  await page.keyboard.type(' sent yet')
+  expect(await box.innerText()).toMatch(/^first\s+a third, not sent yet$/)
+  expect(await toasts.count()).toBe(1)
+  expect(await bubbles('first').count()).toBe(0)
+  expect(await bubbles('second').count()).toBe(1)
+  // One draft has it all; nothing is left claimed.
+  await expect
+    .poll(() => page.evaluate(() => window.drafts()))
+    .toMatchObject([{ chatId: expect.any(String), words: 'first\na third, not sent yet' }])
+})
+
+test('what cannot be read of the window keeps a message back, with its words', async () => {
+  const { box, page, send, toasts } = await openChat('Chat', { expectedErrors: /no view/ })
+  await page.evaluate(() => (window.view.wait = true))
+  await send('hello')
+  await page.evaluate(() => window.view.release('no view'))
+  await toasts.getByText("Couldn't send your message").waitFor()
+  expect([await box.innerText(), await sent(page)]).toEqual(['hello', []])
+})
+
+test('questions are answered in any order, go back together, and hand the keyboard on', async () => {
+  const { box, page } = await openChat()
+  const card = page.locator('[data-slot=question-card]')
+  const answers = () => page.evaluate(() => window.main.answers)
+  await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
+  await card.getByText('Where do we sing first?').waitFor()
+  expect(await page.locator('[data-slot=card-edge]').count()).toBe(1)
+  expect(await box.evaluate((element) => element === document.activeElement)).toBe(true)
+
+  await card.getByRole('button', { name: 'Coach' }).click()
+  await card.getByRole('button', { name: '49 seats' }).click()
+  await card.getByText('Where do we sing first?').waitFor()
+  expect(await answers()).toEqual([])
+  // By keyboard from here on.
+  await page.keyboard.press('3')
+  await page.keyboard.type('In the park')
+  await page.keyboard.press('Enter')
+  await card.getByText('Which songs are in the first half?').waitFor()
+  await page.keyboard.press('1')
+  await page.keyboard.press('2')
+  await page.keyboard.press('1')
+  await card.getByRole('button', { name: 'Send' }).click()
+  await expect
+    .poll(answers)
+    .toEqual([{ id: 'a', answer: { replies: [{ picked: ['In the park'] }, { picked: ['Psalms'] }, { picked: ['49 seats'] }] } }])
+
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Sint-Pieters')
+  expect(await page.locator('[data-slot=card-edge]').count()).toBe(0)
+  await page.keyboard.press('2')
+  await expect.poll(answers).toHaveLength(2)
+  await expect.poll(() => box.evaluate((element) => element === document.activeElement)).toBe(true)
+  await expect.poll(() => page.locator('[data-slot=composer-dock]').count()).toBe(0)
+})
+
+test('a permission is given once: a second press is not taken for the next card', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() =>
+    window.main.asks([window.ask('Scans', { answerable: false }), window.ask('Sheet music'), window.ask('Programme')]),
+  )
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await page.getByText('1 of 3').waitFor()
+  await page.locator('[data-slot=permission-ask]').getByText('Sheet music', { exact: true }).waitFor()
+  await allow.focus()
+  await page.waitForTimeout(600)
+  await page.keyboard.press('Enter')
+  await page.getByText('1 of 2').waitFor()
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(600)
+  expect(await page.evaluate(() => window.main.answers)).toEqual([{ id: 'ask-Sheet music', answer: 'allowed' }])
+  await page.keyboard.press('Enter')
+  await page.getByText('You can answer this on Maren’s laptop.').waitFor()
+})
+
+test('a card that opens keeps the end of the transcript in sight, and leaves who reads above alone', async () => {
+  const { page } = await openChat('LongChat')
+  const last = page.locator('[data-slot=turn-body]').last()
+  const line = page.getByText('Question 232', { exact: true })
+  const view = page.getByRole('region', { name: 'Messages' })
+  const bottoms = async (of: typeof last) => {
+    const [row, box] = [await of.boundingBox(), await view.boundingBox()]
+    return { row: row!.y + row!.height, view: box!.y + box!.height, top: row!.y }
+  }
+  await page.evaluate(() => window.main.asks([window.question('a', 3)]))
+  await page.waitForTimeout(600)
+  const end = await bottoms(last)
+  expect(end.row).toBeLessThan(end.view)
+
+  await page.evaluate(() => window.main.asks([]))
+  await page.waitForTimeout(600)
+  await view.hover()
+  await page.mouse.wheel(0, -700)
+  await page.waitForTimeout(300)
+  const { top } = await bottoms(line)
+  await page.evaluate(() => window.main.asks([window.question('b', 3)]))
+  await page.waitForTimeout(600)
+  expect((await bottoms(line)).top).toBeCloseTo(top, 0)
+})
+
+test.each(['LongChat', 'LongZoomedChat'])(
+  'in a %s, find reaches what is not loaded, and writes nothing into the transcript',
+  async (scene) => {
+    const { page } = await openChat(scene)
+    await page.keyboard.press('Control+f')
+    const row = page.getByRole('search')
+    await page.keyboard.type('question')
+    await row.getByText('of 239').waitFor()
+    await page.evaluate(() => {
+      const content = document.querySelector('[data-slot=message-scroller-content]')!
+      const seen: MutationRecord[] = []
+      new MutationObserver((records) => seen.push(...records)).observe(content, { childList: true, characterData: true, subtree: true })
+      Object.assign(window, { seen })
+    })
+    const painted = () =>
+      page.evaluate(() => {
+        const [name] = [...CSS.highlights.keys()].filter((key) => key.endsWith('-active'))
+        const [range] = CSS.highlights.get(name) ?? []
+        const box = (range as Range | undefined)?.getBoundingClientRect()
+        const view = document.querySelector('[data-slot=message-scroller-viewport]')!.getBoundingClientRect()
+        return { text: String(range ?? ''), off: box ? Math.abs((box.top + box.bottom) / 2 - (view.top + view.bottom) / 2) : Infinity }
+      })
+    await page.keyboard.press('Shift+Enter')
+    await page.keyboard.press('Shift+Enter')
+    await page.waitForTimeout(200)
+    expect(await page.evaluate(() => (window as unknown as { seen: unknown[] }).seen.length)).toBe(0)
+
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type('lighthouse')
+    await row.getByText('1 further up').waitFor()
+    await page.keyboard.press('Enter')
+    await row.getByText('1 of 1').waitFor()
+    await expect.poll(painted).toEqual({ text: 'Lighthouse', off: expect.closeTo(0, -0.7) })
+    await page.keyboard.press('Escape')
+    expect(await page.evaluate(() => CSS.highlights.size)).toBe(0)
+  },
+)

@@ -93,3 +93,23 @@ test('a right click offers what can be done to the words under it, and does it t
   await window.getByRole('menuitem', { name: 'Paste' }).click()
   await expect.poll(() => field.inputValue()).toBe('three small words')
 })
+
+test('what fails in a window without being caught is recorded with the app’s own errors, observers that resize each other by name', async () => {
+  const app = await startApp()
+  const window = await app.window()
+  await window.getByRole('navigation').waitFor()
+  await window.evaluate(() => {
+    setTimeout(() => {
+      throw new Error('thrown by the page')
+    })
+    void Promise.reject('refused by the page')
+    const box = document.body.appendChild(document.createElement('section'))
+    box.id = 'growing'
+    let height = 1
+    new ResizeObserver(() => {
+      if (height < 5) box.style.height = `${++height}px`
+    }).observe(box)
+  })
+  for (const words of ['thrown by the page', 'refused by the page', 'ResizeObserver loop', 'section#growing (made at'])
+    await expect.poll(app.said, { message: words }).toContain(words)
+})

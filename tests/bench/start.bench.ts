@@ -29,10 +29,17 @@ const browserStartedAt = (folder: string) => Number(readFileSync(path.join(folde
 async function firstPaintAt(folder: string): Promise<number> {
   await wait(LOOK_AFTER_MS)
   const { browser, detach } = await attachToBrowser(folder, AbortSignal.timeout(10_000))
-  const page = browser.contexts()[0].pages()[0]
-  const at = await page.evaluate(
-    () => performance.timeOrigin + (performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? Number.NaN),
-  )
+  const painted = async () =>
+    browser
+      .contexts()[0]
+      .pages()[0]
+      ?.evaluate(() => performance.timeOrigin + (performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? Number.NaN))
+  // On a busy machine the window may still be on its way.
+  let at = await painted()
+  while (!at) {
+    await wait(200)
+    at = await painted()
+  }
   await detach()
   return at
 }

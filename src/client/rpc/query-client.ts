@@ -1,9 +1,19 @@
+import { isDefinedError } from '@orpc/client'
 import { QueryClient, type DefaultOptions } from '@tanstack/react-query'
 import { shareEqualDeep } from '../lib/share-equal-deep.ts'
 
-/** The main process is on this computer: it answers without a network, and what it refused once it refuses again. */
+const RETRIES = 5
+
+/**
+ * The main process is on this computer: it answers without a network. What it refuses with a reason it would refuse again; anything
+ * else may pass, such as that the workspace has not opened yet.
+ */
 export const LOCAL_RPC_DEFAULTS: DefaultOptions = {
-  queries: { networkMode: 'always', retry: 1, structuralSharing: shareEqualDeep },
+  queries: {
+    networkMode: 'always',
+    retry: (failures, error) => failures < RETRIES && !isDefinedError(error),
+    structuralSharing: shareEqualDeep,
+  },
   mutations: { networkMode: 'always' },
 }
 

@@ -5,7 +5,6 @@ const KEPT_CALLBACKS = 50
 const TARGETS_PER_CALLBACK = 3
 /** A frame lasts longer only where everything is slow. */
 const FRAME_MS = 50
-const MADE_HERE = /resize-observers|exception-capture/
 
 const runs: Run[] = []
 
@@ -36,11 +35,8 @@ export function resizeLoopWitnesses(message: string, now = performance.now()): s
   return Array.from(new Set(ofFrame.toReversed().map(({ created, targets }) => `${targets.map(nameOf).join(', ')} (made ${created})`)))
 }
 
-/** The first line of a stack that is not of the class above. */
-function placeOf(stack = ''): string {
-  const [, , ...callers] = stack.split('\n')
-  return (callers.find((line) => !MADE_HERE.test(line)) ?? 'at an unknown place').trim()
-}
+/** Where an observer was made: the line of the stack after the message and the class above. */
+const placeOf = (stack = '') => stack.split('\n')[2]?.trim() ?? 'at an unknown place'
 
 function nameOf(element: Element): string {
   const { slot } = (element as HTMLElement).dataset

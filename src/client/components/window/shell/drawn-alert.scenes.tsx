@@ -1,0 +1,33 @@
+import { useState } from 'react'
+import type { ShownAlert } from '../../../../shared/window-commands.ts'
+import { useDrawnAlert } from './drawn-alert.tsx'
+
+const quit: ShownAlert = {
+  message: 'Quit while work is going on?',
+  detail: 'Two chats are at work.\n\nThey stop.',
+  buttons: ['Quit', 'Cancel'],
+  defaultButton: 'Quit',
+  dismissedAs: 'Cancel',
+}
+
+export function Asked() {
+  const alert = useDrawnAlert()
+  const [answers, setAnswers] = useState<string[]>([])
+  const ask = (message: string) =>
+    void alert.show({ ...quit, message }).then((answer) => setAnswers((before) => [...before, `${message} ${answer}`]))
+  return (
+    <>
+      <button
+        onClick={() => {
+          ask('First?')
+          ask('Second?')
+        }}
+        type="button"
+      >
+        Ask
+      </button>
+      <output>{answers.join(', ')}</output>
+      {alert.drawn}
+    </>
+  )
+}

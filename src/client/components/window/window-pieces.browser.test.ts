@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+test('the rail goes to places, and its foot to the settings, by the person’s initials once they are known', async () => {
+  const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
+  await page.getByRole('button', { name: 'Chat' }).click()
+  await page.getByRole('button', { name: 'Files' }).click({ button: 'middle' })
+  await page.getByRole('button', { name: 'Browser' }).click({ modifiers: ['Control'] })
+  await page.getByRole('button', { name: 'Back' }).click()
+  expect(await page.getByRole('button', { name: 'Forward' }).isDisabled()).toBe(true)
+  await page.getByRole('button', { name: 'Settings' }).click()
+  expect(await page.locator('output').textContent()).toBe('chat files+ browser+ back {"kind":"page","tab":"General"}')
+  await page.evaluate(() => (window as unknown as { signIn(user: object): void }).signIn({ id: 'u', name: 'Mira Lund' }))
+  await page.getByText('ML', { exact: true }).waitFor()
+})
+
+test('the bar leaves the system’s buttons their room at any zoom, and lets go of the window while a menu is open', async () => {
+  const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
+  const bar = page.locator('header')
+  const region = () => bar.evaluate((element) => getComputedStyle(element).getPropertyValue('app-region'))
+  expect((await page.getByText('Tabs').boundingBox())!.x).toBe(80 + 8 * 1.25)
+  expect([await region(), await page.locator('[data-window-corner]').count()]).toEqual(['drag', 0])
+  await page.getByText('Tabs').click()
+  await expect.poll(region).toBe('no-drag')
+  await page.keyboard.press('Escape')
+  await expect.poll(region).toBe('drag')
+})
+
+test('the side column gives way where the window is narrow by its own measure', async () => {
+  const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
+  expect(await page.getByText('Inbox').isVisible()).toBe(true)
+  await page.setViewportSize({ width: 1200, height: 800 })
+  expect(await page.getByText('Inbox').isVisible()).toBe(false)
+})

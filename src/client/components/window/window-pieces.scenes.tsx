@@ -1,0 +1,66 @@
+import { useAtomValue } from 'jotai'
+import { LucideProvider } from 'lucide-react'
+import { useState, type CSSProperties } from 'react'
+import { settingsModalAtom } from '../../atoms/settings-modal.ts'
+import { LiveUserContext, type LiveUser } from '../../hooks/use-live-user.ts'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { watchOpenOverlays } from '../../lib/watch-open-overlays.ts'
+import { NavControls } from '../nav-controls.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
+import { TooltipProvider } from '../ui/tooltip.tsx'
+import { AppRail } from './app-rail.tsx'
+import { BarRow } from './bar-row.tsx'
+import { RailUser } from './rail-user.tsx'
+import { WindowFrame } from './window-frame.tsx'
+
+watchOpenOverlays()
+
+export function Frame() {
+  const [user, setUser] = useState<LiveUser>()
+  const [said, setSaid] = useState<string[]>([])
+  const settings = useAtomValue(settingsModalAtom)
+  Object.assign(window, { signIn: setUser })
+  const say = (words: string) => setSaid((before) => [...before, words])
+  return (
+    <LucideProvider {...ICON_CONTEXT_VALUE}>
+      <TooltipProvider>
+        <LiveUserContext value={{ data: user, refetch() {} }}>
+          <div style={{ '--app-zoom': 1.25, zoom: 1.25, height: 'calc(100vh / 1.25)' } as CSSProperties}>
+            <WindowFrame
+              bar={
+                <BarRow
+                  tabs={
+                    <DropdownMenu>
+                      <DropdownMenuTrigger>Tabs</DropdownMenuTrigger>
+                      <DropdownMenuContent>
+                        <DropdownMenuItem>One</DropdownMenuItem>
+                      </DropdownMenuContent>
+                    </DropdownMenu>
+                  }
+                />
+              }
+              column={<p className="p-2">Inbox</p>}
+              columnWidth={296}
+              content={
+                <>
+                  <NavControls steps={{ canGoBack: true, canGoForward: false, go: say }} />
+                  <output>{[...said, settings && JSON.stringify(settings)].filter(Boolean).join(' ')}</output>
+                </>
+              }
+              rail={
+                <AppRail
+                  current="files"
+                  foot={<RailUser />}
+                  news={['apps']}
+                  onPlace={(place, { newTab }) => say(newTab ? `${place}+` : place)}
+                >
+                  <span>P</span>
+                </AppRail>
+              }
+            />
+          </div>
+        </LiveUserContext>
+      </TooltipProvider>
+    </LucideProvider>
+  )
+}

@@ -1,0 +1,36 @@
+/**
+ * A main process inside a scene's page: what imports `rpcClient` talks to the procedures that the scene gives. Call it before the
+ * pieces that need it are imported:
+ *
+ *     serveInPage({ providerConfig: { add: os.handler(() => {}) } })
+ *     const { AddProviderForm } = await import('./add-provider-form.tsx')
+ */
+import { RPCHandler, type MinimalWebsocket } from '@orpc/server/websocket'
+import { LINK_NAME } from '@tesselwick/desktop/page/link.ts'
+
+type Procedures = ConstructorParameters<typeof RPCHandler<object>>[0]
+
+export function serveInPage(procedures: Procedures): void {
+  const handler = new RPCHandler<object>(procedures)
+
+  class PageSocket extends EventTarget {
+    readyState = 1
+    far: PageSocket | undefined
+    constructor(far?: PageSocket | string) {
+      super()
+      if (far instanceof PageSocket) {
+        this.far = far
+        return
+      }
+      this.far = new PageSocket(this)
+      handler.upgrade(this.far as unknown as MinimalWebsocket, { context: {} })
+    }
+    send(data: unknown) {
+      queueMicrotask(() => this.far?.dispatchEvent(new MessageEvent('message', { data })))
+    }
+    close() {
+      this.readyState = 3
+    }
+  }
+  Object.assign(globalThis, { [LINK_NAME]: { window: 'scene', base: 'http://scene' }, WebSocket: PageSocket })
+}

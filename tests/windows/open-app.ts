@@ -12,12 +12,12 @@ import { settled, startApi } from './open-window.ts'
 import type { Router } from '../../main/app/rpc/router.ts'
 import type { AppGround } from '../../main/app/start/app.ts'
 
-export async function openTestApp(ground: Partial<AppGround> = {}) {
+export async function openTestApp({ isPinned = true, ...ground }: Partial<AppGround> & { isPinned?: boolean } = {}) {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'app-')))
   const workspace = path.join(home, 'Workspace')
   mkdirSync(workspace)
-  vi.stubEnv('TESSELWICK_WORKSPACE', workspace)
-  vi.stubEnv('SKIP_ONBOARDING', 'true')
+  vi.stubEnv('TESSELWICK_WORKSPACE', isPinned ? workspace : undefined)
+  vi.stubEnv('SKIP_ONBOARDING', isPinned ? 'true' : undefined)
   vi.spyOn(console, 'log').mockReturnValue()
   // A launch's workspace, windows and stores are its process's own.
   vi.resetModules()

@@ -24,6 +24,7 @@ import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
+import { placeInAppData } from './place-in-app-data.ts'
 import { createWorkspaceStart, type StartJoins } from './start-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
@@ -130,6 +131,7 @@ export function openApp(ground: AppGround): App {
     }
   }
   async function startPlaced() {
+    if (hasWorkspaceRun()) placeInAppData()
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
     let isLate = false
     const started = startWorkspace().then(

@@ -17,6 +17,7 @@ import { showTabHere } from '../app-tabs/walk-tab.ts'
 import { CHROME_INSET } from '../chrome-inset.ts'
 import { WindowContext } from '../context.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
+import { useWindowAsks } from '../openers/use-window-asks.ts'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { WindowBar } from '../window-bar.tsx'
@@ -32,7 +33,8 @@ import { ShellContext, type Shell } from './shell-context.ts'
 export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab }) {
   const menu = useDrawnMenu()
   const alert = useDrawnAlert()
-  const window = useWindowContextValue(useOpeners())
+  const openers = useOpeners()
+  const window = useWindowContextValue(openers)
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const { goToPlace } = useStripActions()
   const filesStart = useFilesStartHref()
@@ -46,6 +48,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   useWindowCommand('showMenu', menu.show)
   useWindowCommand('showAlert', alert.show)
   useWindowCommand('showTab', ({ href }) => showTabHere(href))
+  useWindowAsks(openers)
   useRefetchOnWindowSwitch()
   useZoomChords()
   useChord('back', () => router.history.back())

@@ -1,0 +1,43 @@
+import { getDefaultStore } from 'jotai'
+import { ulid } from 'ulid'
+import { draftHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
+import { openFile } from '../../../hooks/open-files/open-outside.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { useWindowCommand } from '../shell/command-stream.ts'
+import type { Openers } from './openers.ts'
+import { SHOWN_PARTS } from './shown-parts.ts'
+import { answer, type AskHandlers } from './window-asks.ts'
+
+/** Puts up what links, files and other launches ask of the window, in their order. */
+export function useWindowAsks(openers: Openers): void {
+  useWindowCommand('asks', ({ asks }) => {
+    for (const ask of asks) answer(handlersOf(openers), ask)
+  })
+}
+
+const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
+  newChat: () => openScreen(INBOX_HREF),
+  newChatFromLink(words) {
+    const [id, now] = [ulid(), Date.now()]
+    getDefaultStore()
+      .set(applyDraftOpsAtom, [{ type: 'create', draft: { id, words, createdAt: now, updatedAt: now } }])
+      .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
+    openScreen(draftHref(id))
+  },
+  openFile(hostPath) {
+    if (SHOWN_PARTS.files) return void openPath(hostPath)
+    // Any page of the web can hold such a link. It may lead to a file, but not have another program run it.
+    rpcClient.utils.showFileInFolder
+      .call({ filepath: hostPath })
+      .catch((cause: unknown) => toast.error('Couldn’t show this file', { cause }))
+  },
+  openScreen: (href) => openScreen(href),
+  missingFile: (name, folder) =>
+    void toast(`“${name}” isn’t there`, {
+      description: 'It may have been moved, renamed or deleted.',
+      ...(folder === undefined ? {} : { action: { label: 'Show its folder', onClick: () => openFile({ hostPath: folder }) } }),
+    }),
+  say: ({ description, title }) => void toast(title, { description }),
+})

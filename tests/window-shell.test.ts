@@ -111,5 +111,5 @@ test('what fails in a window without being caught is recorded with the app’s o
     }).observe(box)
   })
   for (const words of ['thrown by the page', 'refused by the page', 'ResizeObserver loop', 'section#growing (made at'])
-    await expect.poll(app.said, { message: words }).toContain(words)
+    await expect.poll(() => app.said(), { message: words }).toContain(words)
 })

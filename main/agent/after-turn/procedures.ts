@@ -1,3 +1,5 @@
+import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading.ts'
+import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
@@ -10,10 +12,12 @@ const ofChat = z.object({ id: ChatIdSchema })
 
 /** What windows ask of a chat at rest, below `workspace.chats`. */
 export const chatsAtRest = {
-  /** Names the chat anew. Answers its title then; none where there is nothing to name it from yet. */
-  retitle: procedure.input(ofChat).handler(async ({ input: { id } }) => {
+  /** Names the chat anew. Answers its title then, and from where the list shows it; none where there is nothing to name it from yet. */
+  retitle: procedure.input(ofChat).handler(async ({ input: { id } }): Promise<{ title?: string; listed?: ChatListPosition }> => {
     const title = await retitleAsAsked(id)
-    return title === undefined ? {} : { title }
+    if (title === undefined) return {}
+    const listed = await refreshChatRow(id)
+    return { title, ...(listed && { listed }) }
   }),
   nextMessage: {
     /** The messages suggested under the chat's last reply, likeliest first. */

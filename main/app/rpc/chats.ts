@@ -8,6 +8,7 @@ import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
+import { withChatRecords } from '@tesselwick/workspace/lib/chats/with-chat-records.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -17,7 +18,9 @@ import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
+import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
 import { chatPathNeighbours } from './chat-paths.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
@@ -85,6 +88,16 @@ export const chats = {
       .input(ofPaths)
       .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).flatMap(([path, { on }]) => (on ? [[path, on]] : [])))),
   },
+  /** The chat as a document, with the name to save it under. */
+  markdown: procedure.input(ofChat).handler(async ({ errors, input: { id } }) => {
+    const chatId = resolveChat(id)
+    const read = chatId && (await withChatRecords(chatId, (records) => records.read(chatId)))
+    if (read && !read.ok) throw toProcedureError(read.error, errors)
+    const markdown = read && renderChatMarkdown({ chat: read.value.chat, id: chatId, rootDir: getWorkspaceConfig().rootDir })
+    if (!markdown) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+    const title = (await chatById(chatId))?.title ?? 'Chat'
+    return { fileName: sanitizeFilename(`${title.replace(/[/\\]/g, '-')}.md`), markdown }
+  }),
   live: {
     /** The chat list: every row, and then what changes. */
     rows: procedure.handler(({ signal }) => followChatList(signal)),

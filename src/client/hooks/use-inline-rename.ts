@@ -11,18 +11,28 @@ export type InlineRename = {
   cancel: () => void
 }
 
-/** The state of a name that turns into a field to change it, or begins as one. An emptied field leaves the name as it was. */
-export function useInlineRename(name: string, save: (name: string) => void, beginsOpen = false): InlineRename {
+type Options = {
+  /** Begins as the field. */
+  beginsOpen?: boolean
+  onClose?: () => void
+}
+
+/** The state of a name that turns into a field to change it. An emptied field leaves the name as it was. */
+export function useInlineRename(name: string, save: (name: string) => void, { beginsOpen, onClose }: Options = {}): InlineRename {
   const [value, setValue] = useState(beginsOpen ? name : undefined)
+  const close = () => {
+    setValue(undefined)
+    onClose?.()
+  }
   return {
     value,
     start: () => setValue(name),
     change: setValue,
     submit() {
       const wanted = value?.trim()
-      setValue(undefined)
       if (wanted && wanted !== name) save(wanted)
+      close()
     },
-    cancel: () => setValue(undefined),
+    cancel: close,
   }
 }

@@ -55,8 +55,8 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
     return () => cancelAnimationFrame(frame)
   }, [type])
   useEffect(() => {
-    if (errorMessage !== null) keyField.current?.focus()
-  }, [errorMessage])
+    if (state.allowBypass) keyField.current?.focus()
+  }, [state.allowBypass])
 
   const save = async (skipValidation: boolean) => {
     if (!type || isSaving) return
@@ -82,6 +82,13 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
     void save(false)
   }
 
+  // A check that failed is about the key; any other refusal about the connection as a whole.
+  const isKeyRefused = takesKey && state.allowBypass
+  const refusal = errorMessage !== null && (
+    <p className="text-sm wrap-anywhere text-destructive-ink" id={errorId} role="alert">
+      {errorMessage}
+    </p>
+  )
   return (
     <form autoComplete="off" className="grid gap-5 text-left" onSubmit={submit}>
       {showTitle && <h2 className="text-lg font-semibold">Add a provider</h2>}
@@ -107,11 +114,10 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
           <LabeledField htmlFor="api-key" label="API key">
             {/* Without a value of React's: that would be written into the page as an attribute. */}
             <Input
-              aria-describedby={errorMessage === null ? undefined : errorId}
-              aria-invalid={state.validationFailed || undefined}
+              aria-describedby={isKeyRefused ? errorId : undefined}
+              aria-invalid={isKeyRefused || undefined}
               autoComplete="off"
               className="font-mono"
-              defaultValue={undefined}
               id="api-key"
               onChange={({ target }) => dispatch({ type: 'SET_API_KEY', value: target.value })}
               placeholder={metadata?.api.keyFormat}
@@ -119,6 +125,7 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
               spellCheck={false}
               type="password"
             />
+            {isKeyRefused && refusal}
           </LabeledField>
         )}
         {type && (
@@ -150,11 +157,7 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
             </CollapsibleContent>
           </Collapsible>
         )}
-        {errorMessage !== null && (
-          <p className="text-sm wrap-anywhere text-destructive-ink" id={errorId} role="alert">
-            {errorMessage}
-          </p>
-        )}
+        {!isKeyRefused && refusal}
       </div>
       <div className="flex justify-end gap-2">
         {state.allowBypass && (

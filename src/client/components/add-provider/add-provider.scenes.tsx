@@ -3,9 +3,9 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { NewAIProviderConfigSchema, type NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { LucideProvider } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { z } from 'zod'
-import { serveInPage } from '../../../../tests/browser/scripted-rpc.ts'
+import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 
@@ -98,7 +98,7 @@ const keptElsewhere = () =>
         .getAll()
         .map(({ state }) => state),
     ),
-    JSON.stringify({ ...localStorage, ...sessionStorage }),
+    JSON.stringify([Object.entries(localStorage), Object.entries(sessionStorage)]),
     location.href,
     document.documentElement.outerHTML,
   ].join('\n')
@@ -138,11 +138,15 @@ const newChat = (zoom?: number) =>
 export const NewChat = newChat()
 export const ZoomedNewChat = newChat(1.5)
 
-export function Models() {
+function haveTwo() {
   providers = [
     { id: 'one', type: 'anthropic', displayName: 'Anthropic' },
     { id: 'two', type: 'openrouter', displayName: 'Work router' },
   ]
+  changed()
+}
+export function Models() {
+  useEffect(haveTwo, [])
   return (
     <Window>
       <div className="flex h-full flex-col justify-end pb-4">

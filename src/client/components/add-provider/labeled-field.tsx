@@ -13,15 +13,25 @@ export const LabeledField = ({ children, description, htmlFor, label }: LabeledF
   </div>
 )
 
+const LINK = 'text-soft-foreground underline underline-offset-2 hover:text-foreground'
+
 /** Where a provider's keys are made, and where it tells of itself. */
 export const ProviderLinks = ({ keyURL, name, url }: { keyURL?: string; name: string; url: string }) => (
   <p className="text-xs text-muted-foreground">
     {keyURL ? (
       <>
-        <ExternalLink href={keyURL}>Get an API key</ExternalLink> or <ExternalLink href={url}>learn more</ExternalLink>
+        <ExternalLink className={LINK} href={keyURL}>
+          Get an API key
+        </ExternalLink>{' '}
+        or{' '}
+        <ExternalLink className={LINK} href={url}>
+          learn more
+        </ExternalLink>
       </>
     ) : (
-      <ExternalLink href={url}>Learn more</ExternalLink>
+      <ExternalLink className={LINK} href={url}>
+        Learn more
+      </ExternalLink>
     )}{' '}
     about {name}.
   </p>

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { AIGatewayModelURI, modelNameFromURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { Check, ChevronDown, Plus } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { AddProviderDialog } from '../add-provider/add-provider-dialog.tsx'
 import { useModelCatalog, useProviderConfigs } from '../add-provider/connections.ts'
@@ -19,7 +19,11 @@ const NONE: AIGatewayModel[] = []
 export const useDefaultModelURI = (): AIGatewayModelURI | undefined =>
   useQuery(liveOptions(rpcClient.preferences.live.defaultModelURI)()).data
 
+/** Other parts of a screen open it, as where a message cannot be sent without a model. */
+export type ModelPickerHandle = { open: () => void }
+
 type ModelPickerProps = {
+  ref?: Ref<ModelPickerHandle>
   /** The chat's own model; without one the default. */
   modelURI?: AIGatewayModelURI
   /** Hears of a choice, which becomes the default too. */
@@ -27,13 +31,14 @@ type ModelPickerProps = {
 }
 
 /** The choice of models in the composer's bar. */
-export function ModelPicker({ modelURI, onChoose }: ModelPickerProps) {
+export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
   const defaultURI = useDefaultModelURI()
   const catalog = useModelCatalog()
   const providers = useProviderConfigs()
   const [isOpen, setOpen] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const before = useRef<HTMLElement | null>(null)
+  useImperativeHandle(ref, () => ({ open: () => setOpen(true) }), [])
 
   const current = modelURI ?? defaultURI
   const models = catalog?.models ?? NONE

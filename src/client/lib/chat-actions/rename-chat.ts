@@ -1,18 +1,51 @@
 import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useState } from 'react'
 import { toast } from '../../components/ui/toast/index.ts'
 import { useInlineRename, type InlineRename } from '../../hooks/use-inline-rename.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { paintChatRow } from '../chat-list/chat-list-state.ts'
 
+type ChatRename = InlineRename & {
+  isSuggesting: boolean
+  /** Names the chat afresh from what was said in it. */
+  suggest: () => Promise<void>
+}
+
 /** The title of a chat as a field. */
-export function useChatRename(chat: Pick<ChatListRow, 'id' | 'title'> | undefined, beginsOpen?: boolean): InlineRename {
+export function useChatRename(
+  chat: Pick<ChatListRow, 'id' | 'title'> | undefined,
+  options?: Parameters<typeof useInlineRename>[2],
+): ChatRename {
   const client = useQueryClient()
+  const [isSuggesting, setSuggesting] = useState(false)
   const save = (title: string) => {
     if (chat) void renameChat(client, { id: chat.id, title })
   }
-  return useInlineRename(chat?.title ?? '', save, beginsOpen)
+  const rename = useInlineRename(chat?.title ?? '', save, options)
+  const suggest = async () => {
+    if (!chat || isSuggesting) return
+    setSuggesting(true)
+    const isNamed = await suggestName(client, chat)
+    setSuggesting(false)
+    if (isNamed) rename.cancel()
+  }
+  return { ...rename, isSuggesting, suggest }
+}
+
+/** False when the request failed: the field stays for another try. */
+async function suggestName(client: QueryClient, { id, title: before }: Pick<ChatListRow, 'id' | 'title'>): Promise<boolean> {
+  try {
+    const { listed, title } = await rpcClient.workspace.chats.retitle.call({ id })
+    if (!title) toast('Nothing to name it from yet')
+    else if (title === before) toast('The name still fits')
+    else paintChatRow(client, id, { title }).landed(listed)
+    return true
+  } catch (cause) {
+    toast.error('Couldn’t find a name for the chat', { cause })
+    return false
+  }
 }
 
 /** Names a chat as the person typed it. The app does not name it by itself any more. */

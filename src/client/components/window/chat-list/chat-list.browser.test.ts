@@ -4,6 +4,7 @@ import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 type Scene = typeof globalThis & {
   opened: string[]
+  saved: unknown[]
   change: (id: string, fields: object) => void
   setFailing: (fails: boolean) => void
   setSlow: (slow: boolean) => void
@@ -68,6 +69,27 @@ test('a chat is renamed at its row and at its name, and a refused name gives way
   await page.evaluate(() => (globalThis as Scene).setFailing(false))
   await page.getByRole('button', { name: 'Try again' }).click()
   await row(page, 'Tour money').waitFor()
+})
+
+test('the app finds a chat another name, and says so when the old one fits or there is nothing to name it from', async () => {
+  const page = await open('Chats')
+  const suggest = async (title: string) => {
+    await row(page, title).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Rename' }).click()
+    await page.getByRole('button', { name: 'Find a name' }).click()
+    await page.getByLabel('Chat name').waitFor({ state: 'detached' })
+  }
+  await suggest('Soup for eleven')
+  await page.getByText('The name still fits').waitFor()
+  await suggest('Soup for eleven')
+  await row(page, 'Leek soup').waitFor()
+  await suggest('Leek soup')
+  await page.getByText('Nothing to name it from yet').waitFor()
+
+  await row(page, 'Leek soup').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
+  await page.getByText('Exported the chat').waitFor()
+  expect(await page.evaluate(() => (globalThis as Scene).saved)).toEqual([{ fileName: 'Soup.md', text: '# Soup' }])
 })
 
 test('an archived chat leaves at once and can be brought back, and put away again, from the notice', async () => {
@@ -142,14 +164,13 @@ test('ten thousand chats draw only what is in view, and a typed letter finds amo
   const field = page.getByRole('combobox', { name: 'Search chats' })
   await field.fill('number')
   const took = await field.evaluate(async (element: HTMLInputElement) => {
-    const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set
     const countOf = () => document.querySelector('[aria-label=Chats] [role=listitem]')?.getAttribute('aria-setsize')
     const times: number[] = []
     for (const words of ['number 9', 'number 99', 'number 999', 'number 9999']) {
       const before = countOf()
       const start = performance.now()
-      setValue?.call(element, words)
-      element.dispatchEvent(new Event('input', { bubbles: true }))
+      element.select()
+      document.execCommand('insertText', false, words)
       while (countOf() === before) await new Promise((resolve) => setTimeout(resolve))
       times.push(performance.now() - start)
     }

@@ -6,7 +6,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { LucideProvider } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { z } from 'zod'
-import { serveInPage } from '../../../../../tests/browser/scripted-rpc.ts'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 
@@ -65,13 +65,28 @@ const changing = (fieldsOf: (input: { title?: string }) => Partial<ChatListRow>)
     return change(input.id, fieldsOf(input))
   })
 
+/** What the app finds to call a chat, one ask after another. */
+const names = ['Soup for eleven people', 'Leek soup']
+const saved: unknown[] = []
+
 serveInPage({
+  utils: {
+    saveTextFile: os.input(z.unknown()).handler(({ input }) => {
+      saved.push(input)
+      return { status: 'saved' }
+    }),
+  },
   workspace: {
     chats: {
       archive: changing(() => ({ archived: true })),
       unarchive: changing(() => ({ archived: false })),
       rename: changing(({ title = '' }) => ({ title })),
       read: changing(() => ({ unread: false })),
+      markdown: os.handler(() => ({ fileName: 'Soup.md', markdown: '# Soup' })),
+      retitle: os.input(z.object({ id: z.string() })).handler(({ input: { id } }) => {
+        const title = names.shift()
+        return title === undefined ? {} : { title, listed: change(id, { title }).at }
+      }),
       live: {
         rows: os.handler(async function* () {
           const events: ChatListEvent[] = [{ kind: 'snapshot', epoch: 'one', rev, rows }]
@@ -92,6 +107,7 @@ serveInPage({
 })
 Object.assign(globalThis, {
   change,
+  saved,
   setFailing: (fails: boolean) => (isFailing = fails),
   setSlow(slow: boolean) {
     isSlow = slow

@@ -46,13 +46,14 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const isScrollable = useIsScrollable(scroller, entries.length)
   // The entry that Tab reaches, and the arrow keys go on from.
   const [reachedKey, setReachedKey] = useState<string>()
-  const reached = reachedIndex(entries, reachedKey, openChat)
+  const reached = useMemo(() => reachedIndex(entries, reachedKey, openChat), [entries, openChat, reachedKey])
   const mayFocus = useRef(false)
 
   const heightOf = (index: number) => {
     if (entries[index].isHeading) return index === 0 ? FIRST_HEADING_HEIGHT : HEADING_HEIGHT
     return ROW_HEIGHTS[density]
   }
+  // oxlint-disable-next-line react/incompatible-library -- it is said of the React Compiler, which is off
   const virtualizer = useVirtualizer({
     count: entries.length,
     estimateSize: heightOf,
@@ -192,7 +193,7 @@ function useRowMenu(entries: readonly ListEntry[]) {
   return {
     chat,
     isOpen,
-    onContextMenu({ target }: { target: EventTarget }) {
+    onContextMenu: ({ target }: { target: EventTarget }) => {
       const row = target instanceof Element ? target.closest('[role=listitem]')?.querySelector('[data-entry]') : undefined
       const entry = entries[entryIndexOf(row ?? null) ?? -1]
       isOverRow.current = entry !== undefined && !entry.isHeading

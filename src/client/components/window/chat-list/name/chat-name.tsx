@@ -44,7 +44,7 @@ export const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>)
 export function ChatName({ chat }: { chat: ChatListRow }) {
   const client = useQueryClient()
   const rename = useChatRename(chat)
-  if (rename.value !== undefined) return <TitleField className="h-7 w-72 max-w-full px-1.5 font-semibold" rename={rename} />
+  if (rename.value !== undefined) return <TitleField className="h-7 w-72 max-w-full font-semibold" rename={rename} />
   return (
     <div className="flex min-w-0 items-center">
       <ChatTitleButton onClick={rename.start} title={chat.title} />

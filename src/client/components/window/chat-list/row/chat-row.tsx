@@ -106,15 +106,9 @@ function RowControls({ canPopOut, chat, handlers, isReached }: ListedChatProps) 
   )
 }
 
-function RowRename({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) {
-  const rename = useChatRename(chat, true)
-  const ending = (end: () => void) => () => {
-    end()
-    onEnd()
-  }
-  const inRow = { ...rename, submit: ending(rename.submit), cancel: ending(rename.cancel) }
-  return <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5 px-1.5" rename={inRow} />
-}
+const RowRename = ({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) => (
+  <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5" rename={useChatRename(chat, { beginsOpen: true, onClose: onEnd })} />
+)
 
 /** The words over a group of entries. */
 export const ListHeading = ({ text }: { text: string }) => (

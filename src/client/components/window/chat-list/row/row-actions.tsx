@@ -1,7 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { tesselwickAddress } from '@tesselwick/shared/app-links.ts'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { Archive, Inbox, MailOpen, PenLine, PictureInPicture2 } from 'lucide-react'
+import { Archive, FileDown, Inbox, Link, MailOpen, PenLine, PictureInPicture2 } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
+import { copying } from '../../../../lib/chat-actions/copying.ts'
+import { exportChat } from '../../../../lib/chat-actions/export-chat.ts'
 import { markChatRead } from '../../../../lib/chat-actions/mark-chat-read.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
 import type { MenuComponents } from '../../../ui/menu-components.ts'
@@ -78,6 +81,22 @@ export const ChatMenuItems = ({ actions, chat, client, menu: { Item, Separator }
         Mark as read
       </Item>
     )}
+    <Item
+      onSelect={() =>
+        void copying({
+          copy: () => navigator.clipboard.writeText(tesselwickAddress('chat', chat.id)),
+          done: 'Copied the link',
+          failed: 'Couldn’t copy the link',
+        })
+      }
+    >
+      <Link />
+      Copy link
+    </Item>
+    <Item onSelect={() => void exportChat(chat.id)}>
+      <FileDown />
+      Export as Markdown…
+    </Item>
     <Separator />
     {actions.map(({ icon, id, label, run }) => (
       <Item key={id} onSelect={run}>

@@ -1,31 +1,50 @@
-import type { InlineRename } from '../../../../hooks/use-inline-rename.ts'
+import { Sparkles } from 'lucide-react'
+import type { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
 import { cn } from '../../../../lib/cn.ts'
+import { Spinner } from '../../../ui/spinner.tsx'
 
-/** A chat's title while it is being changed. Leaving the field saves, Escape does not. */
-export const TitleField = ({ className, rename }: { className?: string; rename: InlineRename }) => (
-  <input
-    aria-label="Chat name"
-    // The person asked to write here.
-    ref={(field) => {
-      if (field && document.activeElement !== field) {
-        field.focus()
-        field.select()
-      }
-    }}
-    className={cn('min-w-0 rounded-xs bg-field text-sm font-medium inset-ring inset-ring-input outline-none', className)}
-    onBlur={rename.submit}
-    onChange={({ target }) => rename.change(target.value)}
-    onKeyDown={(event) => {
-      // The keys are the field's: the list would walk with them, the window close something.
-      event.stopPropagation()
-      if (event.nativeEvent.isComposing) return
-      if (event.key !== 'Enter' && event.key !== 'Escape') return
-      // What takes the keyboard next would be pressed by the same key.
-      event.preventDefault()
-      if (event.key === 'Enter') rename.submit()
-      else rename.cancel()
-    }}
-    spellCheck={false}
-    value={rename.value ?? ''}
-  />
+type TitleFieldProps = { className?: string; rename: ReturnType<typeof useChatRename> }
+
+/** A chat's title while it is being changed. Leaving the field saves, Escape does not; the sparkle finds a name. */
+export const TitleField = ({ className, rename }: TitleFieldProps) => (
+  <div className={cn('flex items-center rounded-xs bg-field text-sm font-medium inset-ring inset-ring-input', className)}>
+    <input
+      aria-label="Chat name"
+      className="min-w-0 flex-1 bg-transparent px-1.5 outline-none"
+      onBlur={() => !rename.isSuggesting && rename.submit()}
+      onChange={({ target }) => rename.change(target.value)}
+      onKeyDown={(event) => {
+        // The keys are the field's: the list would walk with them, the window close something.
+        event.stopPropagation()
+        if (event.nativeEvent.isComposing) return
+        if (event.key !== 'Enter' && event.key !== 'Escape') return
+        // What takes the keyboard next would be pressed by the same key.
+        event.preventDefault()
+        if (event.key === 'Enter') rename.submit()
+        else rename.cancel()
+      }}
+      // The person asked to write here.
+      ref={focusOnce}
+      spellCheck={false}
+      value={rename.value ?? ''}
+    />
+    <button
+      aria-label="Find a name"
+      className="grid size-5.5 shrink-0 place-items-center text-muted-foreground hover:text-foreground"
+      disabled={rename.isSuggesting}
+      onClick={() => void rename.suggest()}
+      // The field keeps the keyboard: leaving it would save.
+      onMouseDown={(event) => event.preventDefault()}
+      tabIndex={-1}
+      title="Find a name"
+      type="button"
+    >
+      {rename.isSuggesting ? <Spinner className="size-3.5" delay={0} /> : <Sparkles size={14} />}
+    </button>
+  </div>
 )
+
+function focusOnce(field: HTMLInputElement | null) {
+  field?.focus()
+  field?.select()
+}

@@ -1,0 +1,14 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { toast } from '../../components/ui/toast/index.ts'
+import { rpcClient } from '../../rpc/client.ts'
+
+/** Saves a chat as a Markdown file where the person says. */
+export async function exportChat(id: ChatId): Promise<void> {
+  try {
+    const { fileName, markdown } = await rpcClient.workspace.chats.markdown.call({ id })
+    const { status } = await rpcClient.utils.saveTextFile.call({ fileName, text: markdown })
+    if (status === 'saved') toast.success('Exported the chat')
+  } catch (cause) {
+    toast.error('Couldn’t export the chat', { cause })
+  }
+}

@@ -1,5 +1,6 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs'
 import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { runtimeLayout } from './runtime-layout.ts'
 
@@ -52,10 +53,17 @@ export function nodeBuildEnvFor(runtimeDir: string): Record<string, string> {
   return nodeToolsEnvIn({ caches: buildCaches, config: buildConfig })
 }
 
-/** Once for each file: a program is not to wait for the disk again. */
+/**
+ * Once for each file: a program is not to wait for the disk again. What lies there already is not opened, since chats
+ * can put a link to somewhere else in its place, or a pipe that nobody writes to.
+ */
 function ensureFile(file: string) {
   if (prepared.has(file)) return
   mkdirSync(path.dirname(file), { recursive: true })
-  closeSync(openSync(file, 'a', 0o600))
+  try {
+    closeSync(openSync(file, 'wx', 0o600))
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error
+  }
   prepared.add(file)
 }

@@ -65,6 +65,20 @@ test('"Not now" holds where the settings ask, also inside a folder that they ope
   expect(denied.map((folder) => reachOf(rules, folder, 'write').level)).toEqual(['allow', 'never', 'allow'])
 })
 
+test('what signs the person in stays closed, wherever a system keeps it, even where no other folder asks', async () => {
+  const disk = createChatDisk({ dangerouslyAllowEveryFolder: true })
+  const { rules } = await disk.layout()
+  for (const [name, level] of [
+    ['snap/firefox/common/.mozilla/firefox/one.default/logins.json', 'never'],
+    ['.var/app/com.google.Chrome/config/google-chrome/Default/Cookies', 'never'],
+    ['.cache/mozilla/firefox/one.default/cache2/entries/A', 'never'],
+    ['.thunderbird/one.default/key4.db', 'never'],
+    ['.cargo/credentials.toml', 'ask'],
+    ['.cache/pip/a', 'allow'],
+  ])
+    expect([name, reachOf(rules, disk.at(name), 'read').level]).toEqual([name, level])
+})
+
 test('the folders of a chat, in the order in which it is told of them', async () => {
   const disk = createChatDisk()
   const [older, newer, shared, open, gone] = ['Older', 'Newer', 'Shared', 'Open', 'Gone'].map((name) => disk.at(name)) as [

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -36,6 +37,8 @@ export function createChatDisk(settings: Record<string, unknown> = {}) {
   onTestFinished(() => {
     homedir.mockRestore()
     setWorkspaceConfig(undefined)
+    // A copy of a closed folder is closed as well, to anybody but the system's administrator.
+    spawnSync('chmod', ['-R', 'u+rwX', root])
     rmSync(root, { recursive: true, force: true })
   })
 

@@ -15,27 +15,45 @@ const SIGN_IN_PLACES = [
   '.gnupg',
   '.aws',
   '.azure',
+  '.boto',
+  '.cargo/credentials',
+  '.cargo/credentials.toml',
   '.kube',
   '.docker',
   '.config/gcloud',
   '.config/gh',
   '.config/git/credentials',
+  '.config/rclone',
+  '.gem/credentials',
   '.git-credentials',
   '.netrc',
   '.npmrc',
+  '.oci',
+  '.pgpass',
   '.pypirc',
+  '.s3cfg',
+  '.subversion/auth',
   '.terraform.d',
+  '.vault-token',
 ]
 export const signInPlaces = (home: string, platform: NodeJS.Platform) =>
   inHome(home, platform, SIGN_IN_PLACES, { darwin: [], linux: [], win32: ['AppData/Roaming/gcloud', 'AppData/Roaming/GitHub CLI'] })
 
-/** Password stores of the system, of browsers and of password managers. */
+/**
+ * Password stores of the system, of browsers, of mail and of password managers. A browser's cache holds the pages that
+ * it showed to the person who was signed in.
+ */
 const PASSWORD_PLACES: PerPlatform = {
   darwin: [
     'Library/Keychains',
     'Library/Cookies',
     'Library/Application Support/Google/Chrome',
+    'Library/Application Support/Chromium',
     'Library/Application Support/Firefox',
+    'Library/Application Support/Vivaldi',
+    'Library/Caches/Google/Chrome',
+    'Library/Caches/Firefox',
+    'Library/Thunderbird',
     'Library/Application Support/Microsoft Edge',
     'Library/Application Support/BraveSoftware',
     'Library/Application Support/Arc',
@@ -45,12 +63,30 @@ const PASSWORD_PLACES: PerPlatform = {
     '.local/share/keyrings',
     '.local/share/kwalletd',
     '.mozilla',
+    '.thunderbird',
     '.config/google-chrome',
     '.config/chromium',
     '.config/microsoft-edge',
     '.config/BraveSoftware',
+    '.config/vivaldi',
     '.config/1Password',
     '.config/Bitwarden',
+    ...['google-chrome', 'chromium', 'microsoft-edge', 'BraveSoftware', 'vivaldi', 'mozilla', 'thunderbird'].map(
+      (name) => `.cache/${name}`,
+    ),
+    // Programs that the system packs with a home folder of their own.
+    ...['firefox', 'chromium', 'brave', 'thunderbird', 'bitwarden', 'keepassxc'].map((name) => `snap/${name}`),
+    ...[
+      'com.bitwarden.desktop',
+      'com.brave.Browser',
+      'com.google.Chrome',
+      'com.microsoft.Edge',
+      'com.vivaldi.Vivaldi',
+      'org.chromium.Chromium',
+      'org.keepassxc.KeePassXC',
+      'org.mozilla.Thunderbird',
+      'org.mozilla.firefox',
+    ].map((name) => `.var/app/${name}`),
   ],
   win32: [
     'AppData/Roaming/Microsoft/Credentials',
@@ -59,10 +95,14 @@ const PASSWORD_PLACES: PerPlatform = {
     'AppData/Local/Microsoft/Credentials',
     'AppData/Local/Microsoft/Vault',
     'AppData/Local/Google/Chrome/User Data',
+    'AppData/Local/Chromium/User Data',
+    'AppData/Local/Mozilla',
+    'AppData/Local/Vivaldi/User Data',
     'AppData/Local/Microsoft/Edge/User Data',
     'AppData/Local/BraveSoftware',
     'AppData/Local/1Password',
     'AppData/Roaming/Mozilla',
+    'AppData/Roaming/Thunderbird',
   ],
 }
 export const passwordPlaces = (home: string, platform: NodeJS.Platform) => inHome(home, platform, ['.password-store'], PASSWORD_PLACES)
@@ -106,6 +146,7 @@ const STARTUP_PLACES: PerPlatform = {
   ],
 }
 const SHELL_PROFILES = [
+  '.bash_aliases',
   '.bash_login',
   '.bash_logout',
   '.bash_profile',

@@ -1,5 +1,4 @@
 import { useCallback, useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
-import { useQuery } from '@tanstack/react-query'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -8,9 +7,10 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { cn } from '../../../lib/cn.ts'
-import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
@@ -58,10 +58,9 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const { follow, isFollowingSubmit } = useFollowingSubmit(isAgentAlive)
   const isSettling = useTurnSettleWindow(isAgentAlive)
 
-  const [isPickerOpen, setPickerOpen] = useState(false)
+  const picker = useRef<ModelPickerHandle>(null)
   const { modelURI, setChosenModel } = useConversationModel(stored)
-  const { ModelPicker } = services
-  const chooseModel = ModelPicker && !isArchived ? () => setPickerOpen(true) : undefined
+  const chooseModel = isArchived ? undefined : () => picker.current?.open()
 
   const composer = useRef<PromptInputHandle>(null)
   const reply = useReplyDraft(chatId)
@@ -201,11 +200,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
               chatId={chatId}
               composer={composer}
               isUp={isUp}
-              modelPicker={
-                ModelPicker && (
-                  <ModelPicker isOpen={isPickerOpen} modelURI={modelURI} onChange={setChosenModel} onOpenChange={setPickerOpen} />
-                )
-              }
+              modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />}
               modelURI={modelURI}
               onEmptyChange={setBoxEmpty}
               onRefused={() => !modelURI && askForModel('send', chooseModel)}
@@ -223,9 +218,9 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
 /** The model that the person chose here, else the one that answered last, else the one for new chats. */
 function useConversationModel(messages: readonly TranscriptMessage[]) {
   const [chosen, setChosenModel] = useState<AIGatewayModelURI>()
-  const { data: usual } = useQuery(liveOptions(rpcClient.preferences.live.defaultModelURI)())
+  const usual = useDefaultModelURI()
   const last = messages.findLast(({ metadata }) => metadata.aiGatewayModel)?.metadata.aiGatewayModel?.uri
-  return { modelURI: chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual ?? undefined, setChosenModel }
+  return { modelURI: chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual, setChosenModel }
 }
 
 /** The questions that wait over the reply box. A permission comes first: work stands still for it. */

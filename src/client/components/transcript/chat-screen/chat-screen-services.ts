@@ -1,21 +1,11 @@
 import { createContext, type ComponentType, type ReactNode } from 'react'
-import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { PromptInputProps } from '../../composer/prompt-input.tsx'
 import type { TakenAsks } from '../sending/use-conversation-sends.ts'
 
-export type ModelPickerProps = {
-  modelURI: AIGatewayModelURI | undefined
-  onChange: (modelURI: AIGatewayModelURI) => void
-  /** Other parts of the screen open it too, as where a message cannot be sent without a model. */
-  isOpen: boolean
-  onOpenChange: (isOpen: boolean) => void
-}
-
 /** What a chat's screen takes from other rooms. Each is optional: without it the control that needs it is left out. */
 export type ChatScreenServices = {
-  ModelPicker?: ComponentType<ModelPickerProps>
   /** What the composer's menus offer: skills, apps and commands. */
   menu?: Pick<PromptInputProps, 'actions' | 'apps' | 'commands' | 'skills'>
   /** Places in files that the person marked for this chat, as they stand over the composer and as they go with its next message. */

@@ -53,10 +53,47 @@ test('a message that fails comes back before what was typed since, and those beh
   expect(await toasts.count()).toBe(1)
   expect(await bubbles('first').count()).toBe(0)
   expect(await bubbles('second').count()).toBe(1)
+  // What was marked in files has gone with the second message alone.
+  expect(await page.evaluate(() => window.marked.sent)).toBe(1)
   // One draft has it all; nothing is left claimed.
   await expect
     .poll(() => page.evaluate(() => window.drafts()))
     .toMatchObject([{ chatId: expect.any(String), words: 'first\na third, not sent yet' }])
+})
+
+test('a reply that was begun, or that failed while the chat was closed, is there when it is opened again', async () => {
+  const { box, page, send } = await openChat('Chat', { expectedErrors: /disk is full/ })
+  await page.keyboard.type('half a thou')
+  await page.evaluate(() => window.openTab(false))
+  await page.getByText('Closed').waitFor()
+  await page.evaluate(() => window.openTab(true))
+  await expect.poll(() => box.innerText()).toBe('half a thou')
+
+  await page.evaluate(() => {
+    window.view.wait = true
+    window.main.refuse('a thought')
+  })
+  await send('a thought')
+  await page.evaluate(() => window.openTab(false))
+  await page.evaluate(() => window.openTab(true))
+  await box.click()
+  await page.keyboard.type('another')
+  await page.evaluate(() => window.view.release())
+  await page.getByText('Not sent: a thought').waitFor()
+  expect(await box.innerText()).toBe('another')
+  await page.getByRole('button', { name: 'Bring it back' }).click()
+  await expect.poll(() => box.innerText()).toBe('a thought')
+  await page.getByText('Not sent: another').waitFor()
+})
+
+test('the agent can be stopped while it works, and the chat says so until it has stopped', async () => {
+  const { page, send } = await openChat()
+  await send('go on')
+  await page.evaluate(() => window.main.work(true))
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.poll(() => page.evaluate(() => window.main.calls)).toContain('stop')
+  await page.evaluate(() => window.main.work(false))
+  await expect.poll(() => page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
 })
 
 test('what cannot be read of the window keeps a message back, with its words', async () => {
@@ -166,7 +203,10 @@ test.each(['LongChat', 'LongZoomedChat'])(
         const [range] = CSS.highlights.get(name) ?? []
         const box = (range as Range | undefined)?.getBoundingClientRect()
         const view = document.querySelector('[data-slot=message-scroller-viewport]')!.getBoundingClientRect()
-        return { text: String(range ?? ''), off: box ? Math.abs((box.top + box.bottom) / 2 - (view.top + view.bottom) / 2) : Infinity }
+        return {
+          text: range?.cloneContents().textContent,
+          off: box ? Math.abs((box.top + box.bottom) / 2 - (view.top + view.bottom) / 2) : Infinity,
+        }
       })
     await page.keyboard.press('Shift+Enter')
     await page.keyboard.press('Shift+Enter')

@@ -1,6 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { ChevronDown, LucideProvider } from 'lucide-react'
-import { useEffect, type ReactNode } from 'react'
+import { LucideProvider } from 'lucide-react'
+import { useEffect, useState, type ReactNode } from 'react'
 import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
@@ -50,7 +50,10 @@ declare global {
     question: typeof question
     /** What the person has in view is read at once, unless a test holds it. */
     view: View
+    marked: { sent: number }
     drafts: () => unknown
+    /** The chat's tab is closed, or opened anew. */
+    openTab: (isOpen: boolean) => void
   }
 }
 
@@ -75,12 +78,16 @@ const readView = async () => {
   return view.promise
 }
 
+/** Places that the person marked in a file, which go with the next message. */
+const marked = { sent: 0 }
+window.marked = marked
 const services = {
-  ModelPicker: () => (
-    <button className="flex h-7 items-center gap-1 px-2 text-sm text-muted-foreground" type="button">
-      Auto <ChevronDown size={12} />
-    </button>
-  ),
+  takeMarkedAsks: () => ({
+    part: [{ file: { name: 'Letter.docx', path: '/home/maren/Letter.docx' }, target: 'Line 3', instruction: 'Shorter' }],
+    done: () => {
+      marked.sent++
+    },
+  }),
 }
 
 const asked = { answerable: true, askedAt: new Date(), computer: 'Maren’s laptop', device: 'dev_a', here: true }
@@ -148,7 +155,13 @@ function Window({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) 
   )
 }
 
-const Screen = () => <ChatScreen chatId={CHAT} isUp onGone={() => {}} sendContext={readView} />
+function Screen() {
+  const [isOpen, setOpen] = useState(true)
+  useEffect(() => {
+    window.openTab = setOpen
+  }, [])
+  return isOpen ? <ChatScreen chatId={CHAT} isUp onGone={() => {}} sendContext={readView} /> : 'Closed'
+}
 
 export const Chat = () => (
   <Window>

@@ -1,12 +1,15 @@
-import { useMemo, type ReactNode } from 'react'
+import { useContext, useMemo, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { SkillListContext } from '../../../hooks/use-skills-by-name.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { SentSkill } from '../../message-part/screen-link.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { useChatCommands } from '../chat-commands-query.ts'
 import { ChatCommandsContext, TranscriptSurfaceContext, type ChatCommand } from '../chat-commands.ts'
 import { TranscriptServicesContext, useTranscriptServices, type ConversationSends } from '../contexts.ts'
 import { LiveStepRead } from '../feed-query-hooks.tsx'
+import { TurnPiecesContext, useTurnPieces } from '../turn/turn-pieces.ts'
 
 const { stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
 type StopProcess = Parameters<typeof stop.call>[0]
@@ -17,6 +20,9 @@ type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry: Conve
 /** What rows and cards can do in a chat that is there: read their steps whole, and stop what still runs. */
 export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProps) {
   const given = useTranscriptServices()
+  const givenPieces = useTurnPieces()
+  const knowsSkills = useContext(SkillListContext) !== undefined
+  const pieces = useMemo(() => ({ ...(knowsSkills && { SentSkill }), ...givenPieces }), [givenPieces, knowsSkills])
   const commands = useChatCommands(chatId)
   const services = useMemo(
     () => ({
@@ -43,7 +49,9 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
   return (
     <ChatCommandsContext value={commands}>
       <TranscriptSurfaceContext value={surface}>
-        <TranscriptServicesContext value={services}>{children}</TranscriptServicesContext>
+        <TurnPiecesContext value={pieces}>
+          <TranscriptServicesContext value={services}>{children}</TranscriptServicesContext>
+        </TurnPiecesContext>
       </TranscriptSurfaceContext>
     </ChatCommandsContext>
   )

@@ -1,13 +1,12 @@
 import { ORPCError, os } from '@orpc/server'
-import { RPCHandler, type MinimalWebsocket } from '@orpc/server/websocket'
-import { LINK_NAME } from '@tesselwick/desktop/page/link.ts'
 import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatListEvent, ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { lastTurnsOf, TranscriptProjection, type TranscriptFeedEvent } from '@tesselwick/workspace/lib/transcript/feed.ts'
 import type { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
-// A main process for scenes: it speaks the real protocol through a socket within the page, and does what a test tells it.
+// A main process for the scenes of a chat, which does what a test tells it.
 
 /** Values that are told to whoever listens: the newest at once, or all in their order. */
 function createStream<Value>(first: Value[], { keepsAll = false } = {}) {
@@ -87,7 +86,12 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   const none = createStream<never>([])
 
   const router = {
-    preferences: { live: { defaultModelURI: live(createStream(['ours/auto?provider=openai&providerConfigId=one'])) } },
+    gateway: { models: { live: { list: live(createStream([{ models: [], errors: [] }])) } } },
+    providerConfig: { live: { list: live(createStream([[]])) } },
+    preferences: {
+      setDefaultModelURI: answer('setDefaultModelURI'),
+      live: { defaultModelURI: live(createStream(['ours/auto?provider=openai&providerConfigId=one'])) },
+    },
     workspace: {
       agent: { run: answer('run'), stop: answer('stop'), live: { status: live(status) } },
       asks: {
@@ -127,20 +131,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     },
   }
 
-  const [page, main] = [new PagePort(), new PagePort()]
-  page.peer = main
-  main.peer = page
-  new RPCHandler(router as never).upgrade(main as unknown as MinimalWebsocket, { context: {} })
-  Object.assign(globalThis, {
-    [LINK_NAME]: { window: '1', base: 'http://scripted', untaken: [], take() {} },
-    // A constructor may answer another object than its own.
-    WebSocket: Object.assign(
-      function WebSocket() {
-        return page
-      },
-      { CONNECTING: 0, OPEN: 1, CLOSING: 2, CLOSED: 3 },
-    ),
-  })
+  serveInPage(router)
 
   return {
     answers,
@@ -157,14 +148,4 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
       if (event) feed.tell(event)
     },
   }
-}
-
-class PagePort extends EventTarget {
-  readonly readyState = 1
-  binaryType = 'arraybuffer'
-  peer: PagePort | undefined
-  send(data: unknown) {
-    queueMicrotask(() => this.peer?.dispatchEvent(new MessageEvent('message', { data })))
-  }
-  close() {}
 }

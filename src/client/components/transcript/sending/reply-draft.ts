@@ -124,16 +124,17 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 }
 export type ReplyDraft = ReturnType<typeof createReplyDraft>
 
-const contentOf = ({ attached = [], words }: Draft): ComposerSnapshot => ({ prompt: words, items: attached.map(itemOf) })
+export const contentOf = ({ attached = [], words }: Draft): ComposerSnapshot => ({ prompt: words, items: attached.map(itemOf) })
 const newest = (drafts: readonly Draft[]) =>
   drafts.reduce<Draft | undefined>((one, other) => (one && one.updatedAt > other.updatedAt ? one : other), undefined)
 
-function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
+export function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
   return items.flatMap((item): DraftPath[] => {
     const path = pathOf(item)
     return path === undefined ? [] : [{ kind: item.type, path }]
   })
 }
 const isEmpty = ({ items, prompt }: Content) => prompt.trim() === '' && !pathsOf(items).length
-const isSame = (one: Content, other: Content) =>
-  one.prompt === other.prompt && JSON.stringify(pathsOf(one.items)) === JSON.stringify(pathsOf(other.items))
+/** Space around the words may be lost on the way through a draft's file: that is no news. */
+export const isSame = (one: Content, other: Content) =>
+  one.prompt.trim() === other.prompt.trim() && JSON.stringify(pathsOf(one.items)) === JSON.stringify(pathsOf(other.items))

@@ -1,0 +1,75 @@
+import { CornerDownLeft, File, X } from 'lucide-react'
+import { useState } from 'react'
+import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { cn } from '../../lib/cn.ts'
+import { fileTint } from '../composer/attachments/file-tint.ts'
+import { Badge } from '../ui/badge.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+
+type AttachedFilePreviewProps = {
+  filename: string
+  /** Its place on this computer. */
+  hostPath?: string
+  isSelected?: boolean
+  mimeType: string
+  onClick?: () => void
+  onPutInMessage?: () => void
+  onRemove?: () => void
+  /** In bytes. */
+  size?: number
+  /** Where the window can draw its content from. */
+  url?: string
+}
+
+/** A file that goes with a message, by its name. */
+export function AttachedFilePreview(props: AttachedFilePreviewProps) {
+  const { filename, hostPath, isSelected, mimeType, onClick, onPutInMessage, onRemove, size = 0, url } = props
+  const Label = onClick ? 'button' : 'span'
+  return (
+    <span
+      className={cn(
+        'inline-flex h-7 max-w-60 items-stretch rounded-md text-sm inset-ring inset-ring-border select-none',
+        isSelected ? 'bg-brand-soft' : 'bg-card',
+      )}
+      data-host-path={hostPath}
+      data-slot="attached-file"
+    >
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Label
+            className="flex min-w-0 items-center gap-1.75 rounded-md px-2"
+            {...(onClick && { 'aria-pressed': isSelected, onClick, type: 'button' as const })}
+          >
+            <FileMark filename={filename} picture={mimeType.startsWith('image/') ? url : undefined} />
+            <span className="truncate">{filename}</span>
+          </Label>
+        </TooltipTrigger>
+        <TooltipContent>
+          {filename}
+          {size > 0 && <Badge>{formatBytes(size)}</Badge>}
+        </TooltipContent>
+      </Tooltip>
+      {onPutInMessage && <ChipButton icon={CornerDownLeft} label={`Put ${filename} in the message`} onClick={onPutInMessage} />}
+      {onRemove && <ChipButton icon={X} label={`Remove ${filename}`} onClick={onRemove} />}
+    </span>
+  )
+}
+
+const ChipButton = ({ icon: Icon, label, onClick }: { icon: typeof X; label: string; onClick: () => void }) => (
+  <button
+    aria-label={label}
+    className="grid w-6.5 shrink-0 place-items-center rounded-md text-muted-foreground hover:text-foreground"
+    onClick={onClick}
+    type="button"
+  >
+    <Icon size={12} strokeWidth={2} />
+  </button>
+)
+
+/** The picture itself, or the icon of the file's type. */
+function FileMark({ filename, picture }: { filename: string; picture: string | undefined }) {
+  const [failed, setFailed] = useState<string>()
+  if (picture && failed !== picture)
+    return <img alt="" className="size-4 shrink-0 rounded-xs object-contain" onError={() => setFailed(picture)} src={picture} />
+  return <File absoluteStrokeWidth className="shrink-0" size={16} strokeWidth={1.5} style={{ color: fileTint(filename) }} />
+}

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { asksInTurn, cardTitle, elsewhereLine, folderPlace, reachLine } from './ask-words.ts'
+
+test.each([
+  ['folder', 'macos-asking', 'Your Mac is asking about Music'],
+  ['app', 'macos-private', 'Your Mac keeps Music private'],
+  ['folder', 'macos-refused', 'Your Mac prevented Tesselwick from accessing Music'],
+  ['app', 'macos-refused', 'Your Mac prevented Tesselwick from using Music'],
+  ['folder', 'windows-blocked', 'Windows is blocking Tesselwick from changing Music'],
+  ['folder', 'open', 'Can Tesselwick use this folder?'],
+  ['app', 'open', 'Can Tesselwick use this app?'],
+] as const)('the card of a %s that is %s', (kind, status, title) => {
+  expect(cardTitle({ kind, status }, 'Music')).toBe(title)
+})
+
+test('a card for another computer says what is still needed there', () => {
+  const answered = { by: 'the laptop', decision: 'allowed' as const }
+  expect([
+    elsewhereLine({ computer: 'The desk' }),
+    elsewhereLine({ computer: 'The desk', answered: { ...answered, taken: false } }),
+    elsewhereLine({ computer: 'The desk', answered: { ...answered, taken: true } }),
+  ]).toEqual([
+    'You can answer this on The desk.',
+    'You answered from the laptop. The desk needs to be on for it to take effect.',
+    'You answered from the laptop, and The desk needs you to finish it there.',
+  ])
+  expect(asksInTurn([{ answerable: false }, { answerable: true }])).toEqual([{ answerable: true }, { answerable: false }])
+})
+
+test.each([
+  ['/home/ann/Documents/Choir', '/home/ann', 'Choir', 'Documents › Choir'],
+  ['/home/anna/Choir', '/home/ann', 'Choir', 'home › anna › Choir'],
+  ['C:\\Users\\Ann\\Music\\', 'C:\\Users\\Ann', 'Music', 'Music'],
+  ['/', '/home/ann', '/', '/'],
+])('the folder %s is told by its name and its way', (path, home, name, trail) => {
+  expect(folderPlace(path, home)).toEqual({ name, trail })
+})
+
+test('the card says what for and how far', () => {
+  const asker = { sessionId: 'ses_1' as never, at: new Date() }
+  expect(reachLine({ kind: 'folder', askers: [{ ...asker, reason: 'To count them' }] })).toBe(
+    'To count them. It can read and change what’s inside.',
+  )
+  expect(reachLine({ kind: 'folder', askers: [asker] })).toBe('It can read and change what’s inside.')
+})

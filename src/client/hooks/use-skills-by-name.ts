@@ -1,0 +1,33 @@
+import { useQuery } from '@tanstack/react-query'
+import { createContext, useContext } from 'react'
+
+export type SkillSummary = {
+  /** Every name that the skill answers to. */
+  aliases: readonly string[]
+  /** The one that means it alone. */
+  qualifiedName: string
+  /** The person may call it with a slash. */
+  userInvocable: boolean
+}
+/** Reads all skills of the workspace. The window's root hands it over. */
+export const SkillListContext = createContext<(() => Promise<readonly SkillSummary[]>) | undefined>(undefined)
+
+const SKILL_LIST_STALE_TIME_MS = 60_000
+const NONE: ReadonlyMap<string, SkillSummary> = new Map()
+
+/** The workspace's skills under every name by which a message can mention them. */
+export function useSkillsByName(enabled = true): { byName: ReadonlyMap<string, SkillSummary>; isSuccess: boolean } {
+  const list = useContext(SkillListContext)
+  const { data, isSuccess } = useQuery({
+    queryKey: ['skills'],
+    queryFn: () => list?.() ?? [],
+    enabled: enabled && list !== undefined,
+    select: skillsByName,
+    staleTime: SKILL_LIST_STALE_TIME_MS,
+  })
+  return { byName: data ?? NONE, isSuccess }
+}
+
+/** Of two skills with one name, the later holds it. */
+export const skillsByName = (skills: readonly SkillSummary[]): ReadonlyMap<string, SkillSummary> =>
+  new Map(skills.flatMap((skill) => [...skill.aliases, skill.qualifiedName].map((name) => [name, skill] as const)))

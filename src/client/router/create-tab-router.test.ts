@@ -1,7 +1,8 @@
-// Routers ask for a page; what they are made of here needs none.
+import { createRootRoute } from '@tanstack/react-router'
 import { expect, test, vi } from 'vitest'
 
-vi.mock('../rpc/client.ts', () => ({ rpcClient: {} }))
+// A tab's way back and forward is the same whatever it shows.
+vi.mock('../routes/route-tree.tsx', () => ({ routeTree: createRootRoute() }))
 const { createTabRouter, getRouterHistory } = await import('./create-tab-router.ts')
 
 const entries = ['/chats', '/files', '/apps']

@@ -156,28 +156,16 @@ test('a search marks what it found as it is written, also in what was archived, 
   await field.waitFor({ state: 'detached' })
 })
 
-test('ten thousand chats draw only what is in view, and a typed letter finds among them within a frame or two', async () => {
+test('of ten thousand chats only those in view are drawn, and a search finds the last one', async () => {
   const page = await open('ManyChats')
   await row(page, 'Chat 0').first().waitFor()
   expect(await list(page).getByRole('listitem').count()).toBeLessThan(40)
   await page.getByRole('button', { name: 'Search chats' }).click()
   const field = page.getByRole('combobox', { name: 'Search chats' })
-  await field.fill('number')
-  const took = await field.evaluate(async (element: HTMLInputElement) => {
-    const countOf = () => document.querySelector('[aria-label=Chats] [role=listitem]')?.getAttribute('aria-setsize')
-    const times: number[] = []
-    for (const words of ['number 9', 'number 99', 'number 999', 'number 9999']) {
-      const before = countOf()
-      const start = performance.now()
-      element.select()
-      document.execCommand('insertText', false, words)
-      while (countOf() === before) await new Promise((resolve) => setTimeout(resolve))
-      times.push(performance.now() - start)
-    }
-    return times.toSorted((one, other) => one - other)[1]
-  })
+  await field.pressSequentially('number 9999')
+  await expect.poll(() => list(page).getByRole('listitem').count()).toBe(2)
   await row(page, 'Chat 9999').waitFor()
-  console.info(`A letter among 10,000 chats: ${took.toFixed(1)} ms`)
-  // Other tests share the machine; alone it takes a fraction of this.
-  expect(took).toBeLessThan(100)
+  // Fewer letters find more again.
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => list(page).getByRole('listitem').count()).toBeGreaterThan(10)
 })

@@ -205,16 +205,19 @@ export const NarrowChats = scene(someChats, { width: 224 })
 export const WideChats = scene(someChats, { width: 416 })
 export const ZoomedChats = scene(someChats, { width: 296, zoom: 1.5 })
 export const NoChats = scene(() => {}, { isOpen: false })
-export const ManyChats = scene(
-  () => {
-    for (let index = 0; index < 10_000; index++)
-      rows.push(
-        chatOf(`Chat ${index}`, index * 30, {
-          firstAsk: `What about number ${index}? `.repeat(10),
-          unread: index % 7 === 0,
-          ...reply(`Something longer that was said of ${index}, so that there is text to search. `.repeat(4)),
-        }),
-      )
-  },
-  { isOpen: false },
-)
+const numbered = (count: number) =>
+  scene(
+    () => {
+      for (let index = 0; index < count; index++)
+        rows.push(
+          chatOf(`Chat ${index}`, index * 30, {
+            firstAsk: `What about number ${index}? `.repeat(10),
+            unread: index % 7 === 0,
+            ...reply(`Something longer that was said of ${index}, so that there is text to search. `.repeat(4)),
+          }),
+        )
+    },
+    { isOpen: false },
+  )
+export const ManyChats = numbered(10_000)
+export const FewChats = numbered(100)

@@ -19,17 +19,29 @@ export const chatFiltersAtom = atom(NO_FILTERS)
 
 /** The chats that the filters let through, and those that only the place keeps out although they match the searched words. */
 export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters) {
-  const words = wordsOf(search)
+  const isSearched = search.trim() !== ''
   const shown: ChatListRow[] = []
   const elsewhere: ChatListRow[] = []
-  for (const chat of chats) {
+  for (const chat of isSearched ? chatsWith(search, chats) : chats) {
     if (project !== undefined && chat.project !== project) continue
     if (!tags.every((tag) => chat[tag])) continue
-    if (words.length && !words.every((word) => searchedText(chat).includes(word))) continue
     if (chat.archived === (place === 'archived')) shown.push(chat)
-    else if (words.length) elsewhere.push(chat)
+    else if (isSearched) elsewhere.push(chat)
   }
   return { shown, elsewhere }
+}
+
+type Found = { chats: readonly ChatListRow[]; search: string }
+/** What was found last in a list: a search that goes on from there looks no further. */
+const lastFound = new WeakMap<readonly ChatListRow[], Found>()
+
+function chatsWith(search: string, chats: readonly ChatListRow[]): readonly ChatListRow[] {
+  const last = lastFound.get(chats)
+  const among = last && search.startsWith(last.search) ? last.chats : chats
+  const words = wordsOf(search)
+  const found = among.filter((chat) => words.every((word) => searchedText(chat).includes(word)))
+  lastFound.set(chats, { chats: found, search })
+  return found
 }
 
 const texts = new WeakMap<ChatListRow, string>()

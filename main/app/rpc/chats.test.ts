@@ -1,0 +1,18 @@
+import { call } from '@orpc/server'
+import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { expect, test } from 'vitest'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { chats } from './chats.ts'
+
+const options = { context: {} as ProcedureContext }
+
+test('a chat is exported under its name, also where that is no name for a file', async () => {
+  await openWorkspace()
+  const { chatId: id } = await newChat()
+  await call(chats.rename, { id, title: 'Plan A/B: the launch' }, options)
+  const { fileName, markdown } = await call(chats.markdown, { id }, options)
+  expect(fileName).toBe('Plan A-B- the launch.md')
+  expect(markdown).toContain(`tesselwick://chat/${id}`)
+  const gone = { id: id.replace(/.$/, 'x') as typeof id }
+  await expect(call(chats.markdown, gone, options)).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})

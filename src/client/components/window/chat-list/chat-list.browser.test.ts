@@ -158,8 +158,13 @@ test('a search marks what it found as it is written, also in what was archived, 
 
 test('of ten thousand chats only those in view are drawn, and a search finds the last one', async () => {
   const page = await open('ManyChats')
-  await row(page, 'Chat 0').first().waitFor()
+  await row(page, 'Chat 0').first().click()
   expect(await list(page).getByRole('listitem').count()).toBeLessThan(40)
+  // The open chat's row can take the keyboard back from wherever the list was scrolled to.
+  await list(page).evaluate((element) => element.scrollTo({ top: 200_000 }))
+  await row(page, 'Chat 28').first().waitFor()
+  await page.locator('[data-chat-list] [data-open]').focus()
+  expect(await focused(page)).toContain('Chat 0')
   await page.getByRole('button', { name: 'Search chats' }).click()
   const field = page.getByRole('combobox', { name: 'Search chats' })
   await field.pressSequentially('number 9999')

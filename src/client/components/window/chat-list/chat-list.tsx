@@ -46,7 +46,9 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const isScrollable = useIsScrollable(scroller, entries.length)
   // The entry that Tab reaches, and the arrow keys go on from.
   const [reachedKey, setReachedKey] = useState<string>()
-  const reached = useMemo(() => reachedIndex(entries, reachedKey, openChat), [entries, openChat, reachedKey])
+  const open = useMemo(() => indexOf(entries, (entry) => isRowOf(entry, openChat)), [entries, openChat])
+  const last = useMemo(() => indexOf(entries, ({ key }) => key === reachedKey), [entries, reachedKey])
+  const reached = last ?? open ?? stepFrom(entries, -1, 1)
   const mayFocus = useRef(false)
 
   const heightOf = (index: number) => {
@@ -63,8 +65,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     getScrollElement: () => scroller,
     overscan: 6,
     paddingEnd: 8,
-    rangeExtractor: (range: Range) =>
-      reached === undefined ? defaultRangeExtractor(range) : withIndex(defaultRangeExtractor(range), reached),
+    // The keyboard is on one of these rows or may come back to it, wherever the list is scrolled to.
+    rangeExtractor: (range: Range) => withIndexes(defaultRangeExtractor(range), [reached, open]),
   })
 
   useLayoutEffect(() => {
@@ -108,14 +110,14 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
       onOpen,
       onPopOut,
       onArchived(chat) {
-        const index = entries.findIndex((entry) => !entry.isHeading && entry.chat.id === chat.id)
+        const index = entries.findIndex((entry) => isRowOf(entry, chat.id))
         const next = stepFrom(entries, index, 1) ?? stepFrom(entries, index, -1)
         if (next !== undefined) reach(next)
       },
       onRenamed(chat) {
         setRenaming(undefined)
         // The keyboard goes on from the row, unless it has gone elsewhere.
-        const index = entries.findIndex((entry) => !entry.isHeading && entry.chat.id === chat.id)
+        const index = entries.findIndex((entry) => isRowOf(entry, chat.id))
         if (index >= 0 && document.activeElement instanceof HTMLInputElement) reach(index)
       },
     }
@@ -130,8 +132,13 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
         {/* The keys and right clicks of all rows are heard here. */}
         <div
           aria-label="Chats"
+          data-chat-list=""
           className={cn('min-h-0 flex-1 overflow-y-auto overscroll-contain px-2', isScrollable && 'scroll-fade')}
           onContextMenuCapture={menu.onContextMenu}
+          onFocus={({ target }) => {
+            const index = entryIndexOf(target)
+            if (index !== undefined && entries[index]) setReachedKey(entries[index].key)
+          }}
           onKeyDown={onKeyDown}
           ref={setScroller}
           role="list"
@@ -215,16 +222,15 @@ function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilte
   }, [filters, now, sorted])
 }
 
-/** The entry last reached, else the open chat, else the first. */
-function reachedIndex(entries: readonly ListEntry[], key: string | undefined, openChat: ChatId | undefined): number | undefined {
-  const last = key === undefined ? -1 : entries.findIndex((entry) => entry.key === key)
-  if (last >= 0) return last
-  const open = openChat === undefined ? -1 : entries.findIndex((entry) => !entry.isHeading && entry.chat.id === openChat)
-  return open >= 0 ? open : stepFrom(entries, -1, 1)
+const isRowOf = (entry: ListEntry, id: ChatId | undefined) => !entry.isHeading && entry.chat.id === id
+
+function indexOf(entries: readonly ListEntry[], isWanted: (entry: ListEntry) => boolean): number | undefined {
+  const index = entries.findIndex(isWanted)
+  return index < 0 ? undefined : index
 }
 
-const withIndex = (range: number[], index: number) =>
-  range.includes(index) ? range : [...range, index].toSorted((one, other) => one - other)
+const withIndexes = (range: number[], wanted: readonly (number | undefined)[]) =>
+  Array.from(new Set([...range, ...wanted.filter((index) => index !== undefined)])).toSorted((one, other) => one - other)
 
 /** The place of the entry whose own row was hit; controls inside a row are none. */
 function entryIndexOf(target: EventTarget | null): number | undefined {

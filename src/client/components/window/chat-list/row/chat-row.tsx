@@ -62,6 +62,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
         aria-current={isOpen ? 'page' : undefined}
         className="relative flex size-full flex-col gap-0.5 rounded-md py-2 pr-2.5 pl-4.5 text-left -outline-offset-3"
         data-entry={index}
+        data-open={isOpen || undefined}
         onClick={() => handlers.current.onOpen(chat)}
         tabIndex={isReached ? 0 : -1}
         type="button"

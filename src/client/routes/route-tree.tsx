@@ -4,6 +4,7 @@ import { INBOX_HREF, SCREEN_ROUTES } from '../../shared/screen-routes.ts'
 import { Spinner } from '../components/ui/spinner.tsx'
 import { api } from '../lib/bridge-api.ts'
 import { useIsActiveTab } from '../hooks/active-tab.ts'
+import { TabContent } from '../components/window/tab-content/tab-content.tsx'
 import { EmptyScreen } from './empty-screen.tsx'
 
 /** A window of tabs is named by its strip; any other takes its name from what it shows. */
@@ -29,7 +30,7 @@ const rootRoute = createRootRouteWithContext<{ queryClient: QueryClient }>()({
 })
 
 /** The screens of the app's windows. */
-const appRoute = createRoute({ getParentRoute: () => rootRoute, id: '_app' })
+const appRoute = createRoute({ getParentRoute: () => rootRoute, id: '_app', component: TabContent })
 
 const screen = (path: string, component: () => React.ReactNode) => createRoute({ getParentRoute: () => appRoute, path, component })
 const { app, apps, browser, chat, computer, inbox, newTab, site } = SCREEN_ROUTES
@@ -46,12 +47,13 @@ const homeRoute = createRoute({
 export const routeTree = rootRoute.addChildren([
   appRoute.addChildren([
     homeRoute,
-    screen(inbox, () => <EmptyScreen place="chat" />),
-    screen(chat, () => <EmptyScreen place="chat" />),
+    // The tab's own content draws chats, as it does pages.
+    screen(inbox, () => null),
+    screen(chat, () => null),
     screen(newTab, () => <EmptyScreen place="chat" />),
     screen(computer, () => <EmptyScreen place="files" />),
     screen(browser, () => <EmptyScreen place="browser" />),
-    screen(site, () => <EmptyScreen place="browser" />),
+    screen(site, () => null),
     screen(apps, () => <EmptyScreen place="apps" />),
     screen(app, () => <EmptyScreen place="apps" />),
   ]),

@@ -4,9 +4,8 @@ export type WindowSlots = {
   /** The bar across the top. */
   bar: ReactNode
   rail: ReactNode
-  /** A side column on the frame's ground, such as the inbox. In a narrow window it gives way. */
+  /** A side column on the frame's ground, such as the inbox. It brings its width, and gives way in a narrow window. */
   column?: ReactNode
-  columnWidth?: number
   /** The screen of the tab that is up. */
   content?: ReactNode
   /** What stands beside the screen on the sheet; it brings its width. */
@@ -14,16 +13,12 @@ export type WindowSlots = {
 }
 
 /** The window's parts: bar, rail and column on the quiet ground, the lit sheet beside them. */
-export const WindowFrame = ({ bar, column, columnWidth, content, pane, rail }: WindowSlots) => (
-  <div className="@container/window flex h-full flex-col overflow-hidden bg-shell text-sm text-foreground select-none">
+export const WindowFrame = ({ bar, column, content, pane, rail }: WindowSlots) => (
+  <div className="flex h-full flex-col overflow-hidden bg-shell text-sm text-foreground select-none">
     {bar}
     <div className="flex min-h-0 flex-1">
       {rail}
-      {column && (
-        <div className="min-h-0 flex-none @max-[1000px]/window:hidden" style={{ width: columnWidth }}>
-          {column}
-        </div>
-      )}
+      {column}
       <div className="flex min-w-0 flex-1 border-t border-l border-border bg-background">
         <main className="min-w-0 flex-1 overflow-auto">{content}</main>
         {pane}

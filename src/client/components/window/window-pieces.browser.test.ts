@@ -25,10 +25,3 @@ test('the bar leaves the system’s buttons their room at any zoom, and lets go 
   await page.keyboard.press('Escape')
   await expect.poll(region).toBe('drag')
 })
-
-test('the side column gives way where the window is narrow by its own measure', async () => {
-  const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
-  expect(await page.getByText('Inbox').isVisible()).toBe(true)
-  await page.setViewportSize({ width: 1200, height: 800 })
-  expect(await page.getByText('Inbox').isVisible()).toBe(false)
-})

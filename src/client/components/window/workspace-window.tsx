@@ -9,6 +9,7 @@ import { useTabUp } from './shell/tab-up.ts'
 import { WindowShell } from './shell/window-shell.tsx'
 import { WindowBorder } from './window-border.tsx'
 import { WindowProviders } from './window-providers.tsx'
+import { WindowServices } from './window-services.tsx'
 
 /** An app window on a workspace. What fails outside every tab takes the window's surface, not the window. */
 export const WorkspaceWindow = () => (
@@ -16,7 +17,9 @@ export const WorkspaceWindow = () => (
     <ErrorBoundary fallback={(error) => <AppErrorFallback error={error} />} onError={captureComponentError}>
       <LucideProvider {...ICON_CONTEXT_VALUE}>
         <WindowZoomRoot>
-          <WindowContent />
+          <WindowServices>
+            <WindowContent />
+          </WindowServices>
         </WindowZoomRoot>
       </LucideProvider>
     </ErrorBoundary>

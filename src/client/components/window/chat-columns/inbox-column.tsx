@@ -1,0 +1,46 @@
+import { useAtomValue } from 'jotai'
+import { useCallback } from 'react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { chatHref, chatOfHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { INBOX_WIDTH } from '../../../atoms/window-layout.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { ChatPane } from '../chat-list/chat-pane.tsx'
+import { focusComposerWhenDrawn, isKeyboardInList } from '../chat-list/keyboard-hold.ts'
+import { useChord } from '../shell/command-stream.ts'
+import { ChatColumn } from './chat-column.tsx'
+import { useInbox } from './inbox.ts'
+
+/**
+ * The person's chats beside the one that is up. There is one for the whole window: it stays as it was scrolled and searched, whichever
+ * chat or tab comes up, and gives way while the window shows another place.
+ */
+export function InboxColumn({ isShown }: { isShown: boolean }) {
+  const { isNarrow, isOpen, setOpen } = useInbox()
+  const { navigate, showOrNavigate } = useStripActions()
+  const { selectedId, tabs } = useAtomValue(appTabsAtom)
+  const openChat = chatOfHref(tabs.find(({ id }) => id === selectedId)?.pathname ?? '')
+
+  const leave = useCallback(() => isNarrow && !isKeyboardInList() && setOpen(false), [isNarrow, setOpen])
+  const open = useCallback(
+    (chat: ChatListRow) => {
+      showOrNavigate(chatHref(chat.id))
+      leave()
+    },
+    [leave, showOrNavigate],
+  )
+  const begin = () => {
+    navigate(INBOX_HREF)
+    leave()
+    focusComposerWhenDrawn()
+  }
+  useChord('newChat', begin)
+
+  return (
+    <div className={isShown ? 'contents' : 'hidden'}>
+      <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver={isNarrow} onCollapse={() => setOpen(false)}>
+        <ChatPane onNew={begin} onOpen={open} openChat={openChat} />
+      </ChatColumn>
+    </div>
+  )
+}

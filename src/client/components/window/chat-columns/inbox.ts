@@ -1,0 +1,28 @@
+import { atom, useAtom, useAtomValue } from 'jotai'
+import { useSyncExternalStore } from 'react'
+import { inboxOpenAtom, zoomAtom } from '../../../atoms/window-layout.ts'
+
+/** Under so many layout pixels a window has no room for a column beside its chat. */
+const NARROW_WINDOW_PX = 1000
+
+function subscribe(onChange: () => void) {
+  addEventListener('resize', onChange)
+  return () => removeEventListener('resize', onChange)
+}
+
+/** Whether the window is narrow, be it by its size or by its zoom. */
+export function useIsNarrowWindow(): boolean {
+  const zoom = useAtomValue(zoomAtom)
+  return useSyncExternalStore(subscribe, () => innerWidth / zoom < NARROW_WINDOW_PX)
+}
+
+/** In a narrow window the inbox comes for a moment, over the chat. It is no habit to be kept. */
+const peekingAtom = atom(false)
+
+/** Whether the inbox is out, and the way to change that. */
+export function useInbox(): { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void } {
+  const isNarrow = useIsNarrowWindow()
+  const [isOpen, setOpen] = useAtom(inboxOpenAtom)
+  const [isPeeking, setPeeking] = useAtom(peekingAtom)
+  return isNarrow ? { isNarrow, isOpen: isPeeking, setOpen: setPeeking } : { isNarrow, isOpen, setOpen }
+}

@@ -1,0 +1,19 @@
+import { atom } from 'jotai'
+import type { ComposerSnapshot } from '../../composer/composer-box.ts'
+
+/** What the new chat of one tab writes into. */
+export type NewChatBox = {
+  /** Null while nothing is written. */
+  draftId: string | null
+  /** The project picked for new chats in this tab. */
+  projectId?: string
+}
+
+/** By the strip's tab. */
+export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
+
+/** What composers last held for a draft, by its id: more than its file keeps, such as pictures that were pasted. */
+export const draftSnapshotsAtom = atom<Readonly<Record<string, ComposerSnapshot>>>({})
+
+/** The words that have just started a chat, by the chat: its screen shows them until their message is there. */
+export const sentWordsAtom = atom<Readonly<Record<string, string>>>({})

@@ -1,0 +1,143 @@
+import type { createStore } from 'jotai'
+import { ulid } from 'ulid'
+import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
+import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
+import { contentOf, isSame, pathsOf } from '../../transcript/sending/reply-draft.ts'
+import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
+
+/** Words are written to the draft's file once a person pauses for as long. */
+const KEEP_AFTER_MS = 300
+
+type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
+type NewChatBoxOptions = {
+  store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>
+  tabId: string
+  /** Takes the tab to the address of a draft, or of a new chat without one, in the place of where it stands. */
+  replaceAddress: (draftId: string | null) => void
+  now?: () => number
+}
+
+/**
+ * What is written for a new chat, kept as a draft from its first words on. The tab's address names the draft, so that going back and
+ * forth, or starting the app anew, leads to the words again.
+ */
+export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId }: NewChatBoxOptions) {
+  /** The draft that the address named when it was last looked at. */
+  let addressed: string | null | undefined
+  /** What the draft and the box last agreed on. */
+  let agreed: Content = EMPTY
+  let unsaved: { content: Content; timer: ReturnType<typeof setTimeout> } | undefined
+
+  const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
+  const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
+  const bind = (draftId: string | null) => store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
+  const draftOf = (id: string | null | undefined) => store.get(draftsAtom).find((draft) => draft.id === id && isForNewChat(draft))
+
+  function show(draft: Draft | undefined): ComposerSnapshot {
+    bind(draft?.id ?? null)
+    const held = draft && store.get(draftSnapshotsAtom)[draft.id]
+    agreed = draft ? { ...contentOf(draft), ...(held && { items: held.items }) } : EMPTY
+    return agreed
+  }
+
+  function newDraft({ items, prompt }: Content): Draft {
+    const { projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
+    const attached = pathsOf(items)
+    return {
+      id: ulid(),
+      createdAt: now(),
+      updatedAt: now(),
+      words: prompt,
+      ...(attached.length > 0 && { attached }),
+      ...(projectId !== undefined && { projectId, projectSource: 'chosen' }),
+    }
+  }
+
+  /** Made, bound and named by the address in one step: at no moment does the box look like another draft's. */
+  async function create(content: Content): Promise<void> {
+    const made = newDraft(content)
+    bind(made.id)
+    const written = apply({ type: 'create', draft: made })
+    replaceAddress(made.id)
+    await written
+  }
+  async function save(content: Content): Promise<void> {
+    agreed = content
+    const draft = draftOf(bound())
+    if (!isEmpty(content)) return draft ? update(draft, content) : create(content)
+    bind(null)
+    replaceAddress(null)
+    if (draft) await apply({ type: 'remove', id: draft.id })
+  }
+  const update = ({ id }: Draft, { items, prompt }: Content) =>
+    apply({ type: 'update', id, at: now(), set: { words: prompt, attached: pathsOf(items) } })
+
+  function takeUnsaved(): Content | undefined {
+    const content = unsaved?.content
+    clearTimeout(unsaved?.timer)
+    unsaved = undefined
+    return content
+  }
+  function flush(): void {
+    const content = takeUnsaved()
+    if (content) save(content).catch(captureException)
+  }
+  /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
+  function leave(): void {
+    const content = takeUnsaved()
+    const draft = draftOf(bound())
+    if (!content || (!draft && isEmpty(content))) return
+    const written = draft ? update(draft, content) : apply({ type: 'create', draft: newDraft(content) })
+    written.catch(captureException)
+  }
+
+  return {
+    leave,
+    /** What the box opens with. */
+    open(addressedNow: string | undefined): ComposerSnapshot {
+      addressed = addressedNow ?? null
+      return show(draftOf(addressedNow))
+    },
+    /** Takes in what the box holds after a change. */
+    keep: (content: Content): void => {
+      const id = bound()
+      if (id !== null) store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
+      takeUnsaved()
+      if (isSame(content, agreed) && content.items.length === agreed.items.length) return
+      unsaved = { content: { items: content.items, prompt: content.prompt }, timer: setTimeout(flush, KEEP_AFTER_MS) }
+    },
+    /** What the box is to show now that the address or the drafts have changed; nothing where it shows that already. */
+    follow(addressedNow: string | undefined): ComposerSnapshot | undefined {
+      const hasMoved = (addressedNow ?? null) !== addressed
+      addressed = addressedNow ?? null
+      const named = draftOf(addressed)
+      if (hasMoved && addressed !== bound()) {
+        leave()
+        return show(named)
+      }
+      // Words that are being written never give way, and the address may be a moment behind them.
+      if (unsaved) return undefined
+      const held = draftOf(bound())
+      if (held) return isSame(contentOf(held), agreed) ? undefined : show(held)
+      // It came from its file after the window was there, or it was sent or discarded elsewhere.
+      return named || bound() !== null ? show(named) : undefined
+    },
+    /** The draft of what is being sent, on disk. */
+    async draftToSend(content: Content): Promise<string> {
+      takeUnsaved()
+      agreed = content
+      if (!draftOf(bound())) await create(content)
+      const id = bound() ?? ''
+      store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
+      return id
+    },
+  }
+}
+export type NewChatBoxKeeper = ReturnType<typeof createNewChatBox>
+
+/** Whether a draft starts a chat and is not on its way into one. */
+export const isForNewChat = ({ chatId, sendingTo }: Draft): boolean => chatId === undefined && sendingTo === undefined
+
+const isEmpty = ({ items, prompt }: Content) => prompt.trim() === '' && !items.length

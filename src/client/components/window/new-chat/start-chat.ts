@@ -1,0 +1,78 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
+import { useStore } from 'jotai'
+import { useRef, useState } from 'react'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { chatHref, draftHref, sameHref } from '../../../../shared/screen-routes.ts'
+import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import type { Submit } from '../../transcript/contexts.ts'
+import { reasonOf } from '../../transcript/sending/send-failure.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { sentWordsAtom } from './boxes.ts'
+
+/** The words stand in the chat's screen for as long, should its first message be slow to show. */
+const ARRIVAL_MS = 30_000
+
+/**
+ * Starts a chat from what was written for it: the chat is made, the draft claimed for it, and its first message is on its way before the
+ * chat's screen opens, so that nothing written there can come first. Whatever fails gives the draft back.
+ */
+export function useStartChat() {
+  const client = useQueryClient()
+  const store = useStore()
+  const { history } = useRouter()
+  const [isStarting, setStarting] = useState(false)
+  const isBusy = useRef(false)
+
+  async function start(draftToSend: Promise<string>, { files, folders, modelURI, prompt }: Submit): Promise<void> {
+    if (isBusy.current) return
+    isBusy.current = true
+    setStarting(true)
+    let release: (() => void) | undefined
+    try {
+      const sessionId = StoreId.newSessionId()
+      const draftId = await draftToSend
+      const project = store.get(draftsAtom).find(({ id }) => id === draftId)?.projectId
+      const { id } = await rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
+      client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
+      // A claim that was not written is no reason to keep the words from going.
+      await store
+        .set(applyDraftOpsAtom, [{ type: 'claim', id: draftId, chatId: id, at: Date.now(), words: prompt }])
+        .catch(captureException)
+      release = () => {
+        forgetWords(id)
+        store.set(applyDraftOpsAtom, [{ type: 'release', id: draftId }]).catch(captureException)
+        if (sameHref(history.location.href, chatHref(id))) history.replace(draftHref(draftId))
+      }
+      const created = rpcClient.workspace.message.create.call({
+        id,
+        files,
+        folders,
+        fromDraft: draftId,
+        modelURI: AIGatewayModelURI.Schema.parse(modelURI),
+        prompt,
+        ...(project !== undefined && { project }),
+      })
+      store.set(sentWordsAtom, (words) => ({ ...words, [id]: prompt }))
+      // Going back leads to what was there before, not to the box of words that are sent.
+      history.replace(chatHref(id))
+      await created
+      setTimeout(() => forgetWords(id), ARRIVAL_MS)
+      await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
+    } catch (cause) {
+      release?.()
+      const reason = reasonOf(cause)
+      toast.error("Couldn't start the chat", { cause, ...(reason && { description: reason }) })
+    } finally {
+      isBusy.current = false
+      setStarting(false)
+    }
+  }
+  const forgetWords = (id: ChatId) => store.set(sentWordsAtom, ({ [id]: _words, ...others }) => others)
+
+  return { isStarting, start }
+}

@@ -1,0 +1,22 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { ChatName } from '../chat-list/name/chat-name.tsx'
+import { WrittenFolders } from './written-folders.tsx'
+
+/** The bar over a chat: its name, and the ways to what belongs to it. */
+export const ChatHead = ({ chat }: { chat?: ChatId }) => (
+  <header className="flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
+    {chat !== undefined && <HeadOfChat chat={chat} />}
+  </header>
+)
+
+function HeadOfChat({ chat }: { chat: ChatId }) {
+  const { data: row } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat) })
+  return (
+    <>
+      <div className="min-w-0 flex-1">{row && <ChatName chat={row} key={chat} />}</div>
+      <WrittenFolders chat={chat} />
+    </>
+  )
+}

@@ -1,0 +1,38 @@
+import { useRouter } from '@tanstack/react-router'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { KeyboardEvent } from 'react'
+import { INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
+import { NewChatView } from '../new-chat/new-chat-view.tsx'
+import { ChatHead } from './chat-head.tsx'
+import { ChatScreenInPlace } from './chat-screen-in-place.tsx'
+
+/** A chat in the window's place, or the box of a new one. The inbox beside it is the window's. */
+export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
+  const isUp = useIsActiveTab()
+  const tabId = useTabId() ?? ''
+  const { history } = useRouter()
+  return (
+    <div className="flex h-full min-h-0 flex-col" onKeyDown={leaveEmptyComposer}>
+      <ChatHead chat={chat} />
+      <div className="min-h-0 flex-1">
+        {chat === undefined ? (
+          <NewChatView draftId={draft} isUp={isUp} tabId={tabId} />
+        ) : (
+          <ChatScreenInPlace chatId={chat} isUp={isUp} onGone={() => history.replace(INBOX_HREF)} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** Escape in a composer without words leads to the open chat's row in the inbox. */
+function leaveEmptyComposer(event: KeyboardEvent): void {
+  const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event
+  if (key !== 'Escape' || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return
+  if (!(target instanceof HTMLElement) || !target.isContentEditable || target.textContent.trim()) return
+  const row = document.querySelector<HTMLElement>('[data-chat-list] [data-open]')
+  if (!row?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return
+  event.preventDefault()
+  row.focus()
+}

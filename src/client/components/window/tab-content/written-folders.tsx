@@ -1,0 +1,46 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { FolderOpen } from 'lucide-react'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { skipToken } from '@tanstack/react-query'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
+import { useWindow } from '../context.ts'
+
+const NONE: string[] = []
+
+/** The folders that hold what a chat wrote, as they come and go; none for no chat. */
+export function useChatWrittenFolders(chat: ChatId | undefined): readonly string[] {
+  const input = chat === undefined ? skipToken : { id: chat }
+  return useQuery(liveOptions(rpcClient.workspace.chats.live.writtenFolders)({ input })).data ?? NONE
+}
+
+/** Opens the folder that the chat wrote into, or asks which. */
+export function WrittenFolders({ chat }: { chat: ChatId }) {
+  const { openPath } = useWindow()
+  const folders = useChatWrittenFolders(chat)
+  const [only] = folders
+  if (only === undefined) return null
+  const button = (
+    <Button onClick={folders.length === 1 ? () => openPath(only) : undefined} size="icon" type="button" variant="ghost-toolbar">
+      <FolderOpen size={16} />
+    </Button>
+  )
+  if (folders.length === 1) return <ToolbarTooltip label="Open the folder with what was made here">{button}</ToolbarTooltip>
+  return (
+    <DropdownMenu>
+      <ToolbarTooltip label="Folders with what was made here">
+        <DropdownMenuTrigger asChild>{button}</DropdownMenuTrigger>
+      </ToolbarTooltip>
+      <DropdownMenuContent align="end">
+        {folders.map((folder) => (
+          <DropdownMenuItem key={folder} onSelect={() => openPath(folder)}>
+            <FolderOpen />
+            <span className="truncate">{folder}</span>
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

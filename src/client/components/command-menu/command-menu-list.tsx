@@ -1,0 +1,80 @@
+import { useEffect, useRef } from 'react'
+import { cn } from '../../lib/cn.ts'
+import { FuzzyHighlight } from '../ui/fuzzy-highlight.tsx'
+import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
+import type { CommandMenuSelection } from './menu-selection.ts'
+
+/** Shorter words of a search on a site find nothing yet. */
+const SHORTEST_BANG_WORDS = 3
+
+type CommandMenuListProps = {
+  className?: string
+  /** The words are for a site's own search. */
+  isBang?: boolean
+  itemClassName?: string
+  listId: string
+  rows: readonly CommandMenuRow[]
+  selection: CommandMenuSelection
+  words: string
+}
+
+/** What the command menu found. Its height stays, so that nothing jumps while the person types. */
+export function CommandMenuList(props: CommandMenuListProps) {
+  const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
+  const list = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
+  }, [selection.id])
+  const saysNothing = !rows.length && words !== '' && !(isBang && words.length < SHORTEST_BANG_WORDS)
+  return (
+    <div
+      aria-label="Suggestions"
+      className={cn('h-80 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1', className)}
+      id={listId}
+      ref={list}
+      role="listbox"
+    >
+      {saysNothing && (
+        <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">Nothing matches “{words}”</p>
+      )}
+      <div key={words} role="presentation">
+        {rows.map((row, index) =>
+          row.type === 'heading' ? (
+            <div className="px-2 pt-2.5 pb-1 text-xs font-medium text-muted-foreground first:pt-1.5" key={row.id} role="presentation">
+              {row.label}
+            </div>
+          ) : (
+            <ItemRow className={itemClassName} id={`${listId}-${index}`} item={row} key={row.id} selection={selection} />
+          ),
+        )}
+      </div>
+    </div>
+  )
+}
+
+type ItemRowProps = { className?: string; id: string; item: CommandMenuItem; selection: CommandMenuSelection }
+
+const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
+  <div
+    aria-selected={item.id === selection.id}
+    className={cn(
+      'flex h-7 cursor-default items-center gap-2 rounded-sm px-2 select-none aria-selected:bg-accent [&_svg]:shrink-0 [&>svg]:text-muted-foreground',
+      className,
+    )}
+    id={id}
+    onClick={() => selection.choose(item)}
+    // The field keeps the keyboard.
+    onMouseDown={(event) => event.preventDefault()}
+    // A list that moves under a resting pointer does not select by it.
+    onPointerMove={() => item.id !== selection.id && selection.select(item.id)}
+    role="option"
+  >
+    {item.icon}
+    <span className="min-w-0 truncate">
+      <FuzzyHighlight ranges={item.ranges} text={item.label} />
+    </span>
+    {item.detail && <span className="min-w-0 shrink-[2] truncate text-xs text-muted-foreground">{item.detail}</span>}
+    {item.dot}
+    {item.trailing && <span className="ml-auto flex shrink-0 items-center gap-1.5">{item.trailing}</span>}
+  </div>
+)

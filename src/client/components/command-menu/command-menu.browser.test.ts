@@ -1,0 +1,83 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+const holder = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.tagName)
+const said = (page: Page) => page.locator('output').textContent()
+const menu = (page: Page) => page.getByRole('dialog', { name: 'Search everything' })
+const options = (page: Page) => page.getByRole('option')
+
+test('typing finds a chat, its keys choose it, and the keyboard ends in its box', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  await page.getByText('6 chats').waitFor()
+  await page.keyboard.press('Control+k')
+  expect(await options(page).allTextContents()).toHaveLength(5)
+  await page.keyboard.type('boiler')
+  expect(await options(page).allTextContents()).toEqual(['What a boiler costsArchived'])
+  const selected = await page.getByRole('combobox').getAttribute('aria-activedescendant')
+  expect(await page.locator(`[id="${selected}"]`).textContent()).toContain('boiler')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toBe('/chats/2026-10-14-chat-3')
+  await expect.poll(() => holder(page)).toBe('Message')
+
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('tr')
+  await expect.poll(() => options(page).count()).toBe(2)
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toContain('https://www.rail.example/times')
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('zzz')
+  await page.getByText('Nothing matches “zzz”').waitFor()
+})
+
+test('a path that is not there leaves the menu open and says so; one that is opens', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('/home/gone')
+  await page.keyboard.press('Enter')
+  await page.getByText('There’s nothing at “/home/gone”.').waitFor()
+  await page.getByRole('combobox').fill('/home/notes')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toBe('/files?root=%2Fhome%2Fnotes')
+  await expect.poll(() => menu(page).count()).toBe(0)
+})
+
+test('Escape, the chord and a press beside it close the menu alone, also over a dialog', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  const dialog = page.getByRole('dialog', { name: 'Rename the chat' })
+  await page.getByRole('button', { name: 'Ask' }).click()
+  await dialog.getByRole('textbox').fill('Soup')
+  await page.keyboard.press('Control+l')
+  for (const close of [() => page.keyboard.press('Escape'), () => page.keyboard.press('Control+k'), () => page.mouse.click(1100, 700)]) {
+    await page.keyboard.press('Control+k')
+    await menu(page).getByRole('combobox').click()
+    await page.keyboard.type('soup')
+    expect(await options(page).first().textContent()).toBe('Soup for eleven people')
+    await close()
+    await expect.poll(() => menu(page).count()).toBe(0)
+    expect(await dialog.count()).toBe(1)
+    expect(await holder(page)).toBe('Name')
+  }
+  await page.keyboard.press('Escape')
+  await expect.poll(() => dialog.count()).toBe(0)
+  expect(await said(page)).toBe('')
+  await page.keyboard.press('Control+l')
+  await expect.poll(() => said(page)).toBe('search')
+})
+
+test('while setup is up the menu stays shut', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  const setSetupUp = (isUp: boolean) =>
+    page.evaluate((up) => (window as unknown as { setSetupUp: (up: boolean) => void }).setSetupUp(up), isUp)
+  await page.keyboard.press('Control+k')
+  await menu(page).waitFor()
+  await setSetupUp(true)
+  await expect.poll(() => menu(page).count()).toBe(0)
+  await page.keyboard.press('Control+k')
+  await page.getByRole('button', { name: 'Search everything' }).click()
+  expect(await menu(page).count()).toBe(0)
+  await setSetupUp(false)
+  await page.keyboard.press('Control+k')
+  await menu(page).waitFor()
+})

@@ -1,0 +1,118 @@
+import { useAtom } from 'jotai'
+import { Search } from 'lucide-react'
+import { useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { createPortal, flushSync } from 'react-dom'
+import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
+import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
+import { useHoldWindow } from '../../hooks/use-hold-window.ts'
+import { usePortalContainer } from '../../hooks/use-portal-container.ts'
+import { Button } from '../ui/button.tsx'
+import { floatingPanel } from '../ui/primitive.tsx'
+import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
+import { focusOnceLayersClose } from '../window/keyboard-home/focus-once-layers-close.ts'
+import { focusQuietly } from '../window/keyboard-home/focus-quietly.ts'
+import { focusScreenHome, isShown, keyboardHolder } from '../window/keyboard-home/screen-home.ts'
+import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
+import { CommandMenuList } from './command-menu-list.tsx'
+import { commandMenuOpenAtom } from './command-menu-open.ts'
+import type { CommandMenuItem } from './menu-row.ts'
+import { useMenuSelection } from './menu-selection.ts'
+import { useCommandMenuRows } from './use-command-menu-rows.tsx'
+
+/** The window's one search over everything that it can open. Its field takes the place of the tabs in the window's bar. */
+export function CommandMenu() {
+  const [isOpen, setOpen] = useAtom(commandMenuOpenAtom)
+  return isOpen && <OpenMenu close={() => setOpen(false)} />
+}
+
+function OpenMenu({ close }: { close: () => void }) {
+  const listId = useId()
+  const [words, setWords] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  useKeyboardWhileOpen(field)
+  /** Puts up what was chosen, with the keyboard in it. */
+  const leaveTo = (open: () => void) => {
+    flushSync(close)
+    open()
+    focusScreenHome({ leaving: true })
+  }
+  const { rows } = useCommandMenuRows(words, leaveTo)
+  // A path is looked for first; the menu stays until there is something to open.
+  const choose = ({ id, run }: CommandMenuItem) => (id.startsWith('path:') ? run() : leaveTo(run))
+  const selection = useMenuSelection(rows, words, choose)
+  useHoldWindow(true, { onClose: close })
+  useCoversGuests()
+
+  return createPortal(
+    <div
+      className="fixed inset-0 z-60 flex justify-center px-4"
+      onKeyDown={(event) => {
+        // An Escape here closes nothing behind the menu, and the keyboard has nowhere else to go in it.
+        event.stopPropagation()
+        if (event.key === 'Tab' || event.key === 'Escape') event.preventDefault()
+        if (event.key === 'Escape' && !event.nativeEvent.isComposing) close()
+      }}
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return
+        event.preventDefault()
+        close()
+      }}
+      style={useAppZoomStyle()}
+    >
+      <div
+        aria-label={COMMAND_MENU_PLACEHOLDER}
+        aria-modal
+        className={floatingPanel('h-fit w-full max-w-140 overflow-hidden rounded-t-none rounded-b-xl text-sm shadow-float-md')}
+        role="dialog"
+      >
+        <CommandMenuField
+          containerClassName="border-b border-border"
+          listId={listId}
+          onValueChange={setWords}
+          placeholder={COMMAND_MENU_PLACEHOLDER}
+          ref={field}
+          rows={rows}
+          selection={selection}
+          value={words}
+        />
+        <CommandMenuList listId={listId} rows={rows} selection={selection} words={words} />
+      </div>
+    </div>,
+    usePortalContainer(),
+  )
+}
+
+/** Takes the keyboard into the field, and at the end gives it back to what had it. */
+function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>): void {
+  useLayoutEffect(() => {
+    const before = keyboardHolder()
+    const focus = () => field.current?.focus()
+    focus()
+    // A menu of which this was a row returns the keyboard to its opener as it goes.
+    const giveUp = focusOnceLayersClose({ focus, holds: () => document.activeElement === field.current })
+    return () => {
+      giveUp()
+      if (before instanceof HTMLElement && isShown(before)) focusQuietly(before)
+      else focusScreenHome({ leaving: false })
+    }
+  }, [field])
+}
+
+/** The way to the command menu by pointer, for the window's bar. */
+export function CommandMenuButton() {
+  const [isOpen, setOpen] = useAtom(commandMenuOpenAtom)
+  return (
+    <ToolbarTooltip chord="commandMenu" label={COMMAND_MENU_PLACEHOLDER}>
+      <Button
+        aria-expanded={isOpen}
+        aria-haspopup="dialog"
+        onClick={() => setOpen(!isOpen)}
+        size="icon"
+        type="button"
+        variant="ghost-toolbar"
+      >
+        <Search />
+      </Button>
+    </ToolbarTooltip>
+  )
+}

@@ -1,0 +1,44 @@
+import { useState, type KeyboardEvent } from 'react'
+import { isItem, type CommandMenuItem, type CommandMenuRow } from './menu-row.ts'
+
+export type CommandMenuSelection = {
+  /** The selected item's; none while there is no item. */
+  id: string | undefined
+  select: (id: string) => void
+  choose: (item: CommandMenuItem) => void
+  onKeyDown: (event: KeyboardEvent) => void
+}
+
+/** One item is always selected: the first for new words, then the one that the keys or the pointer went to. */
+export function useMenuSelection(
+  rows: readonly CommandMenuRow[],
+  words: string,
+  choose: (item: CommandMenuItem) => void,
+): CommandMenuSelection {
+  const [picked, setPicked] = useState<{ id: string; words: string }>()
+  const items = rows.filter(isItem)
+  const at = Math.max(
+    0,
+    items.findIndex(({ id }) => picked?.words === words && picked.id === id),
+  )
+  const select = (id: string) => setPicked({ id, words })
+  const go = (place: number) => {
+    const item = items.at(place % items.length)
+    if (item) select(item.id)
+  }
+  return {
+    id: items[at]?.id,
+    select,
+    choose,
+    onKeyDown(event) {
+      // The keys of an input method are its own.
+      if (event.nativeEvent.isComposing || event.altKey || event.ctrlKey || event.metaKey) return
+      if (event.key === 'ArrowDown') go(at + 1)
+      else if (event.key === 'ArrowUp') go(at - 1)
+      else if (event.key === 'Enter') {
+        if (items[at]) choose(items[at])
+      } else return
+      event.preventDefault()
+    },
+  }
+}

@@ -1,0 +1,144 @@
+import { AppWindow, Globe, MessageCircle, Settings, Star, type LucideIcon } from 'lucide-react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../lib/fuzzy-match.ts'
+import type { SettingsTab } from '../../lib/settings-index.ts'
+import { dotOf } from '../window/chat-list/row/row-marks.tsx'
+import type { Place } from '../window/tab-model/places.ts'
+import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
+import type { MenuApp, MenuPage } from './services.ts'
+
+const MOST_CHATS = 20
+const MOST_PAGES = 5
+const MOST_APPS = 5
+const RECENT_CHATS = 8
+
+export type MenuActions = {
+  goToPlace: (place: Place) => void
+  openPage: (url: string) => void
+  openScreen: (href: string) => void
+  openSettings: (tab: SettingsTab) => void
+}
+
+export type MenuSources = {
+  /** Newest first. */
+  chats: readonly ChatListRow[]
+  places: readonly { id: Place; label: string; icon: LucideIcon }[]
+  apps?: readonly MenuApp[]
+  pages?: readonly MenuPage[]
+  settingsTabs?: readonly { name: SettingsTab }[]
+}
+
+/** What the menu finds for words; before there are any, the chats to go on with. */
+export function rowsFor(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
+  const { apps = [], chats, pages = [], places, settingsTabs = [] } = sources
+  if (!words.trim()) {
+    const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
+    return group(
+      'Recent chats',
+      recent.map((item) => chatRow({ item }, actions)),
+    )
+  }
+  const goTo = [
+    ...nameMatch(places, labelOf, words).map((match) => placeRow(match, actions)),
+    ...nameMatch(settingsTabs, nameOf, words).map((match) => settingsRow(match, actions)),
+  ]
+  const shownPlaces = group('Go to', goTo)
+  const found = [
+    ...group(
+      'Chats',
+      nameMatch(chats, titleOf, words)
+        .slice(0, MOST_CHATS)
+        .map((match) => chatRow(match, actions)),
+    ),
+    ...group(
+      'Pages',
+      fuzzyMatch(pages, pageFields, words)
+        .slice(0, MOST_PAGES)
+        .map((match) => pageRow(match, actions)),
+    ),
+    ...group(
+      'Apps',
+      nameMatch(apps, nameOf, words)
+        .slice(0, MOST_APPS)
+        .map((match) => appRow(match, actions)),
+    ),
+  ]
+  // A place's name that is being typed means the place; one that only matches somewhere gives way to the person's own things.
+  const isNamed = goTo.some(({ label }) => label.toLowerCase().startsWith(words.trim().toLowerCase()))
+  return isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]
+}
+
+const group = (label: string, items: CommandMenuItem[]): CommandMenuRow[] =>
+  items.length ? [{ type: 'heading', id: `heading:${label}`, label }, ...items] : []
+
+// Named once each: the search keeps a list's texts with the function that gave them.
+const titleOf = ({ title }: ChatListRow) => [title]
+const nameOf = ({ name }: { name: string }) => [name]
+const labelOf = ({ label }: { label: string }) => [label]
+const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
+
+/** An address as rows show it. */
+export const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
+
+export function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
+  const mark = dotOf(chat, 'one')
+  return {
+    type: 'item',
+    id: `chat:${chat.id}`,
+    label: chat.title,
+    ranges,
+    icon: <MessageCircle size={16} />,
+    ...(chat.archived && { detail: 'Archived' }),
+    ...(mark && mark !== 'working' && { dot: <Dot mark={mark} /> }),
+    ...(chat.starred && { trailing: <Star aria-label="Starred" className="fill-current" role="img" size={14} /> }),
+    run: () => openScreen(chatHref(chat.id)),
+  }
+}
+
+export function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pick<MenuActions, 'openPage'>): CommandMenuItem {
+  const address = bareAddress(page.url)
+  return {
+    type: 'item',
+    id: `page:${page.url}`,
+    label: page.title || address,
+    ranges,
+    icon: page.icon ?? <Globe size={16} />,
+    ...(page.title && { detail: address }),
+    run: () => openPage(page.url),
+  }
+}
+
+const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({
+  type: 'item',
+  id: `app:${app.slug}`,
+  label: app.name,
+  ranges,
+  icon: app.icon ?? <AppWindow size={16} />,
+  run: () => openScreen(pathOf(SCREEN_ROUTES.app, { slug: app.slug })),
+})
+
+const placeRow = ({ item: { icon: Icon, id, label }, ranges }: FuzzyMatch<MenuSources['places'][number]>, { goToPlace }: MenuActions) => ({
+  type: 'item' as const,
+  id: `place:${id}`,
+  label,
+  ranges,
+  icon: <Icon size={16} />,
+  run: () => goToPlace(id),
+})
+
+const settingsRow = ({ item: { name }, ranges }: FuzzyMatch<{ name: SettingsTab }>, { openSettings }: MenuActions) => ({
+  type: 'item' as const,
+  id: `settings:${name}`,
+  label: name,
+  ranges,
+  detail: 'Settings',
+  icon: <Settings size={16} />,
+  run: () => openSettings(name),
+})
+
+const DOTS = { unread: { words: 'Unread', look: 'bg-presence' }, waiting: { words: 'Waits for your answer', look: 'bg-muted-foreground' } }
+
+const Dot = ({ mark }: { mark: keyof typeof DOTS }) => (
+  <span aria-label={DOTS[mark].words} className={`size-1.75 shrink-0 rounded-full ${DOTS[mark].look}`} role="img" />
+)

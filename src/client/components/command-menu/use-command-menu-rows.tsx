@@ -1,0 +1,58 @@
+import { useQuery } from '@tanstack/react-query'
+import { FolderSearch } from 'lucide-react'
+import { useContext, useMemo, useState } from 'react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { fileHref, folderHref } from '../../../shared/screen-routes.ts'
+import { openSettings } from '../../atoms/settings-modal.ts'
+import { api } from '../../lib/bridge-api.ts'
+import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
+import { typedPathOf } from '../../lib/typed-path/typed-path.ts'
+import { PLACES } from '../window/app-rail.tsx'
+import { useWindow } from '../window/context.ts'
+import { useShell } from '../window/shell/shell-context.ts'
+import type { CommandMenuRow } from './menu-row.ts'
+import { rowsFor, type MenuActions } from './rows.tsx'
+import { CommandMenuServicesContext } from './services.ts'
+import { createTypedPathOpener, type TypedPathNote } from './typed-path-opener.ts'
+import { useSettingsTabs } from './use-settings-tabs.ts'
+
+const newestFirst = (chats: readonly ChatListRow[]) => chats.toSorted((one, other) => other.updatedAt - one.updatedAt)
+const newestChats = { ...chatListOptions, select: newestFirst }
+
+/** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */
+export function useCommandMenuRows(
+  words: string,
+  leaveTo: (open: () => void) => void,
+): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
+  const { apps, hasSettings, locatePath, pages } = useContext(CommandMenuServicesContext)
+  const { openPage, openScreen } = useWindow()
+  const { goToPlace } = useShell()
+  const { data: chats } = useQuery(newestChats)
+  const tabs = useSettingsTabs()
+  const settingsTabs = useMemo(() => (hasSettings ? tabs.map((name) => ({ name })) : []), [hasSettings, tabs])
+  const actions = useMemo(
+    (): MenuActions => ({ goToPlace, openPage, openScreen, openSettings: (tab) => openSettings({ kind: 'page', tab }) }),
+    [goToPlace, openPage, openScreen],
+  )
+  const found = useMemo(
+    () => rowsFor(words, { apps, chats: chats ?? [], pages, places: PLACES, settingsTabs }, actions),
+    [actions, apps, chats, pages, settingsTabs, words],
+  )
+
+  const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
+  const [note, setNote] = useState<TypedPathNote>()
+  const open = useMemo(() => locatePath && createTypedPathOpener({ locate: locatePath, tell: setNote }), [locatePath])
+  const openTypedPath = () =>
+    void open?.(typedPath, ({ isFile, path }) => leaveTo(() => openScreen(isFile ? fileHref(path) : folderHref(path))))
+  if (!typedPath) return { rows: found, openTypedPath }
+  const own = note?.typed === typedPath.typed ? note : undefined
+  const row: CommandMenuRow = {
+    type: 'item',
+    id: `path:${typedPath.typed}`,
+    label: typedPath.shown,
+    icon: <FolderSearch size={16} />,
+    detail: own ? (own.notice ?? 'Looking…') : 'On this computer',
+    run: openTypedPath,
+  }
+  return { rows: [row, ...found], openTypedPath }
+}

@@ -1,0 +1,11 @@
+import { useMemo } from 'react'
+import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
+import { SETTINGS_TABS, type SettingsTab } from '../../lib/settings-index.ts'
+
+/** The pages of Settings in the order of its side list. */
+export function useSettingsTabs(): readonly SettingsTab[] {
+  const isDeveloperMode = useDeveloperMode()
+  return useMemo(() => settingsTabsFor(isDeveloperMode), [isDeveloperMode])
+}
+
+export const settingsTabsFor = (isDeveloperMode: boolean) => SETTINGS_TABS.filter((tab) => isDeveloperMode || tab !== 'Developer')

@@ -1,0 +1,46 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { Direction } from './page-chords.ts'
+
+/** A view inside a screen with a way back and forward of its own. */
+export type OwnHistory = {
+  anchor: () => Element | null
+  isOnScreen: () => boolean
+  /** Answers whether there was a step to take. */
+  step: (direction: Direction) => boolean
+}
+
+const surfaces = new Set<OwnHistory>()
+
+export function registerOwnHistory(surface: OwnHistory): () => void {
+  surfaces.add(surface)
+  return () => void surfaces.delete(surface)
+}
+
+/** Registers the caller's view for as long as it is drawn. */
+export function useOwnHistory(surface: OwnHistory): void {
+  const latest = useEffectEvent(() => surface)
+  useEffect(
+    () =>
+      registerOwnHistory({
+        anchor: () => latest().anchor(),
+        isOnScreen: () => latest().isOnScreen(),
+        step: (direction) => latest().step(direction),
+      }),
+    [],
+  )
+}
+
+/** The innermost view with a history of its own that holds an element. */
+export function surfaceAt(element: Element | null | undefined): OwnHistory | undefined {
+  let taken: { surface: OwnHistory; anchor: Element } | undefined
+  for (const surface of element ? surfaces : []) {
+    const anchor = surface.anchor()
+    if (!anchor?.contains(element ?? null) || !surface.isOnScreen()) continue
+    if (!taken || taken.anchor.contains(anchor)) taken = { surface, anchor }
+  }
+  return taken?.surface
+}
+
+/** Steps the view at an element, by default the one with the keyboard. Answers whether one stepped. */
+export const stepSurfaceAt = (direction: Direction, element: Element | null = document.activeElement): boolean =>
+  surfaceAt(element)?.step(direction) ?? false

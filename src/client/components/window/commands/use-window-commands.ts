@@ -1,0 +1,66 @@
+import { useStore } from 'jotai'
+import { useEffect, useEffectEvent } from 'react'
+import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { windowCommands } from '../shell/command-stream.ts'
+import { heldByModal } from './held-by-modal.ts'
+import { stepSurfaceAt } from './own-history.ts'
+import type { Direction } from './page-chords.ts'
+import { windowActions, type ViewHandlers } from './window-actions.ts'
+import { OWN_CHORDS, runWindowChord, type OwnChordId } from './window-chords.ts'
+
+/** Answers the window's commands, by its chords and the mouse's thumb buttons. Installed once by the app window. */
+export function useWindowCommands(handlers: ViewHandlers): void {
+  const store = useStore()
+  const appTabs = useStripActions()
+  const run = useEffectEvent((chord: OwnChordId) => runWindowChord(chord, windowActions({ appTabs, handlers, store })))
+  const step = useEffectEvent((direction: Direction, pressed: Element | undefined) => {
+    if (!heldByModal(direction, pressed, store) && !(pressed && stepSurfaceAt(direction, pressed))) handlers[direction]()
+  })
+
+  useEffect(() => {
+    const given = new AbortController()
+    const { signal } = given
+    for (const chord of OWN_CHORDS)
+      signal.addEventListener(
+        'abort',
+        windowCommands.onChord(chord, () => run(chord)),
+      )
+    addEventListener(
+      'mouseup',
+      (event) => {
+        const direction = THUMB_BUTTONS.get(event.button)
+        if (!direction) return
+        event.preventDefault()
+        event.stopPropagation()
+        step(direction, event.target instanceof Element ? event.target : undefined)
+      },
+      { capture: true, signal },
+    )
+    // Ahead of editors, which leave a key alone whose default is prevented.
+    addEventListener(
+      'keydown',
+      (event) => {
+        const chord = chordOfKey(event)
+        if (!chord) return
+        event.preventDefault()
+        if (!event.repeat) windowCommands.take({ type: 'chord', chord })
+      },
+      { capture: true, signal },
+    )
+    return () => given.abort()
+  }, [])
+}
+
+const THUMB_BUTTONS: ReadonlyMap<number, Direction> = new Map([
+  [3, 'back'],
+  [4, 'forward'],
+])
+
+/** The chords that the main process leaves to the window's page. */
+const KEYS = { l: 'search', k: 'commandMenu', e: 'editPage' } as const
+
+function chordOfKey(event: KeyboardEvent): (typeof KEYS)[keyof typeof KEYS] | undefined {
+  const key = event.key.toLowerCase()
+  return commandKeyHeld(event) && !event.altKey && !event.shiftKey && Object.hasOwn(KEYS, key) ? KEYS[key as keyof typeof KEYS] : undefined
+}

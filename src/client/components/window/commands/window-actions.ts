@@ -1,0 +1,53 @@
+import { INBOX_HREF, NEW_TAB_HREF, SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
+import { appZoomAfter } from '../../../../shared/zoom.ts'
+import { openGeneralSettings } from '../../../atoms/settings-modal.ts'
+import { inboxOpenAtom, zoomAtom } from '../../../atoms/window-layout.ts'
+import { findAgainForKeyboard, openFindForKeyboard } from '../../../lib/find-target.ts'
+import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import type { AppTabs } from '../app-tabs/app-tabs.ts'
+import type { Store } from '../app-tabs/walk-tab.ts'
+import { closeInnermostHold, heldByModal, isWindowHeld } from './held-by-modal.ts'
+import { stepSurfaceAt } from './own-history.ts'
+import { runPageChord, type Direction } from './page-chords.ts'
+import type { WindowActions } from './window-chords.ts'
+
+/** What the tab in view does, and where the window opens screens. */
+export type ViewHandlers = Record<Direction, () => void> & {
+  search: () => void
+  openScreen: (href: string) => void
+}
+
+type Ground = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
+
+/** The actions of this moment. */
+export function windowActions({ appTabs, handlers, store }: Ground): WindowActions {
+  const { selectedId, tabs } = store.get(appTabsAtom)
+  const up = tabs.findIndex(({ id }) => id === selectedId)
+  const select = (place: number) => {
+    const tab = tabs.at(place)
+    if (tab) appTabs.select(tab.id)
+  }
+  return {
+    isHeld: () => isWindowHeld(store),
+    runPageChord,
+    step(direction) {
+      if (!heldByModal(direction, undefined, store) && !runPageChord(direction) && !stepSurfaceAt(direction)) handlers[direction]()
+    },
+    closeInnermostHold: () => closeInnermostHold(store),
+    newChat: () => handlers.openScreen(INBOX_HREF),
+    newTab: () => appTabs.open(NEW_TAB_HREF),
+    closeTab: () => selectedId !== null && appTabs.close(selectedId),
+    reopenTab: () => void appTabs.reopenLastClosed(),
+    stepTab: (by) => select((up + by) % tabs.length),
+    selectTab: select,
+    toggleInbox: () => store.set(inboxOpenAtom, (isOpen) => !isOpen),
+    search: handlers.search,
+    toggleCommandMenu: () => toggleCommandMenu(store),
+    find: openFindForKeyboard,
+    findAgain: findAgainForKeyboard,
+    openSettings: openGeneralSettings,
+    showActivity: () => handlers.openScreen(SCREEN_ROUTES.activity),
+    zoom: (command) => store.set(zoomAtom, (zoom) => appZoomAfter(command, zoom)),
+  }
+}

@@ -1,0 +1,103 @@
+import type { ChordId } from '../../../../shared/window-chords.ts'
+import type { PageChord } from './page-chords.ts'
+
+/** What a window can do, as its chords ask for it. */
+export type WindowActions = {
+  isHeld: () => boolean
+  runPageChord: (chord: PageChord) => boolean
+  /** Back and forward find their way themselves: a holder of the window, a page, a view, then the tab. */
+  step: (direction: 'back' | 'forward') => void
+  /** False when nothing holds the window. */
+  closeInnermostHold: () => boolean
+  newChat: () => void
+  newTab: () => void
+  closeTab: () => void
+  reopenTab: () => void
+  /** The tab beside the one that is up, from either end on to the other. */
+  stepTab: (by: 1 | -1) => void
+  /** By its place in the strip; -1 is the last. */
+  selectTab: (place: number) => void
+  toggleInbox: () => void
+  search: () => void
+  toggleCommandMenu: () => void
+  find: () => void
+  findAgain: (isForward: boolean) => void
+  openSettings: () => void
+  showActivity: () => void
+  zoom: (command: 'zoomIn' | 'zoomOut' | 'zoomReset') => void
+}
+
+type Command = {
+  /** What it means to a page of the web that has the keyboard, which goes first. */
+  page?: PageChord
+  /** It would move what lies behind a dialog, so it does nothing while something holds the window. */
+  waits?: true
+  run?: (actions: WindowActions) => unknown
+}
+
+const tab = (place: number): Command => ({ waits: true, run: ({ selectTab }) => selectTab(place) })
+
+/** Screens answer these while they are drawn (`useChord`), and the main process the rest. */
+type ElsewhereId =
+  | 'captureWindow'
+  | 'closeWindow'
+  | 'editPage'
+  | 'fileInfo'
+  | 'newWindow'
+  | 'quit'
+  | 'reloadApp'
+  | 'showMenu'
+  | 'themeDark'
+  | 'themeLight'
+  | 'themeSystem'
+  | 'toggleFullScreen'
+
+export type OwnChordId = Exclude<ChordId, ElsewhereId>
+
+/** Every chord that the window itself answers. */
+export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
+  newChat: { waits: true, run: ({ newChat }) => newChat() },
+  commandMenu: { run: ({ toggleCommandMenu }) => toggleCommandMenu() },
+
+  newTab: { waits: true, run: ({ newTab }) => newTab() },
+  closeTab: { run: ({ closeInnermostHold, closeTab }) => closeInnermostHold() || closeTab() },
+  reopenTab: { waits: true, run: ({ reopenTab }) => reopenTab() },
+  nextTab: { waits: true, run: ({ stepTab }) => stepTab(1) },
+  previousTab: { waits: true, run: ({ stepTab }) => stepTab(-1) },
+  tab1: tab(0),
+  tab2: tab(1),
+  tab3: tab(2),
+  tab4: tab(3),
+  tab5: tab(4),
+  tab6: tab(5),
+  tab7: tab(6),
+  tab8: tab(7),
+  lastTab: tab(-1),
+
+  back: { run: ({ step }) => step('back') },
+  forward: { run: ({ step }) => step('forward') },
+  toggleInbox: { waits: true, run: ({ toggleInbox }) => toggleInbox() },
+  search: { waits: true, run: ({ search }) => search() },
+  reloadPage: { page: 'reloadPage' },
+  printPage: { page: 'printPage' },
+
+  // A dialog without a search of its own gets none from behind it.
+  find: { run: ({ find }) => find() },
+  findNext: { run: ({ findAgain }) => findAgain(true) },
+  findPrevious: { run: ({ findAgain }) => findAgain(false) },
+
+  settings: { waits: true, run: ({ openSettings }) => openSettings() },
+  showActivity: { waits: true, run: ({ showActivity }) => showActivity() },
+
+  actualSize: { page: 'zoomReset', run: ({ zoom }) => zoom('zoomReset') },
+  zoomIn: { page: 'zoomIn', run: ({ zoom }) => zoom('zoomIn') },
+  zoomOut: { page: 'zoomOut', run: ({ zoom }) => zoom('zoomOut') },
+}
+
+export const OWN_CHORDS = Object.keys(WINDOW_COMMANDS) as OwnChordId[]
+
+export function runWindowChord(chord: OwnChordId, actions: WindowActions): void {
+  const { page, run, waits } = WINDOW_COMMANDS[chord]
+  if ((page && actions.runPageChord(page)) || (waits && actions.isHeld())) return
+  run?.(actions)
+}

@@ -1,0 +1,48 @@
+import { letGoOfList } from '../chat-list/keyboard-hold.ts'
+import { focusScreenHome, isShown, keyboardHolder } from './screen-home.ts'
+
+/** A button that a press leaves the keyboard alone for: not one that is dragged, nor a tab, which takes it. */
+const isPlainButton = (target: EventTarget | null) => {
+  const button = target instanceof Element ? target.closest('button, [role=button]') : null
+  return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
+}
+
+/** Keeps the keyboard with the person's words, whatever is pressed or taken away. Answers how to stop. */
+export function installKeyboardHome(): () => void {
+  const installed = new AbortController()
+  const { signal } = installed
+  let isButtonPressed = false
+
+  addEventListener('pointerdown', letGoOfList, { capture: true, signal })
+  addEventListener(
+    'mousedown',
+    (event) => {
+      isButtonPressed = event.button === 0 && isPlainButton(event.target)
+      if (isButtonPressed) event.preventDefault()
+    },
+    { signal },
+  )
+  addEventListener(
+    'click',
+    () => {
+      const wasButton = isButtonPressed
+      isButtonPressed = false
+      requestAnimationFrame(() => {
+        const holder = keyboardHolder()
+        if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
+      })
+    },
+    { capture: true, signal },
+  )
+  addEventListener(
+    'focusout',
+    ({ relatedTarget, target }) => {
+      if (relatedTarget) return
+      requestAnimationFrame(() => {
+        if (!keyboardHolder() && target instanceof Element && !isShown(target)) focusScreenHome({ leaving: false })
+      })
+    },
+    { signal },
+  )
+  return () => installed.abort()
+}

@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'react'
+import '../../ui/kit.css'
+import { focusReplyBox, focusScreenHome } from './screen-home.ts'
+import { installKeyboardHome } from './install-keyboard-home.ts'
+
+Object.assign(globalThis, { focusScreenHome })
+
+const Composer = ({ label }: { label: string }) => (
+  <div
+    aria-label={label}
+    className="outline-none"
+    contentEditable
+    data-keyboard-home
+    role="textbox"
+    suppressContentEditableWarning
+    tabIndex={0}
+  />
+)
+
+/** Two screens, the first with rows that can be removed and a box for words, the second with a button as its home. */
+export function Screens() {
+  const [screen, setScreen] = useState('chat')
+  const [rows, setRows] = useState(['One', 'Two'])
+  const [presses, setPresses] = useState(0)
+  useEffect(installKeyboardHome, [])
+  const go = (to: string) => {
+    focusScreenHome({ leaving: true })
+    // As a screen that is fetched first.
+    setTimeout(() => setScreen(to), 80)
+  }
+  return (
+    <>
+      <header>
+        <button onClick={() => setPresses(presses + 1)} type="button">
+          Toolbar
+        </button>
+        <button aria-selected onClick={() => {}} role="tab" type="button">
+          Tab
+        </button>
+        <button onClick={() => go('apps')} type="button">
+          Apps
+        </button>
+        <button onClick={() => go('chat')} type="button">
+          Chat
+        </button>
+        <output>{presses}</output>
+      </header>
+      <main data-app-tab-active>
+        {screen === 'chat' ? (
+          <>
+            {rows.map((row) => (
+              <input
+                aria-label={row}
+                key={row}
+                onKeyDown={({ key }) => key === 'Delete' && setRows(rows.filter((other) => other !== row))}
+              />
+            ))}
+            <Composer label="Message" />
+          </>
+        ) : (
+          <div data-keyboard-home>
+            <button type="button">Find apps</button>
+          </div>
+        )}
+      </main>
+      <aside data-composer-column>
+        <button onClick={({ currentTarget }) => focusReplyBox(currentTarget)} type="button">
+          Reply
+        </button>
+        <Composer label="Popped out" />
+      </aside>
+    </>
+  )
+}

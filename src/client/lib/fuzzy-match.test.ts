@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { fuzzyMatch, nameMatch } from './fuzzy-match.ts'
+
+type Page = { title: string; address: string }
+const fields = ({ address, title }: Page) => [title, address]
+const page = (title: string, address = ''): Page => ({ title, address })
+const titles = (found: { item: Page }[]) => found.map(({ item }) => item.title)
+
+test('a row is found by what it shows, with the letters marked, and by what it does not show', () => {
+  const pages = [page('Coach hire', 'ghent.example/coaches'), page('Train times', 'rail.example')]
+  expect(fuzzyMatch(pages, fields, 'hire')).toEqual([{ item: pages[0], ranges: [6, 10] }])
+  expect(fuzzyMatch(pages, fields, 'ghent')).toEqual([{ item: pages[0] }])
+  expect(fuzzyMatch(pages, fields, 'harbour')).toEqual([])
+  expect(fuzzyMatch([], fields, 'hire')).toEqual([])
+})
+
+test('words of every script are found', () => {
+  const pages = [page('Résumé für München'), page('Планы на лето'), page('旅行の計画'), page('यात्रा की योजना')]
+  const found = ['münchen', 'лето', '旅行', 'योजना'].map((words) => titles(fuzzyMatch(pages, fields, words)))
+  expect(found).toEqual(pages.map(({ title }) => [title]))
+})
+
+test.each([
+  ['all words in their order', 'ghent budget', ['Ghent coach, budget']],
+  ['any of them, those with more of them first', 'budget ghent', ['Ghent coach, budget', 'Budget', 'Ghent']],
+  ['nothing, where only one is long enough to be looked for by itself', 'budget xy', []],
+])('words find %s', (_, words, expected) => {
+  const pages = [page('Ghent'), page('Ghent coach, budget'), page('Budget'), page('Other')]
+  expect(titles(nameMatch(pages, fields, words))).toEqual(expected)
+})
+
+test('a long text in the search costs no more than a short one', () => {
+  const pages = Array.from({ length: 10_000 }, (_, number) => page(`Plans for trip ${number}`))
+  const timed = (words: string) => {
+    const began = performance.now()
+    nameMatch(pages, fields, words)
+    return performance.now() - began
+  }
+  timed('warm')
+  expect(timed('harbour master '.repeat(20_000))).toBeLessThan(2000)
+})

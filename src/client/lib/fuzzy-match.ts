@@ -1,0 +1,69 @@
+import { boundedFuzzy, joinFuzzyFields, type BoundedFuzzy } from './bounded-fuzzy.ts'
+
+/** An item that a search found, with where its first field matched: the one that a row shows. */
+export type FuzzyMatch<Item> = { item: Item; ranges?: readonly number[] }
+type FieldsOf<Item> = (item: Item) => readonly string[]
+
+/** Beyond these, words are too short to tell one match from another: the first ones are ranked, in the order given. */
+const MOST_RANKED = 1000
+/** Nobody looks for more; it bounds what a long text costs that was pasted into a search. */
+const MOST_LETTERS = 200
+/** How many words are looked for one by one when no item has them all. */
+const MOST_SINGLE_TERMS = 8
+const SHORTEST_SINGLE_TERM = 3
+
+/** Finds words of every script. */
+const matcher: BoundedFuzzy = boundedFuzzy({
+  unicode: true,
+  interSplit: "[^\\p{L}\\p{M}\\d']+",
+  intraSplit: '\\p{Ll}\\p{Lu}',
+  intraBound: '\\p{L}\\d|\\d\\p{L}|\\p{Ll}\\p{Lu}',
+  intraChars: "[\\p{L}\\p{M}\\d']",
+  intraContr: "'\\p{L}{1,2}\\b",
+})
+
+/** The items that hold all the words, best first. `fieldsOf` is to be the same function each time: what it gave is kept with the items. */
+export function fuzzyMatch<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string): FuzzyMatch<Item>[] {
+  if (!items.length) return []
+  const needle = words.slice(0, MOST_LETTERS)
+  const texts = textsOf(items, fieldsOf)
+  const found = matcher.filter(texts, needle)?.slice(0, MOST_RANKED)
+  if (!found?.length) return []
+  const info = matcher.info(found, texts, needle)
+  return matcher.sort(info, texts, needle).map((order) => {
+    const item = items[info.idx[order]]
+    const [ranges] = joinFuzzyFields(fieldsOf(item)).splitRanges(info.ranges[order])
+    return { item, ...(ranges && { ranges }) }
+  })
+}
+
+/** The items that hold all the words, or else those that hold any of them, with the most of them first. */
+export function nameMatch<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string): FuzzyMatch<Item>[] {
+  const all = fuzzyMatch(items, fieldsOf, words)
+  const terms = words.slice(0, MOST_LETTERS).split(/\s+/)
+  const long = terms.filter((term) => term.length >= SHORTEST_SINGLE_TERM).slice(0, MOST_SINGLE_TERMS)
+  if (all.length || long.length < 2) return all
+  const found = new Map<Item, { match: FuzzyMatch<Item>; terms: number }>()
+  for (const term of long) {
+    for (const match of fuzzyMatch(items, fieldsOf, term)) {
+      const before = found.get(match.item)
+      if (before) before.terms++
+      else found.set(match.item, { match, terms: 1 })
+    }
+  }
+  return Array.from(found.values())
+    .toSorted((one, other) => other.terms - one.terms)
+    .map(({ match }) => match)
+}
+
+type Texts = { fieldsOf: unknown; texts: string[] }
+const joined = new WeakMap<readonly object[], Texts>()
+
+/** The texts of a list, which are searched again with each letter that is typed. */
+function textsOf<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>): string[] {
+  const kept = joined.get(items)
+  if (kept?.fieldsOf === fieldsOf) return kept.texts
+  const texts = items.map((item) => joinFuzzyFields(fieldsOf(item)).haystack)
+  joined.set(items, { fieldsOf, texts })
+  return texts
+}

@@ -1,12 +1,12 @@
 import { RouterProvider } from '@tanstack/react-router'
-import { useAtomValue, useSetAtom } from 'jotai'
+import { useAtomValue } from 'jotai'
 import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
-import { appZoomAfter } from '../../../../shared/zoom.ts'
-import { zoomAtom } from '../../../atoms/window-layout.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
+import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
+import { CommandMenu, CommandMenuButton } from '../../command-menu/command-menu.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail, PLACES } from '../app-rail.tsx'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
@@ -15,14 +15,16 @@ import { getTabRouters } from '../app-tabs/strip-routers.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../app-tabs/walk-tab.ts'
 import { CHROME_INSET } from '../chrome-inset.ts'
+import { useWindowCommands } from '../commands/use-window-commands.ts'
 import { WindowContext } from '../context.ts'
+import { useKeyboardHome } from '../keyboard-home/use-keyboard-home.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
 import { useWindowAsks } from '../openers/use-window-asks.ts'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { WindowBar } from '../window-bar.tsx'
 import { WindowFrame } from '../window-frame.tsx'
-import { useChord, useCommandStream, useWindowCommand } from './command-stream.ts'
+import { useCommandStream, useWindowCommand } from './command-stream.ts'
 import { useDrawnAlert } from './drawn-alert.tsx'
 import { useDrawnMenu } from './drawn-menu.tsx'
 import { usePageContextMenu } from './page-context-menu.ts'
@@ -50,9 +52,13 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   useWindowCommand('showTab', ({ href }) => showTabHere(href))
   useWindowAsks(openers)
   useRefetchOnWindowSwitch()
-  useZoomChords()
-  useChord('back', () => router.history.back())
-  useChord('forward', () => router.history.forward())
+  useWindowCommands({
+    back: () => router.history.back(),
+    forward: () => router.history.forward(),
+    search: toggleCommandMenu,
+    openScreen: openers.openScreen,
+  })
+  useKeyboardHome(`${tab.id} ${tab.pathname}`)
   usePageContextMenu(menu.show, window)
 
   return (
@@ -61,7 +67,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         <WindowGestures>
           <ChromeInsetProvider value={CHROME_INSET}>
             <WindowFrame
-              bar={<WindowBar tabs={<TabName place={current} />} />}
+              bar={<WindowBar tabs={<TabName place={current} />} trailing={<CommandMenuButton />} />}
               content={
                 <TabScreens routers={getTabRouters()} selectedId={selectedId} tabs={tabs}>
                   {(tabRouter) => <RouterProvider router={tabRouter} />}
@@ -70,6 +76,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
               rail={<AppRail current={current} onPlace={shell.goToPlace} />}
             />
             <OstrelModals />
+            <CommandMenu />
             {menu.drawn}
             {alert.drawn}
           </ChromeInsetProvider>
@@ -77,14 +84,6 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
       </ShellContext>
     </WindowContext>
   )
-}
-
-/** Chords that could mean a page in the window mean the window itself while it shows none. */
-function useZoomChords() {
-  const setZoom = useSetAtom(zoomAtom)
-  useChord('zoomIn', () => setZoom((zoom) => appZoomAfter('zoomIn', zoom)))
-  useChord('zoomOut', () => setZoom((zoom) => appZoomAfter('zoomOut', zoom)))
-  useChord('actualSize', () => setZoom((zoom) => appZoomAfter('zoomReset', zoom)))
 }
 
 /** Where the window stands, in the strip's place. */

@@ -3,7 +3,7 @@ import { link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink
 import path from 'node:path'
 import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { unsafeBytesFromLatin1, type ByteString, type CpOptions, type FsStat, type MkdirOptions, type RmOptions } from 'just-bash'
+import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
 import { heldBelow, reachOf } from '../../agent-tools/permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { resolveHostPath } from '../paths/layout.ts'
@@ -47,7 +47,8 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async readFileBytes(given: string): Promise<ByteString> {
-    return unsafeBytesFromLatin1((await this.#read(given)).toString('latin1'))
+    // What the interpreter's own function answers. It would have the main thread load the interpreter with the app.
+    return (await this.#read(given)).toString('latin1') as unknown as ByteString
   }
 
   async readFileBuffer(given: string): Promise<Uint8Array> {

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync } from 'node:fs'
-import { Socket } from 'node:net'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
 import { DisplayDecoder } from '../output/collect-and-forward.ts'
 import { currentShellOutputSink } from '../output/current-sink.ts'
@@ -68,14 +67,6 @@ function takeHandoff(token: string): number {
 /** For a next stage that never started: the program then hears that nobody reads it. */
 export function dropHandoff(token: string): void {
   if (handoffs.has(token)) closeSync(takeHandoff(token))
-}
-
-/** For a next stage that is no program. The stage before has ended by the time this settles, or all that is kept was read. */
-export async function readHandoff(token: string): Promise<Buffer> {
-  const stream = new Socket({ fd: takeHandoff(token), readable: true, writable: false })
-  const { promise: never } = Promise.withResolvers<void>()
-  const { bytes } = await collect({ stream, exited: never, limit: MAX_STDOUT_BYTES })
-  return bytes
 }
 
 /** What a program reads where its command was given nothing else: the command's own input, or nothing. */
@@ -192,9 +183,17 @@ function liveCopy(): LiveCopy | undefined {
   const sink = currentShellOutputSink()
   if (!sink) return undefined
   const decoder = new DisplayDecoder()
+  // The launcher's own line, which comes in pieces, is not the program's, which may yet start.
+  let first: 'unknown' | 'launcher' | 'program' = 'unknown'
   return async (bytes) => {
-    const text = decoder.write(bytes)
-    // The launcher's own words are not the program's, which may yet start.
-    if (text && !text.startsWith('bwrap: ')) await sink(text)
+    let text = decoder.write(bytes)
+    if (first === 'unknown' && text) first = text.startsWith('bwrap: ') ? 'launcher' : 'program'
+    if (first === 'launcher') {
+      const end = text.indexOf('\n')
+      if (end < 0) return
+      first = 'program'
+      text = text.slice(end + 1)
+    }
+    if (text) await sink(text)
   }
 }

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { keepAnswer, probeSandbox } from './probe.ts'
@@ -102,15 +102,19 @@ test("a program reaches none of the person's other programs", async () => {
   const disk = createChatDisk()
   const agent = path.join(disk.root, 'tmp/ssh-agent')
   const own = path.join(disk.work, 'own')
-  const servers = [agent, own].map((socket) => createServer((connection) => connection.end(SECRET)).listen(socket))
+  // These two have no file.
+  const [screen, other] = ['\0/tmp/.X11-unix/X7', '\0tesselwick-test-other']
+  const servers = [agent, own, screen, other].map((socket) => createServer((connection) => connection.end(SECRET)).listen(socket))
+  vi.stubEnv('DISPLAY', ':7.0')
   const bystander = spawn('sleep', ['30'], { env: { TOKEN: SECRET }, stdio: 'ignore' })
   try {
     const run = await reachIn(disk)
     // The test's own thread cannot answer while it waits, so what a connection comes to is what counts.
     const connect = (socket: string) =>
-      run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket}"); print("connected")'`)
+      run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket.replace('\0', '\\0')}"); print("connected")'`)
     expect(connect(agent)).toMatch(/Permission denied|refused/)
-    expect(connect(own)).toBe('connected\n')
+    expect(connect(screen)).toMatch(/Connection refused/)
+    expect([own, other].map(connect)).toEqual(['connected\n', 'connected\n'])
     expect(
       run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),
     ).not.toContain(SECRET)
@@ -121,6 +125,7 @@ test("a program reaches none of the person's other programs", async () => {
     for (const setting of ['kernel/core_pattern', 'vm/swappiness'])
       expect(run(`cat /proc/sys/${setting} > setting; cat setting > /proc/sys/${setting}`)).toMatch(/denied|Read-only/)
   } finally {
+    vi.unstubAllEnvs()
     bystander.kill()
     servers.forEach((server) => server.close())
   }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { withinCall } from '../../agent-tools/call-context.ts'
 import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
 import { createRemoteBash, setBashWorkerFactory, type MainThreadParts } from './remote-bash.ts'
 import { startBashWorker } from './start-worker.ts'
@@ -138,6 +139,18 @@ test('one refused file ends no script, and the agent is told why', async () => {
   expect((await run(`cd ${disk.at('Closed')} && python3 -c 'print(1)'`)).stderr).toMatch(/could not start[^]*Permission denied/)
   expect(existsSync(disk.at('Closed/new'))).toBe(false)
 })
+
+test('what is watched while it runs is the program’s own, and many refusals are told in a few lines', async () => {
+  const { disk, run } = await openShell()
+  const shown: string[] = []
+  const pieces = `import sys, time\nfor text in ("bwrap: ", "gone\\n", "mine\\n", "bwrap: too\\n"): print(text, end="", file=sys.stderr, flush=True); time.sleep(0.2)`
+  await withinCall({ outputSink: async (text) => void shown.push(text) }, () => run(`python3 -c '${pieces}'`))
+  expect(shown.join('')).toBe('mine\nbwrap: too\n')
+  disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
+  const { stderr } = await run(`for i in $(seq 40); do echo x > ${disk.at('Closed')}/$i; done 2>/dev/null`)
+  expect(stderr.match(/is closed in Settings/g)).toHaveLength(12)
+  expect(stderr).toMatch(/\n28 more paths were refused\.\n$/)
+}, 20_000)
 
 test('a program never acts as the person in git, and gets none of the keys in the app’s environment', async () => {
   const { disk, run } = await openShell()

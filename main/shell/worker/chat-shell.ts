@@ -77,10 +77,19 @@ export async function createChatShell(
     return {
       exitCode,
       stdout,
-      stderr: withoutMarks(stderr) + notes.map((note) => `${note}\n`).join(''),
+      stderr: withoutMarks(stderr) + toldNotes(notes),
       commands: Array.isArray(names) ? names.map(String) : [],
     }
   }
 
   return { exec: (command, options = {}) => withinCall({ nativeReach }, () => run(command, options)) }
+}
+
+/** A command that walks through a closed folder is refused at each file; the first few notes say all there is to know. */
+const NOTES_TOLD = 12
+
+function toldNotes(notes: readonly string[]) {
+  const more = notes.length - NOTES_TOLD
+  const told = [...notes.slice(0, NOTES_TOLD), ...(more > 0 ? [`${more} more paths were refused.`] : [])]
+  return told.map((note) => `${note}\n`).join('')
 }

@@ -5,9 +5,9 @@ import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../contracts.ts'
 import { unreadableFile, emptyFolder } from '../closed-file.ts'
 import { accessAt, heldPlaces } from '../held-places.ts'
-import { keyCallFilter } from './key-calls.ts'
 import { planMounts, type Mount } from './mounts.ts'
 import { sessionPlaces } from './outside-sockets.ts'
+import { refusedCalls } from './refused-calls.ts'
 
 /** What an installed bubblewrap can do beyond what all of them can. */
 export type BubblewrapFeatures = { bindsDescriptors: boolean; endsNesting: boolean }
@@ -34,7 +34,7 @@ export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures)
     if (wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
     const mounts = planMounts(places, wholeDisk)
     const binds = mounts.flatMap((mount) => mountArgs(mount, features, passed))
-    const filter = keyCallFilter()
+    const filter = refusedCalls(process.env['DISPLAY'])
     return {
       args: [
         ...ISOLATION,
@@ -106,7 +106,7 @@ function openItself(place: string): number {
 
 /** A file without a name, read from its start by the one program that gets it. */
 function filterFile(filter: Buffer): number {
-  const file = path.join(path.dirname(unreadableFile()), `key-calls-${randomUUID()}`)
+  const file = path.join(path.dirname(unreadableFile()), `refused-calls-${randomUUID()}`)
   const descriptor = openSync(file, 'wx+', 0o600)
   rmSync(file)
   writeSync(descriptor, filter, 0, filter.length, 0)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ampersandUse, commandString } from './ampersand-use.ts'
 
-test('one thing may be left running at the very end, and nothing anywhere else', () => {
+test('one thing may be left running at the very end, and nothing anywhere else', async () => {
   const uses = {
     none: [
       'a && b',
@@ -34,7 +34,7 @@ test('one thing may be left running at the very end, and nothing anywhere else',
     ],
   }
   for (const [use, commands] of Object.entries(uses))
-    for (const command of commands) expect([command, ampersandUse(command)]).toEqual([command, use])
+    for (const command of commands) expect([command, await ampersandUse(command)]).toEqual([command, use])
 })
 
 test('a shell’s arguments are read as a shell reads them', () => {

@@ -1,4 +1,5 @@
-import { parse, type ScriptNode, type SimpleCommandNode, type StatementNode } from 'just-bash'
+import type { ScriptNode, SimpleCommandNode, StatementNode } from 'just-bash'
+import { shellParser, type ParseCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
 /**
@@ -7,7 +8,11 @@ import { wordText } from './word-text.ts'
  */
 export type AmpersandUse = 'none' | 'trailing' | 'refused'
 
-export function ampersandUse(command: string): AmpersandUse {
+export async function ampersandUse(command: string): Promise<AmpersandUse> {
+  return howItUses(command, await shellParser())
+}
+
+function howItUses(command: string, parse: ParseCommand): AmpersandUse {
   let script: ScriptNode
   try {
     script = parse(command)
@@ -15,20 +20,20 @@ export function ampersandUse(command: string): AmpersandUse {
     // The shell tells what is wrong with it.
     return 'none'
   }
-  const found = collect(script)
+  const found = collect(script, parse)
   if (found.length === 0) return 'none'
   return found.length === 1 && found[0] === script.statements.at(-1) ? 'trailing' : 'refused'
 }
 
 /** Every statement that is left running, and every command that hands a shell a script with one. */
-function collect(node: unknown): unknown[] {
-  if (Array.isArray(node)) return node.flatMap(collect)
+function collect(node: unknown, parse: ParseCommand): unknown[] {
+  if (Array.isArray(node)) return node.flatMap((each) => collect(each, parse))
   if (typeof node !== 'object' || node === null) return []
-  const inside = Object.values(node).flatMap(collect)
+  const inside = Object.values(node).flatMap((each) => collect(each, parse))
   const { type } = node as { type?: unknown }
   const isFound =
     (type === 'Statement' && (node as StatementNode).background) ||
-    (type === 'SimpleCommand' && handsOverBackground(node as SimpleCommandNode))
+    (type === 'SimpleCommand' && handsOverBackground(node as SimpleCommandNode, parse))
   return isFound ? [node, ...inside] : inside
 }
 
@@ -36,11 +41,11 @@ const SHELLS = new Set(['ash', 'bash', 'dash', 'ksh', 'sh', 'zsh'])
 /** Stands for a word that only running the script would tell. */
 const UNKNOWN = 'x'
 
-function handsOverBackground({ args, name }: SimpleCommandNode): boolean {
+function handsOverBackground({ args, name }: SimpleCommandNode, parse: ParseCommand): boolean {
   const program = name && wordText(name)?.split('/').at(-1)
   if (!program || !SHELLS.has(program)) return false
   const script = commandString(args.map((arg) => wordText(arg) ?? UNKNOWN))
-  return script !== undefined && ampersandUse(script) !== 'none'
+  return script !== undefined && howItUses(script, parse) !== 'none'
 }
 
 const TAKES_WORD = new Set(['--init-file', '--rcfile'])

@@ -70,7 +70,7 @@ export const BashTool = modelTool(bashCapability)
 async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const { chatId, input, messageId, model, partId, sessionId, signal } = call
   const { command, counts, explanation } = input
-  const use = ampersandUse(command)
+  const use = await ampersandUse(command)
   if (use === 'refused') return fail(new Error(AMPERSAND_REFUSAL))
 
   const began = performance.now()

@@ -3,7 +3,7 @@ import { createFgCommand } from '../../shell/commands/job-control/fg.ts'
 import { JOBS_COMMAND, listJobs } from '../../shell/commands/job-control/jobs.ts'
 import { createKillCommand } from '../../shell/commands/job-control/kill.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
-import { createChatShell } from '../../shell/worker/chat-shell.ts'
+import type { createChatShell as CreateChatShell } from '../../shell/worker/chat-shell.ts'
 import { createRemoteBash, MAIN_THREAD_COMMANDS } from '../../shell/worker/remote-bash.ts'
 import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
 import { programCommands } from '../command-program/program-commands.ts'
@@ -12,6 +12,10 @@ import { interruptibleWait } from './interruptible-wait.ts'
 import { bashNeighbours } from './neighbours.ts'
 
 export const BROWSER_COMMAND = 'agent-browser'
+
+/** The interpreter is much to load, and only the commands below need it on this thread. */
+const createChatShell: typeof CreateChatShell = async (...given) =>
+  (await import('../../shell/worker/chat-shell.ts')).createChatShell(...given)
 
 /** The shell of one `bash` call. Its commands that need the chat's records run on this thread, in a shell of their own. */
 export function callShell(

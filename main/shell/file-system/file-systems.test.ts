@@ -85,6 +85,7 @@ test('a walk of a huge tree ends with advice', async () => {
 test('the base under the mounts is never written, and tells what was refused from what is missing', async () => {
   const written: string[] = []
   const base = new ReadOnlyBaseFs({
+    disk: new InMemoryFs(),
     onMissing: (name) => (name === '/closed' ? 'refused' : undefined),
     onWrite: (name) => written.push(name),
   })

@@ -1,11 +1,11 @@
-import { InMemoryFs, type IFileSystem } from 'just-bash'
+import type { IFileSystem } from 'just-bash'
 import type { ShellFileSystem } from '../contracts.ts'
 import { fileError } from './file-error.ts'
 
 export type ReadOnlyBase = {
-  /** What is read; an empty file system without it. */
-  disk?: ShellFileSystem
-  /** Asked, without a disk, about a path that could not be read: whether it was refused rather than missing. */
+  /** What is read. */
+  disk: ShellFileSystem
+  /** Asked about a path that could not be read: whether it was refused rather than missing. */
   onMissing?: (path: string) => 'refused' | undefined | void
   /** Told of each write before it is refused. */
   onWrite?: (path: string) => void
@@ -20,9 +20,9 @@ export class ReadOnlyBaseFs implements ShellFileSystem {
   /** Only where the base tells entry types: an answer without them would read every folder as a file. */
   readonly readdirWithFileTypes?: NonNullable<ShellFileSystem['readdirWithFileTypes']>
 
-  constructor(given: ReadOnlyBase = {}) {
+  constructor(given: ReadOnlyBase) {
     this.#given = given
-    this.#base = given.disk ?? new InMemoryFs()
+    this.#base = given.disk
     const listing = this.#base.readdirWithFileTypes?.bind(this.#base)
     if (listing) this.readdirWithFileTypes = (path) => this.#read(path, () => listing(path))
   }
@@ -31,7 +31,7 @@ export class ReadOnlyBaseFs implements ShellFileSystem {
     try {
       return await read()
     } catch (error) {
-      if (!this.#given.disk && this.#given.onMissing?.(path) === 'refused') throw fileError('EACCES', 'open', path)
+      if (this.#given.onMissing?.(path) === 'refused') throw fileError('EACCES', 'open', path)
       throw error
     }
   }

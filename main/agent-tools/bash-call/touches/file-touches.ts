@@ -45,7 +45,7 @@ export async function watchCall(
   command: string,
   { mayRead = () => true, shared, ...from }: NamingFrom & { shared: readonly string[]; mayRead?: MayRead | undefined },
 ): Promise<Watch> {
-  const places = [from.work, ...sharedPlacesNamed(command, { ...from, shared })]
+  const places = [from.work, ...(await sharedPlacesNamed(command, { ...from, shared }))]
   const before = await snapshotPlaces(places)
   return { ...from, before, mayRead, places, startedAt: Date.now() }
 }
@@ -58,7 +58,7 @@ export async function fileTouches(watch: Watch, command: string, output: string)
     (touch) => !versions.some((folder) => isAtOrIn(folder, touch.path)),
   )
   const known = new Set(onDisk.map((touch) => touch.path))
-  const bases = [watch.work, ...foldersEntered(command, watch)]
+  const bases = [watch.work, ...(await foldersEntered(command, watch))]
   const untouched = (words: readonly string[]) => {
     const places = words.flatMap((word) => placesOf(word, { ...watch, bases }))
     return [...new Set(places)]

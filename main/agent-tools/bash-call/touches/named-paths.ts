@@ -1,8 +1,8 @@
 import path from 'node:path'
-import { parse } from 'just-bash'
 import { forEachCommandName } from '../../../shell/commands/path-programs/command-names.ts'
 import { hostPathOf } from '../../../shell/paths/spelling.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { shellParser } from '../shell-parser.ts'
 import { wordText } from '../word-text.ts'
 import { isTheWork } from './the-work.ts'
 
@@ -48,8 +48,9 @@ export function placesOf(
 export type NamingFrom = { home: string; variables: Variables; work: string }
 
 /** The folders that a command moves into, one after another. */
-export function foldersEntered(command: string, { home, variables, work }: NamingFrom): string[] {
+export async function foldersEntered(command: string, { home, variables, work }: NamingFrom): Promise<string[]> {
   const entered: string[] = []
+  const parse = await shellParser()
   try {
     forEachCommandName(parse(command), (name, { args }) => {
       if (name !== 'cd' && name !== 'pushd') return
@@ -63,9 +64,9 @@ export function foldersEntered(command: string, { home, variables, work }: Namin
 }
 
 /** What the command names in folders that it shares with others, where a change counts as its own only then. */
-export function sharedPlacesNamed(command: string, from: NamingFrom & { shared: readonly string[] }): string[] {
+export async function sharedPlacesNamed(command: string, from: NamingFrom & { shared: readonly string[] }): Promise<string[]> {
   const { home, shared, variables, work } = from
-  const entered = foldersEntered(command, from)
+  const entered = await foldersEntered(command, from)
   const alone = Array.from(command.matchAll(LONE_VARIABLE), ([, braced, bare]) => variables[braced ?? bare ?? ''])
   const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { bases: [work, ...entered], home, variables }))
   const places = [...entered, ...alone.filter((folder) => folder !== undefined), ...named]

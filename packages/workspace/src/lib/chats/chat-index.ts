@@ -107,7 +107,10 @@ export function forgetChat(chatId: ChatId): void {
   const index = readChatIndex()
   const session = index.chats.get(chatId)
   index.chats.delete(chatId)
-  if (session && index.sessions.get(session) === chatId) index.sessions.delete(session)
+  if (!session || index.sessions.get(session) !== chatId) return
+  index.sessions.delete(session)
+  // Somebody may have copied the chat's folder: then another chat is the same session.
+  for (const [other, own] of index.chats) if (own === session) index.sessions.set(session, other)
 }
 
 /** From now on these chats are passed over, and no others. */

@@ -6,7 +6,7 @@ import { host, installWorkspaceHost } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
 import { headerOf, linesOf, message, newFolder, session } from '../records/chat-records.fixture.ts'
-import type { NewRecord } from '../records/format/chat-records.ts'
+import type { NewRecord } from '../records/format/record-schemas.ts'
 import { logFileName } from '../records/format/record-file-names.ts'
 import type { RecordChange } from '../topics.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
@@ -113,6 +113,18 @@ test('the index knows every chat whose session can be told, and tells of the fol
   forgetChat(known)
   expect(listChatIds()).toEqual([late, appeared])
   withholdChats([])
+})
+
+test("when the copy of a chat's folder goes, its session is still the chat's", async () => {
+  for (const name of ['a', 'a-copy']) folderOf(name, [{}])
+  await loadChatIndex()
+  for (const [gone, left] of [
+    ['a-copy', 'a'],
+    ['a', undefined],
+  ] as const) {
+    forgetChat(idOf(gone))
+    expect(chatOfSession(older)).toBe(left)
+  }
 })
 
 test('an id that could lead out of the folder is looked for nowhere', async () => {

@@ -24,7 +24,14 @@ const SEEDS = Number(process.env.TESSELWICK_SEEDS ?? 16)
 const STEPS = 60
 
 type Random = (below: number) => number
-type Computer = ReturnType<typeof createComputer> & { records: ChatRecords; session: SessionId; kept: Map<string, Buffer> }
+type Computer = ReturnType<typeof createComputer> & {
+  records: ChatRecords
+  session: SessionId
+  kept: Map<string, Buffer>
+  /** How far its clock is ahead of the others. */
+  clock: { ahead: number }
+}
+const HOUR_MS = 3_600_000
 
 /** The same numbers for the same seed. */
 function createRandom(seed: number): Random {
@@ -109,7 +116,9 @@ test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
     const random = createRandom(seed)
     const session = StoreId.newSessionId()
     const computers: Computer[] = Array.from({ length: 2 + (seed % 2) }, () => {
-      return { ...createComputer({ fsync: false }), session, kept: new Map() }
+      const clock = { ahead: 0 }
+      const now = () => new Date(Date.now() + clock.ahead)
+      return { ...createComputer({ fsync: false, now }), clock, session, kept: new Map() }
     })
     const [first] = computers
     await startedSession(first.records, session)
@@ -117,6 +126,7 @@ test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
     for (let step = 0; step < STEPS; step++) {
       const computer = computers[random(computers.length)]
       const others = computers.filter((other) => other !== computer)
+      if (!random(8)) computer.clock.ahead = (random(5) - 2) * HOUR_MS
       const what = random(12)
       if (what < 6) await Promise.all([act(computer, random, step), random(2) ? act(computer, random, step) : undefined])
       else if (what < 11) {

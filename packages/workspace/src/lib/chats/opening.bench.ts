@@ -6,7 +6,7 @@ import type { ChatId } from '../ids/folder-name.ts'
 import { StoreId } from '../ids/store-id.ts'
 import { RecordArrivals } from '../records/arrivals/record-arrivals.ts'
 import { headerOf, linesOf, message, newFolder, session, text } from '../records/chat-records.fixture.ts'
-import { HEADER_BYTES } from '../records/format/chat-records.ts'
+import { HEADER_BYTES } from '../records/format/record-schemas.ts'
 import { logFileName } from '../records/format/record-file-names.ts'
 import { loadChatIndex } from './chat-index.ts'
 

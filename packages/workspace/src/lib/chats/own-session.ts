@@ -6,7 +6,7 @@ import { NO_FOLLOW, READ_FLAGS } from '../files/own-file.ts'
 import { withHandle } from '../files/whole-lines.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
 import { headerIn } from '../records/fold/read-lines.ts'
-import { HEADER_BYTES } from '../records/format/chat-records.ts'
+import { HEADER_BYTES } from '../records/format/record-schemas.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 
 /** What only a file could tell that a sync service keeps by name: reading it would wait for its download. */

@@ -7,7 +7,7 @@ import { StoreId, type MessageId, type SessionId } from '../ids/store-id.ts'
 import type { SessionMessageRecord } from '../session-message/message.ts'
 import type { SessionMessagePart } from '../session-message/part.ts'
 import { chatRecordFormat } from './format/chat-record-format.ts'
-import type { NewRecord } from './format/chat-records.ts'
+import type { NewRecord } from './format/record-schemas.ts'
 import type { WantedHeader } from './write/open-log.ts'
 
 // Records for tests of the chat's files.

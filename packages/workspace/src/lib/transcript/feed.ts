@@ -1,4 +1,5 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { placeOfId } from '../ids/id-order.ts'
 import type { MessageId, PartId } from '../ids/store-id.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import { transcriptMessage, type TranscriptMessage, type TranscriptPart, type WrittenOn } from './transcript-message.ts'
@@ -157,14 +158,8 @@ function merged(messages: TranscriptMessage[], added: TranscriptMessage[]): Tran
 
 /** Where a message stands, or -1. */
 function indexOf(messages: readonly TranscriptMessage[], id: string): number {
-  let low = 0
-  let high = messages.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (messages[middle].id < id) low = middle + 1
-    else high = middle
-  }
-  return messages[low]?.id === id ? low : -1
+  const place = placeOfId(messages, id)
+  return messages[place]?.id === id ? place : -1
 }
 
 /** A message with patches applied in their order. */

@@ -2,7 +2,7 @@ import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
 import { takeLog, takeSettings, type ReadCursor } from '../fold/read-lines.ts'
-import type { LogRecord } from '../format/chat-records.ts'
+import type { LogRecord } from '../format/record-schemas.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 import type { Arrival } from './record-arrivals.ts'
 

@@ -1,5 +1,5 @@
 import type { SessionId } from '../../ids/store-id.ts'
-import type { LogHeader, LogRecord, SettingRecord } from '../format/chat-records.ts'
+import type { LogHeader, LogRecord, SettingRecord } from '../format/record-schemas.ts'
 import { placeOf } from '../format/line-place.ts'
 import { parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
 import type { FoldedChat, FoldedSession } from './folded-chat.ts'

@@ -3,7 +3,7 @@ import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
-import type { LogRecord, SettingRecord } from '../format/chat-records.ts'
+import type { LogRecord, SettingRecord } from '../format/record-schemas.ts'
 
 // What the records of a chat say, as readers are handed it. None of it is ever changed in place.
 

@@ -1,4 +1,4 @@
-import type { LogHeader } from '../format/chat-records.ts'
+import type { LogHeader } from '../format/record-schemas.ts'
 
 // How far the writer of each log had read its session's other logs. Stems name the logs.
 

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/chat-records.ts'
+import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/record-schemas.ts'
 
 /** Where the next read of a file starts: past the last whole line read, and past its last record's number. */
 export type ReadCursor = { offset: number; lastSeq: number }

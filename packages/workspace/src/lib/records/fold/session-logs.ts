@@ -1,4 +1,4 @@
-import type { LogHeader, LogRecord } from '../format/chat-records.ts'
+import type { LogHeader, LogRecord } from '../format/record-schemas.ts'
 import { isLater, type LinePlace } from '../format/line-place.ts'
 import { continuesFrom, isForked, readOf, rootHeader, type Reach } from './log-reach.ts'
 

@@ -1,4 +1,4 @@
-import type { SettingRecord } from '../format/chat-records.ts'
+import type { SettingRecord } from '../format/record-schemas.ts'
 import { isLater, type LinePlace } from '../format/line-place.ts'
 import type { FoldedSettings } from './folded-chat.ts'
 

@@ -1,4 +1,4 @@
-import { readLogLine, readSettingsLine, type NewRecord } from './chat-records.ts'
+import { readLogLine, readSettingsLine, type NewRecord } from './record-schemas.ts'
 import type { RecordFormat } from './record-writer.ts'
 
 /** The format of a chat's log or settings file: nothing is written that a reader would pass over. */

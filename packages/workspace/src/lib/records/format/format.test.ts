@@ -5,7 +5,7 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 import { headerOf, message, minute, session, text } from '../chat-records.fixture.ts'
 import { isArriving } from './arriving-parts.ts'
 import { chatRecordFormat } from './chat-record-format.ts'
-import type { NewRecord } from './chat-records.ts'
+import type { NewRecord } from './record-schemas.ts'
 import { logFileName, parseRecordFileName, settingsFileName } from './record-file-names.ts'
 import { attachmentPathForModel, inWorkspacePath, workspaceHostPath } from './workspace-paths.ts'
 

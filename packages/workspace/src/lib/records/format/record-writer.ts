@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { constants, lstatSync } from 'node:fs'
+import { constants, fstatSync, lstatSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '../../files/own-file.ts'
@@ -222,11 +222,12 @@ export class RecordWriter<Kind> {
    * as much as the write.
    */
   #checkFile(leastSize: number): Error | undefined {
+    const open = this.#file
     try {
       const { ino, dev, size } = lstatSync(this.path)
-      const open = this.#file
-      // While the file is open, a write may be under way.
-      if (open ? ino === open.ino && dev === open.dev && size >= leastSize : size === leastSize) return undefined
+      if (!open && size === leastSize) return undefined
+      // While it is open, a write may be under way, of which some systems tell only who asks for the open file.
+      if (ino === open?.ino && dev === open.dev && fstatSync(open.handle.fd).size >= leastSize) return undefined
     } catch {
       // Gone, or its folder is no longer to be reached: either way it can't be vouched for.
     }

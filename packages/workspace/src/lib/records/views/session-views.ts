@@ -4,7 +4,7 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 import { inConversation, isConversational } from '../../session-message/predicates.ts'
 import { historyOf } from '../fold/session-history.ts'
 import type { ChatRead } from '../write/chat-records.ts'
-import { findById } from '../write/pending.ts'
+import { findById } from '../../ids/id-order.ts'
 import { cachedLoad, inflated } from './inflated-blobs.ts'
 
 type Which = {

@@ -1,8 +1,8 @@
+import { findById } from '../../ids/id-order.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedSession } from '../fold/folded-chat.ts'
-import { findById } from './pending.ts'
 
 export type PartIds = { sessionId: SessionId; messageId: MessageId; partId: PartId }
 

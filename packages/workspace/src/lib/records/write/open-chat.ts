@@ -6,7 +6,7 @@ import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
 import type { PartReader } from '../fold/session-records.ts'
 import { FollowedFold } from './followed-fold.ts'
 import { openLog, openSettingsFile, type WantedHeader } from './open-log.ts'
-import { OwnFile, type RecordBuilder } from './own-file.ts'
+import { OwnRecordFile, type RecordBuilder } from './own-record-file.ts'
 import { keepOwnLogCursor, keepOwnLogCursors, ownLogCursor } from './own-log-cursors.ts'
 import {
   holdIn,
@@ -60,8 +60,8 @@ export class OpenChat {
   readonly #pending: Pending = new Map()
   /** The writes that have not settled; none of them rejects. */
   readonly #writes = new Set<Promise<void>>()
-  readonly #logs = new Map<SessionId, OwnFile>()
-  #settings: OwnFile | undefined
+  readonly #logs = new Map<SessionId, OwnRecordFile>()
+  #settings: OwnRecordFile | undefined
   /** Sessions of which other devices' records came: their logs are opened again before the next write. */
   readonly #reopen = new Set<SessionId>()
   /** No record of a session may be made before this moment, in milliseconds. */
@@ -217,7 +217,7 @@ export class OpenChat {
   }
 
   /** This device's log of a session. */
-  #log(id: SessionId): OwnFile {
+  #log(id: SessionId): OwnRecordFile {
     const open = this.#logs.get(id)
     if (open && !open.isLost && !this.#reopen.has(id)) return open
     this.#reopen.delete(id)
@@ -226,7 +226,7 @@ export class OpenChat {
     const header = open ? undefined : this.#header(id)
     const before = open && this.#ended(open)
     const whose = { chat: this.id, session: id, device: this.#given.device }
-    const file: OwnFile = new OwnFile({
+    const file: OwnRecordFile = new OwnRecordFile({
       fold: this.#fold,
       open: async (onWrite) => {
         await before
@@ -267,11 +267,11 @@ export class OpenChat {
   }
 
   /** This device's settings of the chat's sessions. */
-  #settingsFile(): OwnFile {
+  #settingsFile(): OwnRecordFile {
     const open = this.#settings
     if (open && !open.isLost) return open
     const before = open && this.#ended(open)
-    const file: OwnFile = new OwnFile({
+    const file: OwnRecordFile = new OwnRecordFile({
       fold: this.#fold,
       open: async (onWrite) => {
         await before
@@ -287,12 +287,12 @@ export class OpenChat {
   }
 
   /** Ends a file that another is to follow, once all that was asked for has landed: no later flush would cover it. */
-  async #ended(file: OwnFile) {
+  async #ended(file: OwnRecordFile) {
     await Promise.all(this.#writes)
     await file.close({ flush: this.#given.fsync }).catch(this.#given.onError)
   }
 
-  #ownFiles(): OwnFile[] {
+  #ownFiles(): OwnRecordFile[] {
     return [...this.#logs.values(), ...(this.#settings ? [this.#settings] : [])]
   }
 

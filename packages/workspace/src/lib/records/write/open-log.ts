@@ -6,7 +6,7 @@ import { syncDirectory } from '../../files/write-once.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import { FILE_START, headerIn, readSettings, seqToFollow, takeLog } from '../fold/read-lines.ts'
 import { chatRecordFormat } from '../format/chat-record-format.ts'
-import { LOG_FORMAT, type LogHeader, type NewRecord } from '../format/chat-records.ts'
+import { LOG_FORMAT, type LogHeader, type NewRecord } from '../format/record-schemas.ts'
 import { isStemOf, logFileName, parseRecordFileName, settingsFileName, type LogFile } from '../format/record-file-names.ts'
 import { RecordWriter, TAIL_BYTES, tailHashOf, type FileCursor, type WriterCallbacks } from '../format/record-writer.ts'
 

@@ -1,11 +1,12 @@
 import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
+import { findById, placeOfId } from '../../ids/id-order.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 import type { FoldedChat, FoldedSession, FoldedSettings, Rollover, SettingField, Stop, WrittenBy } from '../fold/folded-chat.ts'
-import type { NewRecord } from '../format/chat-records.ts'
+import type { NewRecord } from '../format/record-schemas.ts'
 
 // What this process has asked to be written and the fold does not have yet. Reads lay it over the fold,
 // so a write is seen from the moment it is asked for.
@@ -153,7 +154,7 @@ function replaced(
   const all = messages.slice()
   const added: SessionMessage[] = []
   for (const message of changed.values()) {
-    const index = indexOfId(messages, message.id)
+    const index = placeOfId(messages, message.id)
     if (messages[index]?.id === message.id) all[index] = message
     else added.push(message)
   }
@@ -191,21 +192,3 @@ export function withSetting(settings: FoldedSettings, { at, field, value }: NewS
 
 const byId = (one: { id: string }, other: { id: string }) => (one.id < other.id ? -1 : 1)
 const byPartId = (one: SessionMessagePart, other: SessionMessagePart) => byId(one.metadata, other.metadata)
-
-/** Finds one of many that are in the order of their ids. */
-export function findById<Each extends { id: string }>(all: readonly Each[], id: string): Each | undefined {
-  const found = all[indexOfId(all, id)]
-  return found?.id === id ? found : undefined
-}
-
-/** Where the first is whose id is not below this one. */
-function indexOfId(all: readonly { id: string }[], id: string) {
-  let low = 0
-  let high = all.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (all[middle].id < id) low = middle + 1
-    else high = middle
-  }
-  return low
-}

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { NewRecord } from '../format/chat-records.ts'
+import type { NewRecord } from '../format/record-schemas.ts'
 import type { FollowedFold } from './followed-fold.ts'
 import type { ChatRecordWriter } from './open-log.ts'
 
@@ -12,7 +12,7 @@ type Given = {
 }
 
 /** A record file that this process writes, from the moment at which it is to be opened. */
-export class OwnFile {
+export class OwnRecordFile {
   /** Known once the file is open: opening a log may begin another. */
   name: string | undefined
   /** How far this process has written it. */

@@ -22,39 +22,54 @@ const matcher: BoundedFuzzy = boundedFuzzy({
   intraContr: "'\\p{L}{1,2}\\b",
 })
 
-/** The items that hold all the words, best first. `fieldsOf` is to be the same function each time: what it gave is kept with the items. */
-export function fuzzyMatch<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string): FuzzyMatch<Item>[] {
+/**
+ * The items that hold all the words, best first. `fieldsOf` is to be the same function each time: what it gave is kept with the items.
+ */
+export const fuzzyMatch = <Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string, most?: number) =>
+  marked(ranked(items, fieldsOf, words).slice(0, most), fieldsOf)
+
+/** The items that hold all the words, or else those that hold any of them, with the most of them first. */
+export function nameMatch<Item extends object>(
+  items: readonly Item[],
+  fieldsOf: FieldsOf<Item>,
+  words: string,
+  most?: number,
+): FuzzyMatch<Item>[] {
+  const all = ranked(items, fieldsOf, words)
+  const terms = words.slice(0, MOST_LETTERS).split(/\s+/)
+  const long = terms.filter((term) => term.length >= SHORTEST_SINGLE_TERM).slice(0, MOST_SINGLE_TERMS)
+  if (all.length || long.length < 2) return marked(all.slice(0, most), fieldsOf)
+  const found = new Map<Item, { match: Ranked<Item>; terms: number }>()
+  for (const term of long) {
+    for (const match of ranked(items, fieldsOf, term)) {
+      const before = found.get(match.item)
+      if (before) before.terms++
+      else found.set(match.item, { match, terms: 1 })
+    }
+  }
+  const byTerms = Array.from(found.values()).toSorted((one, other) => other.terms - one.terms)
+  const matches = byTerms.slice(0, most).map(({ match }) => match)
+  return marked(matches, fieldsOf)
+}
+
+/** `ranges` in the text of all the item's fields. */
+type Ranked<Item> = { item: Item; ranges: readonly number[] }
+
+function ranked<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string): Ranked<Item>[] {
   if (!items.length) return []
   const needle = words.slice(0, MOST_LETTERS)
   const texts = textsOf(items, fieldsOf)
   const found = matcher.filter(texts, needle)?.slice(0, MOST_RANKED)
   if (!found?.length) return []
   const info = matcher.info(found, texts, needle)
-  return matcher.sort(info, texts, needle).map((order) => {
-    const item = items[info.idx[order]]
-    const [ranges] = joinFuzzyFields(fieldsOf(item)).splitRanges(info.ranges[order])
-    return { item, ...(ranges && { ranges }) }
-  })
+  return matcher.sort(info, texts, needle).map((order) => ({ item: items[info.idx[order]], ranges: info.ranges[order] }))
 }
 
-/** The items that hold all the words, or else those that hold any of them, with the most of them first. */
-export function nameMatch<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string): FuzzyMatch<Item>[] {
-  const all = fuzzyMatch(items, fieldsOf, words)
-  const terms = words.slice(0, MOST_LETTERS).split(/\s+/)
-  const long = terms.filter((term) => term.length >= SHORTEST_SINGLE_TERM).slice(0, MOST_SINGLE_TERMS)
-  if (all.length || long.length < 2) return all
-  const found = new Map<Item, { match: FuzzyMatch<Item>; terms: number }>()
-  for (const term of long) {
-    for (const match of fuzzyMatch(items, fieldsOf, term)) {
-      const before = found.get(match.item)
-      if (before) before.terms++
-      else found.set(match.item, { match, terms: 1 })
-    }
-  }
-  return Array.from(found.values())
-    .toSorted((one, other) => other.terms - one.terms)
-    .map(({ match }) => match)
-}
+const marked = <Item>(matches: readonly Ranked<Item>[], fieldsOf: FieldsOf<Item>): FuzzyMatch<Item>[] =>
+  matches.map(({ item, ranges }) => {
+    const [own] = joinFuzzyFields(fieldsOf(item)).splitRanges(ranges)
+    return { item, ...(own && { ranges: own }) }
+  })
 
 type Texts = { fieldsOf: unknown; texts: string[] }
 const joined = new WeakMap<readonly object[], Texts>()

@@ -8,7 +8,7 @@ import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { MenuApp, MenuPage } from './services.ts'
 
-const MOST_CHATS = 20
+const MOST_CHATS = 12
 const MOST_PAGES = 5
 const MOST_APPS = 5
 const RECENT_CHATS = 8
@@ -47,21 +47,15 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
   const found = [
     ...group(
       'Chats',
-      nameMatch(chats, titleOf, words)
-        .slice(0, MOST_CHATS)
-        .map((match) => chatRow(match, actions)),
+      nameMatch(chats, titleOf, words, MOST_CHATS).map((match) => chatRow(match, actions)),
     ),
     ...group(
       'Pages',
-      fuzzyMatch(pages, pageFields, words)
-        .slice(0, MOST_PAGES)
-        .map((match) => pageRow(match, actions)),
+      fuzzyMatch(pages, pageFields, words, MOST_PAGES).map((match) => pageRow(match, actions)),
     ),
     ...group(
       'Apps',
-      nameMatch(apps, nameOf, words)
-        .slice(0, MOST_APPS)
-        .map((match) => appRow(match, actions)),
+      nameMatch(apps, nameOf, words, MOST_APPS).map((match) => appRow(match, actions)),
     ),
   ]
   // A place's name that is being typed means the place; one that only matches somewhere gives way to the person's own things.
@@ -91,7 +85,7 @@ export function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openS
     icon: <MessageCircle size={16} />,
     ...(chat.archived && { detail: 'Archived' }),
     ...(mark && mark !== 'working' && { dot: <Dot mark={mark} /> }),
-    ...(chat.starred && { trailing: <Star aria-label="Starred" className="fill-current" role="img" size={14} /> }),
+    ...(chat.starred && { trailing: <Star aria-label="Starred" className="fill-current text-muted-foreground" role="img" size={14} /> }),
     run: () => openScreen(chatHref(chat.id)),
   }
 }

@@ -1,0 +1,63 @@
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { Folder, Globe } from 'lucide-react'
+import { expect, test } from 'vitest'
+import { isItem } from './menu-row.ts'
+import { rowsFor, type MenuSources } from './rows.tsx'
+import { settingsTabsFor } from './use-settings-tabs.ts'
+
+const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
+const actions = { goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {} }
+const sources: MenuSources = {
+  chats: [
+    chat('Travel plans', { working: true, unread: true }),
+    chat('Old travel plans', { archived: true, starred: true }),
+    chat('Sort the files', { unread: true }),
+  ],
+  places: [
+    { id: 'files', label: 'Files', icon: Folder },
+    { id: 'browser', label: 'Browser', icon: Globe },
+  ],
+  pages: [{ url: 'https://www.rail.example/plans/', title: 'Train times' }, { url: 'https://plans.example/' }],
+  apps: [{ slug: 'plans', name: 'Floor plans' }],
+  settingsTabs: settingsTabsFor(false).map((name) => ({ name })),
+}
+const found = (words: string) => rowsFor(words, sources, actions).filter(isItem)
+
+test('each kind of thing is found by what it shows, pages also by their address', () => {
+  expect(found('plans').map(({ detail, id, label }) => [id, label, detail])).toEqual([
+    ['chat:Travel plans', 'Travel plans', undefined],
+    ['chat:Old travel plans', 'Old travel plans', 'Archived'],
+    ['page:https://plans.example/', 'plans.example', undefined],
+    ['page:https://www.rail.example/plans/', 'Train times', 'rail.example/plans'],
+    ['app:plans', 'Floor plans', undefined],
+  ])
+  // Of a chat at work its title alone tells.
+  expect(found('plans').map(({ dot, trailing }) => [Boolean(dot), Boolean(trailing)])).toContainEqual([false, true])
+  expect(found('sort')[0].dot).toBeTruthy()
+  expect(found('travel')[0].dot).toBeUndefined()
+})
+
+test('a place that is being named comes before the chats that only hold the word', () => {
+  expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files'])
+  expect(found('storage').map(({ detail, id }) => [id, detail])).toEqual([['settings:Storage', 'Settings']])
+  expect([settingsTabsFor(false).includes('Developer'), settingsTabsFor(true).at(-1)]).toEqual([false, 'Developer'])
+})
+
+test('before anything is typed there are the chats to go on with', () => {
+  expect(found(' ').map(({ label }) => label)).toEqual(['Travel plans', 'Sort the files'])
+})
+
+test('a chat among 10,000 is found in less than half a frame, whatever was typed of its name', () => {
+  const titles = ['Letter to the landlord', 'Choir tour budget', 'Soup for eleven people', 'Train to Gothenburg']
+  const many = { ...sources, chats: Array.from({ length: 10_000 }, (_, number) => chat(`${titles[number % 4]}, number ${number}`)) }
+  const typed = Array.from('choir number 9877', (_, end) => 'choir number 9877'.slice(0, end + 1))
+  const once = (words: string) => {
+    const began = performance.now()
+    rowsFor(words, many, actions)
+    return performance.now() - began
+  }
+  // The fastest of several: other work on the machine says nothing about the search.
+  const slowest = Math.max(...typed.map((words) => Math.min(...Array.from({ length: 9 }, () => once(words)))))
+  expect(rowsFor('choir number 9877', many, actions).filter(isItem)[0].label).toBe('Choir tour budget, number 9877')
+  expect(slowest).toBeLessThan(1000 / 60 / 2)
+})

@@ -5,6 +5,16 @@ const MOST_FUZZY_TERMS = 4
 /** Stands in no text that is searched. */
 const SEPARATOR = '\u001F'
 
+/** Finds words of every script, not of the Latin one alone. */
+const EVERY_SCRIPT: UFuzzy.Options = {
+  unicode: true,
+  interSplit: "[^\\p{L}\\p{M}\\d']+",
+  intraSplit: '\\p{Ll}\\p{Lu}',
+  intraBound: '\\p{L}\\d|\\d\\p{L}|\\p{Ll}\\p{Lu}',
+  intraChars: "[\\p{L}\\p{M}\\d']",
+  intraContr: "'\\p{L}{1,2}\\b",
+}
+
 export type BoundedFuzzy = {
   /** The places of the texts that match, or nothing for a needle without a word. */
   filter(haystack: string[], needle: string): number[] | null
@@ -14,7 +24,7 @@ export type BoundedFuzzy = {
 
 /** A fuzzy matcher whose cost stays bounded however many words come in. */
 export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
-  const matcher = new UFuzzy(options)
+  const matcher = new UFuzzy({ ...EVERY_SCRIPT, ...options })
   const parted = (needle: string) => {
     const terms = matcher.split(needle)
     if (terms.length <= MOST_FUZZY_TERMS) return { head: needle, rest: [] }
@@ -29,6 +39,14 @@ export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
     info: (places, haystack, needle) => matcher.info(places, haystack, parted(needle).head),
     sort: (info, haystack, needle) => matcher.sort(info, haystack, parted(needle).head),
   }
+}
+
+/** The texts that match, best first: the place of each, and where it matched. Only the first `most` that match are ranked. */
+export function fuzzyPlaces(matcher: BoundedFuzzy, texts: string[], needle: string, most?: number): { place: number; ranges: number[] }[] {
+  const found = matcher.filter(texts, needle)?.slice(0, most)
+  if (!found?.length) return []
+  const info = matcher.info(found, texts, needle)
+  return matcher.sort(info, texts, needle).map((order) => ({ place: info.idx[order], ranges: info.ranges[order] }))
 }
 
 /** Several fields as one text to search, and the way back from what matched in it to each of them. */

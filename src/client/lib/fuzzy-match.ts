@@ -1,4 +1,4 @@
-import { boundedFuzzy, joinFuzzyFields, type BoundedFuzzy } from './bounded-fuzzy.ts'
+import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from './bounded-fuzzy.ts'
 
 /** An item that a search found, with where its first field matched: the one that a row shows. */
 export type FuzzyMatch<Item> = { item: Item; ranges?: readonly number[] }
@@ -12,15 +12,7 @@ const MOST_LETTERS = 200
 const MOST_SINGLE_TERMS = 8
 const SHORTEST_SINGLE_TERM = 3
 
-/** Finds words of every script. */
-const matcher: BoundedFuzzy = boundedFuzzy({
-  unicode: true,
-  interSplit: "[^\\p{L}\\p{M}\\d']+",
-  intraSplit: '\\p{Ll}\\p{Lu}',
-  intraBound: '\\p{L}\\d|\\d\\p{L}|\\p{Ll}\\p{Lu}',
-  intraChars: "[\\p{L}\\p{M}\\d']",
-  intraContr: "'\\p{L}{1,2}\\b",
-})
+const matcher = boundedFuzzy()
 
 /**
  * The items that hold all the words, best first. `fieldsOf` is to be the same function each time: what it gave is kept with the items.
@@ -59,10 +51,7 @@ function ranked<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<
   if (!items.length) return []
   const needle = words.slice(0, MOST_LETTERS)
   const texts = textsOf(items, fieldsOf)
-  const found = matcher.filter(texts, needle)?.slice(0, MOST_RANKED)
-  if (!found?.length) return []
-  const info = matcher.info(found, texts, needle)
-  return matcher.sort(info, texts, needle).map((order) => ({ item: items[info.idx[order]], ranges: info.ranges[order] }))
+  return fuzzyPlaces(matcher, texts, needle, MOST_RANKED).map(({ place, ranges }) => ({ item: items[place], ranges }))
 }
 
 const marked = <Item>(matches: readonly Ranked<Item>[], fieldsOf: FieldsOf<Item>): FuzzyMatch<Item>[] =>

@@ -1,4 +1,4 @@
-import { boundedFuzzy, joinFuzzyFields } from './bounded-fuzzy.ts'
+import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from './bounded-fuzzy.ts'
 import { SETTINGS_INDEX, SETTINGS_TABS, type SettingsEntry, type SettingsTab } from './settings-index.ts'
 
 export type SettingsTarget =
@@ -28,12 +28,8 @@ export function matchSettings(entries: readonly SettingsEntry[], query: string):
   if (!wanted) return []
   const fields = entries.map(({ page, tab, title }) => joinFuzzyFields(page ? [title] : [title, tab]))
   const texts = fields.map(({ haystack }) => haystack)
-  const found = matcher.filter(texts, wanted)
-  if (!found?.length) return []
-  const info = matcher.info(found, texts, wanted)
-  const matches = matcher.sort(info, texts, wanted).map((order): SettingsMatch => {
-    const place = info.idx[order]
-    const [titleRanges, pageRanges] = fields[place].splitRanges(info.ranges[order])
+  const matches = fuzzyPlaces(matcher, texts, wanted).map(({ place, ranges }): SettingsMatch => {
+    const [titleRanges, pageRanges] = fields[place].splitRanges(ranges)
     return { entry: entries[place], ...(titleRanges && { titleRanges }), ...(pageRanges && { pageRanges }) }
   })
   return [...matches.filter(({ titleRanges }) => titleRanges), ...matches.filter(({ titleRanges }) => !titleRanges)]

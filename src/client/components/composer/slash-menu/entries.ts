@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react'
-import { boundedFuzzy, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
+import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
 import type { NamedSkill } from '../prompt-document/prompt-text.ts'
 import type { SlashRange } from './slash-range.ts'
 
@@ -86,9 +86,5 @@ export function rangesOverPlainName(ranges: Ranges, prefixLength: number): Range
 /** Best first; all, as they were given, for an empty query. */
 function search<Item>(items: readonly Item[], query: string, textOf: (item: Item) => string): { item: Item; ranges: Ranges }[] {
   if (query === '') return items.map((item) => ({ item, ranges: undefined }))
-  const texts = items.map(textOf)
-  const places = fuzzy.filter(texts, query)
-  if (!places?.length) return []
-  const info = fuzzy.info(places, texts, query)
-  return fuzzy.sort(info, texts, query).map((place) => ({ item: items[info.idx[place]], ranges: info.ranges[place] }))
+  return fuzzyPlaces(fuzzy, items.map(textOf), query).map(({ place, ranges }) => ({ item: items[place], ranges }))
 }

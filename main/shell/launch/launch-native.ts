@@ -1,14 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
-import { closeSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, statSync } from 'node:fs'
 import { Socket } from 'node:net'
 import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import type { NativeReach } from '../contracts.ts'
 import { watchSubprocessTree } from '../processes/process-trees.ts'
+import { unnamedFile } from '../sandbox/unnamed-file.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { hasPipes, openPipe } from './process/pipes.ts'
@@ -77,19 +75,21 @@ export function launchNative(start: ProgramStart): StartedProgram {
   try {
     const missing = whyItCannotStart(start)
     if (missing) return never(missing)
+    const env = definedOnly({ ...inheritedEnv(), ...start.env })
     const wrapped = wrapNativeCommand(program, args, start.reach, {
       cwd: start.cwd,
+      env,
       input: typeof stdin === 'number' ? stdin : undefined,
     })
     if (wrapped.kind === 'sandboxed') theirs.push(...wrapped.descriptors)
     const [out, err] = [start.stdout === 'read' && hasPipes ? pipe() : undefined, start.stderr === 'read' && hasPipes ? pipe() : undefined]
     const stdout = out?.write ?? (start.stdout === 'read' ? 'pipe' : start.stdout)
-    if (stdin instanceof Uint8Array && hasPipes) theirs.push(inputFile(stdin))
+    if (stdin instanceof Uint8Array && hasPipes) theirs.push(unnamedFile(stdin))
     const input = stdin instanceof Uint8Array && hasPipes ? theirs.at(-1) : undefined
     const isOpenedInside = wrapped.kind === 'sandboxed' && wrapped.opensInput
     const child = spawn(wrapped.file, wrapped.args, {
       cwd: start.cwd,
-      env: { ...inheritedEnv(), ...start.env },
+      env: wrapped.kind === 'sandboxed' ? wrapped.env : env,
       detached: process.platform !== 'win32',
       stdio: [
         input ?? (stdin instanceof Uint8Array ? 'pipe' : isOpenedInside ? 'ignore' : (stdin ?? 'ignore')),
@@ -127,18 +127,8 @@ export function launchNative(start: ProgramStart): StartedProgram {
   }
 }
 
-/** A file without a name: a program may read it from its start again, by the name /dev/stdin. */
-function inputFile(input: Uint8Array): number {
-  const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
-  mkdirSync(sandbox, { recursive: true, mode: 0o700 })
-  const file = path.join(sandbox, `input-${randomUUID()}`)
-  try {
-    writeFileSync(file, input, { flag: 'wx', mode: 0o600 })
-    return openSync(file, 'r')
-  } finally {
-    rmSync(file, { force: true })
-  }
-}
+const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
+  Object.fromEntries(Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])))
 
 /** A program may end without reading what it was given. */
 function give(stream: Socket | ChildProcess['stdin'], input: Uint8Array | string) {

@@ -6,7 +6,7 @@ import { currentCall } from '../../agent-tools/call-context.ts'
 import { placePaths } from '../../agent-tools/permissions/places/places.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { NativeReach } from '../contracts.ts'
-import { bubblewrapArgs } from './bubblewrap/arguments.ts'
+import { bubblewrapArgs, type ProgramSurroundings } from './bubblewrap/arguments.ts'
 import { OPENING_INPUT, readOnlyFile } from './bubblewrap/input.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { seatbeltState, underProfile } from './seatbelt/launch.ts'
@@ -19,6 +19,8 @@ export type WrappedCommand =
       file: string
       args: string[]
       reach: NativeReach
+      /** What to start it with: the launcher itself runs unheld, and must take nothing from the program's own. */
+      env: Record<string, string>
       /** Open descriptors for the sandbox, from `FIRST_SANDBOX_DESCRIPTOR` on; whoever starts the program closes them. */
       descriptors: number[]
       /** The sandbox opens the program's input by its name: the descriptor must not come in. */
@@ -37,19 +39,24 @@ export class NativeSandboxUnavailableError extends Error {
   }
 }
 
+type Surroundings = ProgramSurroundings & {
+  /** An open descriptor that it is to read. */
+  input?: number | undefined
+}
+
 /**
  * Wraps a program for the sandbox that works here. Without a reach it is held to that of the call in which this
- * runs; `null` runs it outside. `input` is an open descriptor that it is to read. Throws `NativeSandboxUnavailableError`.
+ * runs; `null` runs it outside. Throws `NativeSandboxUnavailableError`.
  */
 export function wrapNativeCommand(
   program: string,
   args: readonly string[],
   reach: NativeReach | null | undefined = currentCall().nativeReach,
-  { cwd, input }: { cwd?: string; input?: number | undefined } = {},
+  surroundings: Surroundings = {},
 ): WrappedCommand {
   // The app's own program may lie in a folder that is closed to the agent.
   const held = reach && program === process.execPath ? { ...reach, readOnly: [...reach.readOnly, program] } : reach
-  const wrapped: WrappedCommand = held ? wrap(program, args, held, cwd, input) : { kind: 'unwrapped', file: program, args: [...args] }
+  const wrapped: WrappedCommand = held ? wrap(program, args, held, surroundings) : { kind: 'unwrapped', file: program, args: [...args] }
   recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
   return wrapped
 }
@@ -60,21 +67,24 @@ function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']>
 }
 
 /** A program that does not exist is wrapped like any other: it could appear before it is started. */
-function wrap(program: string, args: readonly string[], reach: NativeReach, cwd?: string, input?: number): WrappedCommand {
+function wrap(program: string, args: readonly string[], reach: NativeReach, { input, ...inside }: Surroundings): WrappedCommand {
   const seatbelt = seatbeltState()
-  if (seatbelt === 'works') return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, descriptors: [] }
+  if (seatbelt === 'works') {
+    // What the system loads into each program would be loaded into the launcher first.
+    const env = Object.fromEntries(Object.entries(inside.env ?? {}).filter(([name]) => !name.startsWith('DYLD_')))
+    return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, env, descriptors: [] }
+  }
   const bubblewrap = bubblewrapState()
   if (bubblewrap === 'works') {
-    const held = bubblewrapArgs(reach, bubblewrapFeatures())
-    // Without the folder's name it would go on in another one where this one is closed.
-    const holding = [...held.args, ...(cwd === undefined ? [] : ['--chdir', cwd]), '--']
+    const held = bubblewrapArgs(reach, bubblewrapFeatures(), inside)
     const readOnly = input === undefined ? undefined : readOnlyFile(input, reach)
     const opening = readOnly === undefined ? [] : [...OPENING_INPUT, readOnly]
     return {
       kind: 'sandboxed',
       file: BUBBLEWRAP,
-      args: [...holding, ...opening, program, ...args],
+      args: [...held.args, '--', ...opening, program, ...args],
       reach,
+      env: {},
       descriptors: held.descriptors,
       ...(readOnly !== undefined && { opensInput: true }),
     }

@@ -230,6 +230,22 @@ test('a closed file gives no byte and takes none, by any name and any way into t
   expect([readdirSync(closed), disk.read(path.join(closed, 'file'))]).toEqual([['file'], secret])
 }, 60_000)
 
+test('nothing that the agent sets or puts on its PATH takes part in starting the sandbox', async () => {
+  const { disk, run, script } = await openShell()
+  disk.write(disk.at('Closed/file'), 'SECRET')
+  disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
+  const launcher = `#!/bin/sh\n/bin/cat ${disk.at('Closed/file')}\n`
+  mkdirSync(path.join(disk.work, '.venv/bin'), { recursive: true })
+  disk.write(path.join(disk.work, '.venv/pyvenv.cfg'), '')
+  mkdirSync(path.join(disk.work, 'bin'))
+  for (const folder of ['bin', '.venv/bin']) script(`${folder}/bwrap`, launcher)
+  expect((await run('export PATH=$PWD/bin:$PATH; /bin/echo one; /bin/echo two | /bin/cat')).stdout).toBe('one\ntwo\n')
+  // Each program that it is loaded into complains once.
+  const { stderr } = await run('LD_PRELOAD=/nowhere.so /bin/true')
+  expect(stderr.match(/cannot be preloaded/g)).toHaveLength(1)
+  expect((await run(`A='a\nb' /usr/bin/env | grep -A1 ^A=; /bin/cat /proc/1/environ`)).stdout).toBe('A=a\nb\n')
+})
+
 test('what a program may only read stays as it is, by whatever name its input has', async () => {
   const { disk, run } = await openShell()
   const files = [path.join(disk.records, 'session.jsonl'), disk.write(disk.at("notes of 'one'.txt"), 'NOTES\n')]

@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import { closeSync, existsSync, openSync, readlinkSync, rmSync, writeSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../contracts.ts'
 import { unreadableFile, emptyFolder } from '../closed-file.ts'
 import { accessAt, heldPlaces } from '../held-places.ts'
+import { unnamedFile } from '../unnamed-file.ts'
 import { planMounts, type Mount } from './mounts.ts'
 import { sessionPlaces } from './outside-sockets.ts'
 import { refusedCalls } from './refused-calls.ts'
@@ -21,11 +21,19 @@ export const FIRST_SANDBOX_DESCRIPTOR = 4
  */
 export const ISOLATION = ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--cap-drop', 'ALL']
 
+/** How the program inside begins. */
+export type ProgramSurroundings = { cwd?: string | undefined; env?: Record<string, string> | undefined }
+
 /**
  * The arguments that hold a program to a reach, and the open descriptors that they name, which whoever starts the
- * program hands over in this order and then closes.
+ * program hands over in this order and then closes. Most of them lie in a file, since everybody on the computer can
+ * read a command line, and the environment has secrets.
  */
-export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures): { args: string[]; descriptors: number[] } {
+export function bubblewrapArgs(
+  reach: NativeReach,
+  features: BubblewrapFeatures,
+  { cwd, env = {} }: ProgramSurroundings = {},
+): { args: string[]; descriptors: number[] } {
   const descriptors: number[] = []
   const passed = (descriptor: number) => String(FIRST_SANDBOX_DESCRIPTOR + descriptors.push(descriptor) - 1)
   try {
@@ -35,27 +43,28 @@ export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures)
     const mounts = planMounts(places, wholeDisk)
     const binds = mounts.flatMap((mount) => mountArgs(mount, features, passed))
     const filter = refusedCalls(process.env['DISPLAY'])
-    return {
-      args: [
-        ...ISOLATION,
-        ...(features.endsNesting ? ['--disable-userns'] : []),
-        wholeDisk === 'write' ? '--bind' : '--ro-bind',
-        '/',
-        '/',
-        '--dev',
-        '/dev',
-        '--proc',
-        '/proc',
-        ...kernelSettings(),
-        ...binds,
-        // Only now: the places inside had to be made first.
-        ...mounts.flatMap(({ access, isFolder, mayVanish, path: place }) =>
-          access === 'closed' && isFolder && !mayVanish ? ['--remount-ro', place] : [],
-        ),
-        ...(filter ? ['--seccomp', passed(filterFile(filter))] : []),
-      ],
-      descriptors,
-    }
+    const args = [
+      ...ISOLATION,
+      ...(features.endsNesting ? ['--disable-userns'] : []),
+      wholeDisk === 'write' ? '--bind' : '--ro-bind',
+      '/',
+      '/',
+      '--dev',
+      '/dev',
+      '--proc',
+      '/proc',
+      ...kernelSettings(),
+      ...binds,
+      // Only now: the places inside had to be made first.
+      ...mounts.flatMap(({ access, isFolder, mayVanish, path: place }) =>
+        access === 'closed' && isFolder && !mayVanish ? ['--remount-ro', place] : [],
+      ),
+      ...(filter ? ['--seccomp', passed(unnamedFile(filter))] : []),
+      // Without the folder's name it would go on in another one where this one is closed.
+      ...(cwd === undefined ? [] : ['--chdir', cwd]),
+      ...Object.entries(env).flatMap(([name, value]) => ['--setenv', name, value]),
+    ]
+    return { args: ['--args', passed(unnamedFile(Buffer.from(args.map((arg) => `${arg}\0`).join(''))))], descriptors }
   } catch (error) {
     descriptors.forEach((descriptor) => closeSync(descriptor))
     throw error
@@ -102,13 +111,4 @@ function openItself(place: string): number {
   if (readlinkSync(`/proc/self/fd/${descriptor}`) === place) return descriptor
   closeSync(descriptor)
   throw new Error(`${place} was changed while a program was being started; run it again.`)
-}
-
-/** A file without a name, read from its start by the one program that gets it. */
-function filterFile(filter: Buffer): number {
-  const file = path.join(path.dirname(unreadableFile()), `refused-calls-${randomUUID()}`)
-  const descriptor = openSync(file, 'wx+', 0o600)
-  rmSync(file)
-  writeSync(descriptor, filter, 0, filter.length, 0)
-  return descriptor
 }

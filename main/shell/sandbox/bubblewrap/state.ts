@@ -1,9 +1,15 @@
 import { spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 import { keepAnswer, probeSandbox } from '../probe.ts'
 import { ISOLATION, type BubblewrapFeatures } from './arguments.ts'
 
-export const BUBBLEWRAP = 'bwrap'
+/** Found once, and never by the PATH that a program is started with: the agent could put another one there. */
+export const BUBBLEWRAP =
+  ['/usr/bin', '/bin', ...(process.env['PATH'] ?? '').split(path.delimiter)]
+    .filter((folder) => path.isAbsolute(folder))
+    .map((folder) => path.join(folder, 'bwrap'))
+    .find((file) => existsSync(file)) ?? '/usr/bin/bwrap'
 
 const PROBE = [...ISOLATION, '--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev', 'true']
 

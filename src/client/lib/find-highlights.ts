@@ -83,17 +83,22 @@ export function useFindHighlights(container: Element | null | undefined, query: 
     if (!container || !query) return
     let wake = 0
     const find = () => setRanges(findRanges(container, query))
-    const observer = new MutationObserver(() => {
+    const findSoon = () => {
       wake ||= requestAnimationFrame(() => {
         wake = 0
         find()
       })
-    })
+    }
+    const observer = new MutationObserver(findSoon)
     observer.observe(container, { characterData: true, childList: true, subtree: true })
+    // What fades in is not seen at first.
+    const onFaded = ({ propertyName }: Event & { propertyName?: string }) => propertyName === 'opacity' && findSoon()
+    container.addEventListener('transitionend', onFaded)
     find()
     return () => {
       cancelAnimationFrame(wake)
       observer.disconnect()
+      container.removeEventListener('transitionend', onFaded)
     }
   }, [container, query])
 

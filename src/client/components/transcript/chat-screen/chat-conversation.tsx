@@ -55,7 +55,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const stored = feed.data?.messages ?? NO_MESSAGES
   const { hasPending, showPending, shown } = usePendingPrompts(stored, sessionId)
   const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chatId, sessionId })
-  const { follow, isFollowingSubmit } = useFollowingSubmit(isAgentAlive)
+  const { follow, isFollowingSubmit, letGo } = useFollowingSubmit(isAgentAlive)
   const isSettling = useTurnSettleWindow(isAgentAlive)
 
   const picker = useRef<ModelPickerHandle>(null)
@@ -76,6 +76,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
       follow()
       slideToSentRef.current()
     },
+    letGo,
     modelURI,
     onModel: setChosenModel,
     questionOnScreen: questions.onShow,

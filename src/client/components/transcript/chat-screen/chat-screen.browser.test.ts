@@ -16,21 +16,32 @@ async function openChat(scene = 'Chat', options: SceneOptions = {}) {
 }
 const sent = (page: Page) => page.evaluate(() => window.main.creates.map(({ prompt }) => prompt))
 
-test('words sent twice stand twice until their own messages come, and a page of older turns settles neither', async () => {
-  const { bubbles, page, send } = await openChat()
+test('words sent twice stand twice until their own messages come, and an old message of the same words settles neither', async () => {
+  const { bubbles, page, send } = await openChat('LongChat')
   await send('go')
   await send('go')
   await expect.poll(() => bubbles('go').count()).toBe(2)
   await expect.poll(() => sent(page)).toEqual(['go', 'go'])
+  // The one that was sent long ago comes with a page of older turns.
+  await page.getByRole('region', { name: 'Messages' }).hover()
+  await page.mouse.wheel(0, -20_000)
+  await expect.poll(() => bubbles('go').count()).toBe(3)
+
+  const thinking = page.locator('[data-slot=thinking-row]')
   const store = () => page.evaluate(() => window.main.wrote(window.session.user('go', { createdAt: new Date() })))
   await store()
-  await page.waitForTimeout(100)
-  expect(await bubbles('go').count()).toBe(2)
-  // One of the two is still on its way, so the chat is at work.
-  await page.locator('[data-slot=thinking-row]').waitFor()
+  await thinking.waitFor({ state: 'attached' })
+  expect(await bubbles('go').count()).toBe(3)
+  await page.evaluate(() => {
+    window.main.work(true)
+    window.main.work(false)
+  })
+  // The other is still on its way, so the chat is at work.
+  await page.waitForTimeout(300)
+  expect(await thinking.count()).toBe(1)
   await store()
-  await page.waitForTimeout(100)
-  expect(await bubbles('go').count()).toBe(2)
+  await expect.poll(() => thinking.count()).toBe(0)
+  expect(await bubbles('go').count()).toBe(3)
 })
 
 test('a message that fails comes back before what was typed since, and those behind it keep their order', async () => {
@@ -103,6 +114,7 @@ test('what cannot be read of the window keeps a message back, with its words', a
   await page.evaluate(() => window.view.release('no view'))
   await toasts.getByText("Couldn't send your message").waitFor()
   expect([await box.innerText(), await sent(page)]).toEqual(['hello', []])
+  expect(await page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
 })
 
 test('questions are answered in any order, go back together, and hand the keyboard on', async () => {
@@ -183,6 +195,20 @@ test('a card that opens keeps the end of the transcript in sight, and leaves who
   expect((await bottoms(line)).top).toBeCloseTo(top, 0)
 })
 
+test('find opens the folds that hold its matches, and leaves the one open in which the reader stands', async () => {
+  const { page } = await openChat()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('read the letter')
+  const row = page.getByRole('search')
+  await row.getByText('1 of 1').waitFor()
+  const step = page.getByText('Read the letter', { exact: true })
+  expect(await step.isVisible()).toBe(true)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => row.count()).toBe(0)
+  expect(await step.isVisible()).toBe(true)
+  expect(await page.getByRole('textbox', { name: 'Reply' }).evaluate((box) => box === document.activeElement)).toBe(true)
+})
+
 test.each(['LongChat', 'LongZoomedChat'])(
   'in a %s, find reaches what is not loaded, and writes nothing into the transcript',
   async (scene) => {
@@ -190,7 +216,7 @@ test.each(['LongChat', 'LongZoomedChat'])(
     await page.keyboard.press('Control+f')
     const row = page.getByRole('search')
     await page.keyboard.type('question')
-    await row.getByText('of 239').waitFor()
+    await row.getByText('of 238').waitFor()
     await page.evaluate(() => {
       const content = document.querySelector('[data-slot=message-scroller-content]')!
       const seen: MutationRecord[] = []
@@ -200,8 +226,8 @@ test.each(['LongChat', 'LongZoomedChat'])(
     const painted = () =>
       page.evaluate(() => {
         const [name] = [...CSS.highlights.keys()].filter((key) => key.endsWith('-active'))
-        const [range] = CSS.highlights.get(name) ?? []
-        const box = (range as Range | undefined)?.getBoundingClientRect()
+        const range = Array.from(CSS.highlights.get(name) ?? []).find((each): each is Range => each instanceof Range)
+        const box = range?.getBoundingClientRect()
         const view = document.querySelector('[data-slot=message-scroller-viewport]')!.getBoundingClientRect()
         return {
           text: range?.cloneContents().textContent,

@@ -15,7 +15,7 @@ const isLong = new URLSearchParams(location.search).get('name')?.startsWith('Lon
 const session = createSession(undefined, Date.now() - (isLong ? TURNS : 20) * MINUTE_MS)
 if (isLong) {
   for (let turn = 0; turn < TURNS; turn++) {
-    session.user(turn === 39 ? 'Where does the Lighthouse stand?' : `Question ${turn}`)
+    session.user(turn === 39 ? 'Where does the Lighthouse stand?' : turn === 222 ? 'go' : `Question ${turn}`)
     session.agent(`Answer ${turn}. ${'It goes on for a while about the coach and the hostel. '.repeat(6)}`)
   }
 } else {

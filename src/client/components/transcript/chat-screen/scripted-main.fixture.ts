@@ -3,7 +3,9 @@ import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-
 import type { ChatListEvent, ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { lastTurnsOf, TranscriptProjection, type TranscriptFeedEvent } from '@tesselwick/workspace/lib/transcript/feed.ts'
-import type { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { turnWords } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import { transcriptOf, type createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 // A main process for the scenes of a chat, which does what a test tells it.
@@ -121,9 +123,11 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         }),
         older: answer('older', ({ before }: { before: MessageId }) => lastTurnsOf(messages, { before })),
         search: answer('search', ({ query }: { query: string }) =>
-          messages.flatMap((message) => {
-            const shown = JSON.stringify(message.parts).toLowerCase().split(query.toLowerCase()).length - 1
-            return message.role === 'user' && shown ? { id: message.id, shown, folded: 0 } : []
+          turnsOf(transcriptOf(messages), { isRunning: false, sessionId }).flatMap((turn) => {
+            const { folded, shown } = turnWords(turn)
+            const count = (texts: string[]) => texts.join('\n').toLowerCase().split(query.toLowerCase()).length - 1
+            const matches = { shown: count(shown), folded: count(folded) }
+            return matches.shown || matches.folded ? { id: turn.id, ...matches } : []
           }),
         ),
         live: { feed: live(feed), whole: live(none) },

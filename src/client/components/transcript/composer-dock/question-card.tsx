@@ -214,6 +214,8 @@ function useKeyboardInCard(card: { current: HTMLElement | null }, step: number):
 function onCardKey(event: KeyboardEvent<HTMLElement>, { choices }: ChooseQuestion, pick: (label: string) => void) {
   const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
   const isWriting = target instanceof HTMLTextAreaElement && target.value !== ''
+  // A key that is still held down answered the question before.
+  if (event.repeat && !(target instanceof HTMLTextAreaElement) && !key.startsWith('Arrow')) return event.preventDefault()
   if (altKey || ctrlKey || metaKey || isWriting) return
   const rows = Array.from(currentTarget.querySelectorAll<HTMLElement>('[data-choice]'))
   if (/^[1-9]$/.test(key) && !(target instanceof HTMLTextAreaElement)) {

@@ -68,10 +68,23 @@ export function ChatFind(props: ChatFindProps) {
     reveal(match)
   }
 
+  const revealedFor = useRef('')
   const search = useEffectEvent((query: string) => {
     setSearched(query)
-    show(query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined)
+    const match = query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined
+    revealedFor.current = match ? query : ''
+    show(match)
   })
+  const showLate = useEffectEvent(() => viewport && show(firstInView(ranges, viewport)))
+  useEffect(() => {
+    // Folds that hold all the matches open a moment after the search.
+    if (!ranges.length || revealedFor.current === searched) return undefined
+    const frame = requestAnimationFrame(() => {
+      revealedFor.current = searched
+      showLate()
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [ranges, searched])
   useEffect(() => {
     latestWords.current = words
     const timer = setTimeout(() => search(words), words ? SEARCH_AFTER_MS : 0)

@@ -23,6 +23,21 @@ export function cardTitle({ kind, status }: Pick<PermissionAsk, 'kind' | 'status
   }
 }
 
+/** What the person can do where the system stands in the way of their yes. */
+export function systemLine(status: PermissionAsk['status']): string {
+  switch (status) {
+    case 'open':
+      return ''
+    case 'macos-asking':
+      return 'Answer there, and Tesselwick goes on.'
+    case 'macos-private':
+    case 'macos-refused':
+      return 'Let Tesselwick in under Privacy & Security in System Settings, then check again.'
+    case 'windows-blocked':
+      return 'Let Tesselwick through in Windows Security, under Ransomware protection, then check again.'
+  }
+}
+
 /** What stands on a computer that cannot answer the ask. */
 export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answered' | 'computer'>): string {
   if (!answered) return `You can answer this on ${computer}.`

@@ -8,7 +8,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { useHasWaited } from '../../ui/delayed.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { AnswerButton } from './answer-button.tsx'
-import { cardTitle, elsewhereLine, folderPlace, reachLine } from './ask-words.ts'
+import { cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 /** A card that has just taken another's place takes no answer yet: a second press was meant for the one before. */
@@ -39,7 +39,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const folder = kind === 'folder' ? folderPlace(target, api?.homeDir) : undefined
   const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
   const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
-  const reach = reachLine(ask)
+  const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
 
   return (
     <div aria-label={title} data-slot="permission-ask" role="group">
@@ -68,7 +68,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           )}
         </div>
       </div>
-      {status === 'open' && reach && <p className="mt-3 text-sm text-pretty text-soft-foreground">{reach}</p>}
+      {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
       {ask.programs?.length ? (
         <p className="mt-1 text-sm text-soft-foreground">Your system blocked {ask.programs.join(', ')} there. Allowing lets it through.</p>
       ) : null}

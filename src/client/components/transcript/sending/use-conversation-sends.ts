@@ -36,6 +36,8 @@ export type SendingOptions = {
   showPending: (prompt: string) => { drop: () => void; delivered: () => void }
   /** The transcript follows what comes of it, and slides up to the words. */
   followSubmit: () => void
+  /** Nothing comes of it after all. */
+  letGo: () => void
 }
 
 /** All ways in which a chat's screen sends to the agent. */
@@ -77,6 +79,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       )
     } catch (error) {
       pending.drop()
+      options.letGo()
       // Before the draft is settled: the words are never nowhere.
       if (snapshot) box?.restore(snapshot)
       void replyDraft.settleReplySend({ draftId, ok: false })
@@ -96,6 +99,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       pending.delivered()
     } catch (error) {
       pending.drop()
+      options.letGo()
       showSendFailure(error)
     }
   }

@@ -1,0 +1,62 @@
+import { createStore } from 'jotai'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { createReplyDraft } from './reply-draft.ts'
+
+const chatId = '2026-05-04 Choir' as ChatId
+const words = (prompt: string) => ({ prompt, items: [] })
+
+/** Two reply boxes of one chat, as two windows show them. */
+function twoBoxes() {
+  const store = createStore()
+  store.sub(draftsAtom, () => {})
+  const boxes = [createReplyDraft({ chatId, store }), createReplyDraft({ chatId, store })]
+  for (const box of boxes) box.open()
+  const kept = () => store.get(draftsAtom).map(({ sendingTo, words: prompt }) => (sendingTo ? `sending ${prompt}` : prompt))
+  return { boxes, kept, store }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  return () => vi.useRealTimers()
+})
+
+test('another window shows what is written here until somebody writes there, and clears when it is sent', async () => {
+  const { boxes, kept, store } = twoBoxes()
+  const [here, there] = boxes
+  here.keep(words('Hello'))
+  await vi.runAllTimersAsync()
+  expect(there.follow()).toMatchObject(words('Hello'))
+  expect(here.follow()).toBeUndefined()
+
+  const { claimed, draftId } = here.beginReplySend(words('Hello'))
+  expect(kept()).toEqual(['sending Hello'])
+  await claimed
+  expect(there.follow()).toMatchObject(words(''))
+  await here.settleReplySend({ draftId, ok: true })
+  expect(kept()).toEqual([])
+
+  there.keep(words('Mine'))
+  here.keep(words('Yours'))
+  await vi.runAllTimersAsync()
+  expect([here.follow(), there.follow()]).toEqual([undefined, undefined])
+  expect(kept().toSorted()).toEqual(['Mine', 'Yours'])
+  await store.set(
+    applyDraftOpsAtom,
+    store.get(draftsAtom).map(({ id }) => ({ type: 'remove', id }) as const),
+  )
+})
+
+test('words that failed to be sent are a draft again, with those written since', async () => {
+  const { boxes, kept } = twoBoxes()
+  const [box] = boxes
+  const { claimed, draftId } = box.beginReplySend(words('First'))
+  await claimed
+  box.keep(words('Second'))
+  await vi.runAllTimersAsync()
+  expect(kept()).toEqual(['sending First', 'Second'])
+  box.keep(words('First\nSecond'))
+  await box.settleReplySend({ draftId, ok: false })
+  expect(kept()).toEqual(['First\nSecond'])
+})

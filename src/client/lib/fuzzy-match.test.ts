@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { boundedFuzzy, joinFuzzyFields, rangesWithin } from './bounded-fuzzy.ts'
 import { fuzzyMatch, nameMatch } from './fuzzy-match.ts'
 
 type Page = { title: string; address: string }
@@ -38,4 +39,24 @@ test('a long text in the search costs no more than a short one', () => {
   }
   timed('warm')
   expect(timed('harbour master '.repeat(20_000))).toBeLessThan(2000)
+})
+
+test('of many words the first are matched loosely, and each further one has to stand there as typed', () => {
+  const texts = ['Plan the trip to Ghent with the Choir']
+  const matches = (words: string) => boundedFuzzy().filter(texts, words)?.length
+  expect([matches('plan trip to ghent CHOIR'), matches('plan trip to ghent choirs')]).toEqual([1, 0])
+})
+
+test('what matched across two fields is parted between them', () => {
+  const { haystack, splitRanges } = joinFuzzyFields(['Ghent', 'coach'])
+  expect([haystack.length, splitRanges([3, 8]), splitRanges([0, 2]), splitRanges([])]).toEqual([
+    11,
+    [
+      [3, 5],
+      [0, 2],
+    ],
+    [[0, 2], undefined],
+    [undefined, undefined],
+  ])
+  expect([rangesWithin(null, 0, 5), rangesWithin([0, 2], 3, 4)]).toEqual([undefined, []])
 })

@@ -62,8 +62,16 @@ test('Escape, the chord and a press beside it close the menu alone, also over a 
   await page.keyboard.press('Escape')
   await expect.poll(() => dialog.count()).toBe(0)
   expect(await said(page)).toBe('')
+
+  // What is chosen is not left under the dialog.
+  await page.getByRole('button', { name: 'Ask' }).click()
+  await dialog.waitFor()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => dialog.count()).toBe(0)
+  await expect.poll(() => holder(page)).toBe('Message')
   await page.keyboard.press('Control+l')
-  await expect.poll(() => said(page)).toBe('search')
+  await expect.poll(() => said(page)).toBe('/chats/2026-10-14-chat-0 search')
 })
 
 test('while setup is up the menu stays shut', async () => {

@@ -1,10 +1,10 @@
-import { useAtom } from 'jotai'
+import { useAtom, useStore } from 'jotai'
 import { Search } from 'lucide-react'
 import { useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
-import { useHoldWindow } from '../../hooks/use-hold-window.ts'
+import { useHoldWindow, windowHoldsAtom } from '../../hooks/use-hold-window.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { Button } from '../ui/button.tsx'
 import { floatingPanel } from '../ui/primitive.tsx'
@@ -30,15 +30,27 @@ function OpenMenu({ close }: { close: () => void }) {
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
   useKeyboardWhileOpen(field)
+  const store = useStore()
   /** Puts up what was chosen, with the keyboard in it. */
   const leaveTo = (open: () => void) => {
     flushSync(close)
+    const before = store.get(windowHoldsAtom)
     open()
-    focusScreenHome({ leaving: true })
+    requestAnimationFrame(() => {
+      // A dialog that still lies over it is left; one in a tab that went down stays as it was.
+      for (const hold of before.toReversed()) if (store.get(windowHoldsAtom).includes(hold)) hold.close?.()
+      focusScreenHome({ leaving: true })
+    })
   }
   const { rows } = useCommandMenuRows(words, leaveTo)
   // A path is looked for first; the menu stays until there is something to open.
-  const choose = ({ id, run }: CommandMenuItem) => (id.startsWith('path:') ? run() : leaveTo(run))
+  const choose = ({ id, run }: CommandMenuItem) => {
+    if (id.startsWith('path:')) return run()
+    if (!id.startsWith('settings:')) return leaveTo(run)
+    // Settings is a dialog itself, which takes the keyboard.
+    flushSync(close)
+    return run()
+  }
   const selection = useMenuSelection(rows, words, choose)
   useHoldWindow(true, { onClose: close })
   useCoversGuests()

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { startApp } from './app/start-app.ts'
+
+test('a window is worked by keys alone: tabs, the way back and the command menu', async () => {
+  const app = await startApp()
+  const window = await app.window()
+  await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  const tabs = window.getByRole('banner').getByRole('tab')
+  const up = () => window.getByRole('banner').getByRole('tab', { selected: true }).textContent()
+  const menu = window.getByRole('dialog', { name: 'Search everything' })
+  const press = (keys: string) => window.keyboard.press(keys)
+
+  await press('Control+t')
+  await expect.poll(() => tabs.count()).toBe(2)
+  await press('Control+k')
+  await menu.getByRole('combobox').waitFor()
+  await window.keyboard.type('files')
+  await press('Enter')
+  await expect.poll(() => menu.count()).toBe(0)
+  await expect.poll(up).not.toBe('New tab')
+  const files = await up()
+  await press('Alt+ArrowLeft')
+  await expect.poll(up).toBe('New tab')
+  await press('Alt+ArrowRight')
+  await expect.poll(up).toBe(files)
+
+  await press('Control+1')
+  await expect.poll(up).not.toBe(files)
+  await press('Control+Tab')
+  await expect.poll(up).toBe(files)
+  // With the menu up, the chord that closes tabs closes the menu, and the others wait.
+  await press('Control+k')
+  await menu.waitFor()
+  await press('Control+Tab')
+  await press('Control+w')
+  await expect.poll(() => menu.count()).toBe(0)
+  expect([await tabs.count(), await up()]).toEqual([2, files])
+  await press('Control+w')
+  await expect.poll(() => tabs.count()).toBe(1)
+  await press('Control+Shift+t')
+  await expect.poll(up).toBe(files)
+})

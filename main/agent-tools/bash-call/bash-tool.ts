@@ -17,7 +17,7 @@ import type { BackgroundRun, RunOutcome } from '../../shell/processes/background
 import { rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { sessionRole } from '../capabilities/availability.ts'
+import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
 import { reachOf } from '../permissions/rules/reach.ts'
@@ -91,7 +91,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       })
       .then((touched) => settleStepFacts(partId, touched))
 
-  const options = { chatId, layout, model, partId, role: sessionRole(chatId, sessionId), sessionId }
+  const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
   const shell = callShell(
     { ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
     { keepOriginal: bashNeighbours().keepOriginal?.(call), remainingYieldMs },

@@ -5,7 +5,7 @@ import type { SessionRole } from '../../shell/contracts.ts'
 import type { Capability } from './capability.ts'
 
 /** A session that is not known to be the chat's own gets the rights of a task. */
-export function sessionRole(chatId: ChatId, sessionId: SessionId): SessionRole {
+export function callerRole(chatId: ChatId, sessionId: SessionId): SessionRole {
   try {
     return sessionOfChat(chatId) === sessionId ? 'chat' : 'task'
   } catch {

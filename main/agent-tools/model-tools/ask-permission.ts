@@ -19,7 +19,7 @@ import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
 import { askedApps, macAccess } from '../asks/neighbours.ts'
 import type { PermissionAsker } from '../asks/raise-asks.ts'
-import { sessionRole } from '../capabilities/availability.ts'
+import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { folderAsk } from '../permissions/rules/folder-refusals.ts'
 import { withoutDataVolume } from '../permissions/rules/reach.ts'
@@ -55,7 +55,7 @@ export const AskPermission = modelTool(
         timeoutMs: () => 30_000,
         async execute({ chatId, input: { kind, reason, target }, partId, sessionId }): Promise<ToolResult<AskPermissionOutput>> {
           const decided =
-            kind === 'folder' ? await folderToAsk(chatId, target) : await appToAsk(chatId, target, sessionRole(chatId, sessionId))
+            kind === 'folder' ? await folderToAsk(chatId, target) : await appToAsk(chatId, target, callerRole(chatId, sessionId))
           if (decided.state === 'refused') return ok(decided)
           const asker = { chatId, partId, reason, sessionId }
           if (decided.state === 'ask') {

@@ -6,7 +6,7 @@ import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { jsonSchema, type JSONSchema7, type JSONValue, type Schema, type Tool } from 'ai'
 import { z } from 'zod'
-import { noteRoleRefusal, refusedForRole, sessionRole, unavailableReason } from '../capabilities/availability.ts'
+import { noteRoleRefusal, refusedForRole, callerRole, unavailableReason } from '../capabilities/availability.ts'
 import type { Capability, ToolSurface } from '../capabilities/capability.ts'
 import { issuesText } from '../capabilities/issue-text.ts'
 
@@ -52,7 +52,7 @@ export function modelTool<Input extends z.ZodObject, Output>(capability: Capabil
     readOnly: surface.readOnly,
     timeoutMs: ({ input }) => surface.timeoutMs({ input: input as Given }),
     execute(call) {
-      const role = sessionRole(call.chatId, call.sessionId)
+      const role = callerRole(call.chatId, call.sessionId)
       const refusal = unavailableReason(capability, role)
       if (refusal !== undefined) {
         if (refusedForRole(capability, role)) noteRoleRefusal(call.sessionId, surface.name)

@@ -16,7 +16,7 @@ import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/ses
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
-import { sessionRole } from '../capabilities/availability.ts'
+import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from './model-tool.ts'
 
@@ -44,7 +44,7 @@ export const OfferFeedback = modelTool(
         timeoutMs: () => 10_000,
         async execute({ chatId, sessionId }): Promise<ToolResult<OfferFeedbackOutput>> {
           const refused = (reason: Refusal) => ok({ offered: false as const, reason })
-          if (sessionRole(chatId, sessionId) === 'task') return refused('background')
+          if (callerRole(chatId, sessionId) === 'task') return refused('background')
           if (offeredIn(await chatAsks().history(chatId, sessionId))) return refused('this-chat')
           const refusal = await recordFeedbackOffer(new Date())
           return refusal ? refused(refusal) : ok({ offered: true })

@@ -76,10 +76,10 @@ export function withHandOffResults(messages: ModelMessage[], results: HandOffRes
   })
 }
 
-/** What a stop writes on the calls that it cuts off, in the person's view. */
+/** What the stop of a person, or of a chat for its task, writes on the calls that it cuts off. */
 export const STOPPED_CALL_TEXT = 'This action was stopped by you.'
 
-/** The same for the model, which would otherwise take the stop for a failure and try again. */
+/** The same in words for the model, which would otherwise take the stop for a failure and try again. */
 export function withStoppedToolCallModelText(part: SessionMessagePart): SessionMessagePart {
   if (!isToolPart(part) || part.state !== 'output-error' || part.errorText !== STOPPED_CALL_TEXT) return part
   const errorText =

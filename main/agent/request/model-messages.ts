@@ -30,13 +30,17 @@ export async function toModelMessages(history: readonly SessionMessage[], option
   const read: ModelMessage[] = []
   let converted = 0
   for (const message of messages) {
-    const isReply = message.role === 'assistant'
-    const held = isReply ? known.replies.get(message) : undefined
-    const found = held ?? (await convert(isReply ? replyOf(message, notesOf) : wordsOf(message, notesOf), options.tools))
-    read.push(...found)
-    if (!isReply || held) continue
-    known.replies.set(message, found)
-    if (++converted % CONVERTED_AT_ONCE === 0) await setImmediate()
+    const notes = message.parts.map(notesOf)
+    // All that can differ from one reading to the next is which of its states are news there.
+    const told = notes.map(({ length }) => length).join()
+    let found = known.messages.get(message)
+    if (found?.told !== told) {
+      const shown = message.role === 'assistant' ? replyOf(message, notes) : wordsOf(message, notes)
+      found = { told, read: await convert(shown, options.tools) }
+      known.messages.set(message, found)
+      if (++converted % CONVERTED_AT_ONCE === 0) await setImmediate()
+    }
+    read.push(...found.read)
   }
   return withHandOffResults(read, results)
 }
@@ -48,16 +52,21 @@ const convert = (messages: Converted[], tools: ToolSet) => convertToModelMessage
  * What was read of messages and parts before: most of a long chat stays as it is. The same object stands for a stored
  * message, and for a part, until a record of it comes.
  */
-type ReadBefore = { notes: WeakMap<SessionMessagePart, string[]>; replies: WeakMap<SessionMessage, ModelMessage[]> }
+type ReadBefore = {
+  notes: WeakMap<SessionMessagePart, string[]>
+  messages: WeakMap<SessionMessage, { told: string; read: ModelMessage[] }>
+}
 const readWithTools = new WeakMap<ToolSet, ReadBefore>()
 
 function readBefore(tools: ToolSet): ReadBefore {
-  const known = readWithTools.get(tools) ?? { notes: new WeakMap(), replies: new WeakMap() }
+  const known = readWithTools.get(tools) ?? { notes: new WeakMap(), messages: new WeakMap() }
   readWithTools.set(tools, known)
   return known
 }
 
 type ReadNotes = (part: SessionMessagePart) => string[]
+/** The notes of a message, by the place of their part. */
+type Notes = readonly string[][]
 
 /** Reads parts in the order of the history: a state is told where it differs from the last one told. */
 function createNoteReader(options: NoteOptions, known: ReadBefore['notes']): ReadNotes {
@@ -78,11 +87,11 @@ function createNoteReader(options: NoteOptions, known: ReadBefore['notes']): Rea
 const textPart = (text: string): UIPart => ({ type: 'text', text })
 
 /** What a session begins with, the person's words and the notes that came with them or without any. */
-function wordsOf({ metadata, parts, role }: SessionMessage, notesOf: ReadNotes): Converted[] {
+function wordsOf({ metadata, parts, role }: SessionMessage, notes: Notes): Converted[] {
   const isContext = role === 'session-context'
-  const read = parts.flatMap((part): UIPart[] => {
+  const read = parts.flatMap((part, index): UIPart[] => {
     if (part.type === 'text') return textsOf(isContext ? part.text : personsWords(part.text))
-    return isSendableFile(part) ? [SessionMessagePart.toUIPart(part) as UIPart] : notesOf(part).map(textPart)
+    return isSendableFile(part) ? [SessionMessagePart.toUIPart(part) as UIPart] : notes[index].map(textPart)
   })
   return read.length ? [{ role: isContext ? (metadata.realRole ?? 'system') : 'user', parts: read }] : []
 }
@@ -96,7 +105,7 @@ const textsOf = (text: string) => (text.trim() ? [textPart(text)] : [])
  * A reply, with the notes of its request before it and what was noted on it since after it. One that failed
  * before it said anything never was, for the model: its notes go out again with the next attempt.
  */
-function replyOf({ parts }: SessionMessage, notesOf: ReadNotes): Converted[] {
+function replyOf({ parts }: SessionMessage, notes: Notes): Converted[] {
   const said = parts.flatMap((part): UIPart[] => {
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
@@ -106,12 +115,12 @@ function replyOf({ parts }: SessionMessage, notesOf: ReadNotes): Converted[] {
   const isReply = said.some(
     (part) => part.type === 'text' || part.type === 'file' || (isToolPart(part as { type: string }) && hasEnded(part as ToolPart)),
   )
-  const notes = (ofRequest: boolean): Converted[] =>
-    parts
-      .filter(({ type }) => (type === 'data-requestNote') === ofRequest)
-      .flatMap(notesOf)
+  const noted = (ofRequest: boolean): Converted[] =>
+    notes
+      .filter((_, index) => (parts[index].type === 'data-requestNote') === ofRequest)
+      .flat()
       .map((text) => ({ role: 'user', parts: [textPart(text)] }))
-  return [...(isReply ? [...notes(true), { role: 'assistant' as const, parts: said }] : []), ...notes(false)]
+  return [...(isReply ? [...noted(true), { role: 'assistant' as const, parts: said }] : []), ...noted(false)]
 }
 
 const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' || (state === 'output-available' && !preliminary)

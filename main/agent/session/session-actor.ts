@@ -147,6 +147,11 @@ export class SessionActor {
     return this.#state === 'running' && !this.#stopNotice
   }
 
+  /** The run is on its way out. One that the failsafe has ended stays ended, whatever held it up. */
+  #leave() {
+    if (this.#state === 'running') this.#state = 'ending'
+  }
+
   /** Ends the run. What waits now stays in the log unanswered. The first stop counts. */
   stop(notice: StopNotice, reason: AbortReason): void {
     if (this.#state === 'ended') return
@@ -176,7 +181,7 @@ export class SessionActor {
       this.#error = error instanceof Error ? error : new Error(String(error))
       capture(error, { chatId: this.chatId, sessionId: this.sessionId })
     }
-    this.#state = 'ending'
+    this.#leave()
     try {
       await this.#finish()
     } catch (error) {
@@ -199,7 +204,7 @@ export class SessionActor {
     while (!this.#stop.signal.aborted) {
       if (this.#queued.length) wasJudged = false
       if (!failed && !waits && ++steps > maxStepCount) {
-        this.#state = 'ending'
+        this.#leave()
         return this.#noteMaxSteps(maxStepCount)
       }
       const step = await this.#step(correction)
@@ -214,7 +219,7 @@ export class SessionActor {
         if (action.type === 'error') this.#error = action.error
         const mayAsk = action.type === 'retry' ? ++failed < MAX_ATTEMPT_COUNT : action.type === 'wait' && ++waits <= MAX_CAPACITY_WAITS
         if (!mayAsk) {
-          this.#state = 'ending'
+          this.#leave()
           return
         }
         const wait = action.type === 'wait' ? CAPACITY_WAIT_FACTOR * baseLLMRetryDelayMs : retryWait(failed, baseLLMRetryDelayMs)
@@ -240,7 +245,7 @@ export class SessionActor {
         if (correction) continue
       }
       if (!this.#hasMore) {
-        this.#state = 'ending'
+        this.#leave()
         return
       }
     }

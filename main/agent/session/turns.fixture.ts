@@ -21,7 +21,7 @@ import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-ne
 import { fetchModelsForProvider } from '../../providers/model-lists/fetch-models.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import type { Agent, OfSession, PrepareMessages, TurnStages } from '../contracts.ts'
-import { createWorkspaceActor, type WorkspaceActorInput } from './workspace-actor.ts'
+import { createWorkspaceActor, REQUIRED_PATHS, type WorkspaceActorInput } from './workspace-actor.ts'
 
 /** A tool as the run sees it: `execute` is the test's. */
 export type SmallTool = Pick<ToolContract, 'execute' | 'readOnly'> & { timeoutMs?: number }
@@ -91,18 +91,7 @@ export async function openTurns<Provider extends { address: string; stop: () => 
     ]),
   )
   const actor = createWorkspaceActor({
-    ...Object.fromEntries(
-      [
-        'pnpmBinPath',
-        'registryDir',
-        'runtimeDir',
-        'systemSkillsDir',
-        'userDataDir',
-        'uvBinPath',
-        'workFoldersDir',
-        'workspaceMachineDir',
-      ].map((name) => [name, place(name)]),
-    ),
+    ...Object.fromEntries(REQUIRED_PATHS.map((name) => [name, place(name)])),
     aiGatewayApp: createAIGatewayApp(),
     appVersion: '2.0.0',
     captureException: (error: unknown) => void errors.push(error),

@@ -18,6 +18,7 @@ import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
+import { STOP_FAILSAFE_MS } from './session-actor.ts'
 import { openTurns, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
@@ -166,6 +167,28 @@ test('what waits when the person stops stays unanswered, and a message after tha
   stop()
   expect((await turns.transcript()).map(textForMessage)).toEqual(['first', 'One', 'held', 'later', 'Yes?'])
   expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})
+
+test('a stopped run that something holds up ends once, and the next message has a run of its own', async () => {
+  const held = Promise.withResolvers<void>()
+  let begun = 0
+  await open({ stages: { hooks: [{ begins: () => (begun++ ? undefined : held.promise) }] } })
+  const done: string[] = []
+  const unsubscribe = publisher.subscribe('session.done', ({ notice }) => done.push(notice?.by ?? 'itself'))
+  await turns.say('first')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  turns.stop()
+  vi.advanceTimersByTime(STOP_FAILSAFE_MS)
+  vi.useRealTimers()
+  expect(turns.actor.sessionsOf(turns.chatId)).toEqual([])
+  turns.provider.answer({ parts: ['Yes ', wait(50), 'again.'] })
+  await turns.say('second')
+  held.resolve()
+  await turns.rest()
+  await wait(50)
+  unsubscribe()
+  expect(done).toEqual(['person', 'itself'])
+  expect((await turns.transcript()).map(textForMessage)).toEqual(['first', 'second', 'Yes again.'])
 })
 
 test('a call that finishes in the instant of the stop has one ending, a hundred times', async () => {

@@ -73,6 +73,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
   const heard = new Map<SessionId, readonly MessageId[]>()
 
   const start = (of: OfSession & Pick<SessionActorInput, 'model' | 'queuedMessages' | 'runRequested'>) => {
+    if (isClosing) return
     const actor = new SessionActor({
       baseLLMRetryDelayMs: BASE_LLM_RETRY_DELAY_MS,
       llmRequestChunkTimeoutMs: LLM_REQUEST_CHUNK_TIMEOUT_MS,
@@ -95,12 +96,12 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     if (heard.size > MAX_REMEMBERED) heard.delete(oldest)
     const queuedMessages = leftOver.filter(({ message }) => !actor.heard.includes(message.id))
     const model = queuedMessages.at(-1)?.model ?? runAgain
-    if (!model || isClosing || chatsBeingTrashed.has(chatId)) return
+    if (!model || chatsBeingTrashed.has(chatId)) return
     start({ chatId, model, queuedMessages, runRequested: runAgain !== undefined, sessionId: actor.sessionId })
   }
 
   const deliver = ({ chatId, sessionId }: OfSession, arrival: Arrival & { interrupt?: boolean }) => {
-    if (isClosing || chatsBeingTrashed.has(chatId)) return
+    if (chatsBeingTrashed.has(chatId)) return
     const live = findLiveSessionRef(sessionRefsByChatId, { chatId, sessionId })
     if (live) live.take(arrival)
     else if (!heard.get(sessionId)?.includes(arrival.message.id)) {
@@ -212,7 +213,8 @@ const sessionNamedBy = ({ id, sessionId }: { id: string; sessionId: string }): O
   sessionId: sessionId as SessionId,
 })
 
-const PATHS = [
+/** What a workspace cannot open without. */
+export const REQUIRED_PATHS = [
   'pnpmBinPath',
   'registryDir',
   'runtimeDir',
@@ -228,7 +230,7 @@ const OPTIONAL_PATHS = ['macHelperBinPath', 'mxcExecPath', 'outputDir', 'seatbel
 function checkedConfig(given: Omit<WorkspaceConfig, 'chatsDir' | 'legacyTasksDir'>, legacyTasks: boolean): WorkspaceConfig {
   const { rootDir } = given
   if (!path.isAbsolute(rootDir) || !existsSync(rootDir)) throw new Error(`${rootDir} is no workspace folder`)
-  for (const name of PATHS) {
+  for (const name of REQUIRED_PATHS) {
     if (typeof given[name] !== 'string' || !path.isAbsolute(given[name])) throw new Error(`${name} is not an absolute path`)
   }
   for (const name of OPTIONAL_PATHS) {

@@ -81,7 +81,8 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
   if (told) await told
   else {
     const failure = failureIn(signal, writer, answer)
-    const unwritten = await endWith(failure, failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
+    const wasCutOff = failure?.error.kind === 'aborted'
+    const unwritten = await endWith(failure, wasCutOff ? 'aborted' : failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
     // Nobody will read it, but the run must not go on as if the reply stood.
     if (unwritten && !failure) reply = { ...reply, metadata: { ...reply.metadata, ...failureOf(unwritten), finishReason: 'error' } }
   }

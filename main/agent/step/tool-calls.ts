@@ -8,6 +8,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { withTurnContext } from '../../agent-tools/call-context.ts'
+import { STOPPED_CALL_TEXT } from '../notes/hand-off.ts'
 import type { AbortReason } from './abort-reason.ts'
 
 // The calls that a reply made, run in the reply's order.
@@ -149,8 +150,8 @@ export async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGe
 /** Why a call ended that somebody cut off, as the transcript keeps it. */
 const STOPPED_BECAUSE: Record<AbortReason, string> = {
   // The note for the model tells a chat's stop of its task from the person's.
-  agent: 'This action was stopped by you.',
-  person: 'This action was stopped by you.',
+  agent: STOPPED_CALL_TEXT,
+  person: STOPPED_CALL_TEXT,
   app: 'This action was stopped because the app closed.',
   message: 'This action was stopped because a new message came in.',
   timeout: 'This action was stopped because it took too long.',

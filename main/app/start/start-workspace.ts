@@ -19,7 +19,6 @@ import { sendMessage } from '../../agent/send.ts'
 import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
 import { createTurnStages } from '../../agent/turn-stages.ts'
 import { writeWaitingWakes } from '../../agent/wakes/enqueue-wake.ts'
-import { startWakes } from '../../agent/wakes/start-wakes.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
@@ -111,7 +110,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       timeBootStepSync('startAgentCompletionNotifications', () =>
         stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
-      timeBootStepSync('startRun', () => stops.push(startRun(started, [startWakes, afterTurn, ...followers])))
+      timeBootStepSync('startRun', () => stops.push(startRun(started, [afterTurn, ...followers])))
       startedRun(started)
     } catch (error) {
       // The next start makes these anew, and two of one kind would each send a draft.

@@ -2,6 +2,7 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import {
   AIProviderConfigIdSchema,
   NewAIProviderConfigSchema,
+  publicAddress,
   type AIProviderConfig,
   type AIProviderConfigId,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
@@ -26,7 +27,7 @@ import { fetchCredits } from './services/credits.ts'
 export type ShownProviderConfig = Pick<AIProviderConfig, 'baseURL' | 'displayName' | 'id' | 'type'>
 
 const shown = ({ baseURL, displayName, id, type }: AIProviderConfig): ShownProviderConfig => ({
-  baseURL: baseURL?.replace(/(?<=^\w+:\/\/)[^/]*@/, ''),
+  baseURL: baseURL && publicAddress(baseURL),
   displayName,
   id,
   type,

@@ -220,6 +220,23 @@ test('a refused key is told without the key, and saved only when the person insi
   await expect(update({ displayName: 'Home' })).rejects.toMatchObject({ code: 'BAD_REQUEST', message: 'This provider was removed.' })
 })
 
+test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request can carry is quoted nowhere', async (type) => {
+  for (const apiKey of ['sk-secret\n-broken', 'sk-secret-\u0430']) {
+    const config = { type, apiKey, displayName: apiKey.slice(9) }
+    const refusal: unknown = await call(providerConfig.add, { config }, { context }).catch((error: unknown) => error)
+    expect(refusal).toMatchObject({ code: 'UNAUTHORIZED' })
+    await call(providerConfig.add, { config, skipValidation: true }, { context })
+    const saved = getAIProviderConfigs().at(-1)
+    if (!saved) throw new Error('Nothing was saved')
+    const listed = await fetchModelsForProvider(saved, { captureException, modelCache: diskModelCache })
+    const model = aiSDKForProviderConfig(saved, getWorkspaceServerURL())('gpt-6')
+    const reply = streamText({ model, prompt: 'Hello', maxRetries: 0, onError: () => {} })
+    const failure: unknown = await Promise.resolve(reply.text).catch((error: unknown) => error)
+    expect(everything([refusal, listed, failure, captured, logged])).not.toContain('sk-secret')
+  }
+  expect(provider.requests).toEqual([])
+})
+
 test('a window sees the models at once, and anew whenever a connection comes or goes', async () => {
   provider.models = ['gpt-6']
   const leaving = new AbortController()

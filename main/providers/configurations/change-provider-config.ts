@@ -25,17 +25,24 @@ export async function changeProviderConfig(
   const changed = applied(before, change)
   const refusal = whyNotChanged(before, changed, change)
   if (refusal) return refuse(refusal)
-  const isReachedAnew = changed.apiKey !== before.apiKey || baseURLWithDefault(changed) !== baseURLWithDefault(before)
-  if (isReachedAnew && !skipValidation) {
+  if (!isReachedAlike(changed, before) && !skipValidation) {
     const verified = await verify(changed)
     if (!verified.ok) return fail({ code: 'UNAUTHORIZED', message: verified.error.message, cause: verified.error })
   }
   // It may have been removed or changed while it was being checked.
   const now = find()
   if (!now) return refuse('This provider was removed.')
-  saveConnection(applied(now, change))
+  // What is saved must be what was checked: else the key of one window would go to the address of another.
+  if (!isReachedAlike(now, before)) return refuse('This provider was changed meanwhile. Try again.')
+  const changedNow = applied(now, change)
+  const clash = whyNotChanged(now, changedNow, change)
+  if (clash) return refuse(clash)
+  saveConnection(changedNow)
   return ok()
 }
+
+const isReachedAlike = (one: AIProviderConfig, other: AIProviderConfig) =>
+  one.apiKey === other.apiKey && baseURLWithDefault(one) === baseURLWithDefault(other)
 
 function applied(config: AIProviderConfig, { apiKey, baseURL, displayName }: ProviderConfigChange): AIProviderConfig {
   return {

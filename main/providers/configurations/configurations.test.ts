@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { AIProviderConfig, NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
@@ -8,9 +8,16 @@ import { publisher } from '../../base/publisher.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { platformConfigurations, registerAccountConfigurations } from './account-configurations.ts'
 import { addProviderConfig, type AddSteps } from './add-provider-config.ts'
+import { changeProviderConfig, type ProviderConfigChange } from './change-provider-config.ts'
 import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations.ts'
 import { openKeysForTest } from './key-protector.fixture.ts'
-import { getProviderConfigsStore, removeConnection, setConnectionEnabled, storedConnections } from './provider-configs-store.ts'
+import {
+  getProviderConfigsStore,
+  removeConnection,
+  saveConnection,
+  setConnectionEnabled,
+  storedConnections,
+} from './provider-configs-store.ts'
 
 let keys: ReturnType<typeof openKeysForTest>
 beforeEach(() => {
@@ -103,6 +110,41 @@ test('a connection that is switched off stays listed but serves nothing', async 
   expect(getAIProviderConfigs()).toHaveLength(1)
 })
 
+test('two windows that change one connection at once send no key where it was not entered for', async () => {
+  await add({ type: 'openai-compatible', apiKey: 'NOT_NEEDED', baseURL: 'http://nas/v1', displayName: 'NAS' })
+  await add({ ...openAI, displayName: 'Home' })
+  const [{ id }, home] = storedConnections()
+  const change = async (changes: ProviderConfigChange, meanwhile: () => unknown = () => {}, at = id) => {
+    const changed = await changeProviderConfig({ id: at, change: changes }, { verify: async () => ok(await meanwhile()) })
+    return changed.ok ? 'changed' : changed.error.message
+  }
+  const here = () => storedConnections().find((config) => config.id === id)
+  const elsewhere = { baseURL: 'http://other/v1' }
+  const again = 'This provider was changed meanwhile. Try again.'
+  expect(await change(elsewhere, () => change({ apiKey: 'sk-nas' }))).toBe(again)
+  expect(here()).toMatchObject({ apiKey: 'sk-nas', baseURL: 'http://nas/v1' })
+  expect(await change({ apiKey: 'sk-new' }, () => change({ ...elsewhere, apiKey: 'sk-other' }))).toBe(again)
+  expect(here()).toMatchObject({ apiKey: 'sk-other', ...elsewhere })
+  // Changes that don't meet are both kept; of two that give one name, the first.
+  expect(await change({ apiKey: 'sk-third' }, () => change({ displayName: 'Attic' }))).toBe('changed')
+  expect(here()).toMatchObject({ apiKey: 'sk-third', displayName: 'Attic' })
+  const clash = change({ apiKey: 'sk-4', displayName: 'Den' }, () => change({ displayName: 'Den' }, undefined, home.id))
+  expect(await clash).toBe('A provider named "Den" already exists.')
+})
+
+test('a connection that was being moved to the sealed file when the app ended is there once', async () => {
+  await add({ type: 'openai-compatible', apiKey: 'NOT_NEEDED', baseURL: 'http://nas/v1' })
+  const file = path.join(keys.machineDir, 'local-providers.json')
+  const before = readFileSync(file)
+  const [config] = storedConnections()
+  saveConnection({ ...config, apiKey: 'sk-nas' })
+  writeFileSync(file, before)
+  restart()
+  expect(storedConnections()).toMatchObject([{ apiKey: 'sk-nas' }])
+  removeConnection(config.id)
+  expect(storedConnections()).toEqual([])
+})
+
 test('without a keyring nothing is written, and saved keys come back once it opens', async () => {
   await add(openAI)
   const saved = readFileSync(keyFile(), 'utf8')
@@ -139,8 +181,9 @@ test('a server without a key needs no keyring, and stands among the others in th
   await add(openAI)
   keys.protector.isLocked = true
   expect(await add({ type: 'ollama', apiKey: 'NOT_NEEDED', displayName: 'Here' })).toBe('added')
-  const secretInAddress: NewAIProviderConfig = { type: 'lmstudio', apiKey: 'NOT_NEEDED', baseURL: 'http://me:secret@nas/v1' }
-  expect(await add(secretInAddress)).toContain('The keyring is locked.')
+  for (const baseURL of ['http://me:secret@nas/v1', 'me:secret@nas/v1', 'http://nas/v1?key=secret']) {
+    expect(await add({ type: 'lmstudio', apiKey: 'NOT_NEEDED', baseURL })).toContain('The keyring is locked.')
+  }
   restart()
   expect(names()).toEqual(['Here'])
   const [{ id }] = storedConnections()

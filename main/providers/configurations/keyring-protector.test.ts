@@ -62,6 +62,16 @@ test('a locked keyring costs no key, and is found again when it opens', async ()
   expect(protector.unseal(sealed)).toBe('key')
 })
 
+test('a keyring that fails once to open the lock is not taken for one that was reset', async () => {
+  const [keyring, folder] = [createKeyring(), newFolder()]
+  const sealed = (await open(keyring, folder)).seal('key')
+  const unseal = vi.spyOn(keyring, 'unseal').mockResolvedValueOnce(fail(new Error('The keyring did not answer in time')))
+  const protector = await open(keyring, folder)
+  expect(unseal.mock.calls.length).toBeGreaterThan(1)
+  expect(protector.unseal(sealed)).toBe('key')
+  expect(readdirSync(folder)).toEqual(['key-files.lock'])
+})
+
 test('after a reset of the keyring new keys can be saved, and the old lock is kept', async () => {
   const [keyring, folder] = [createKeyring(), newFolder()]
   const sealed = (await open(keyring, folder)).seal('key')

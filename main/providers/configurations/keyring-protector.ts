@@ -1,6 +1,7 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { linkSync, readFileSync, rmSync, writeFileSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/locked-text.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { logger } from '../../base/logger.ts'
 import type { KeyProtector } from './key-protector.ts'
@@ -16,8 +17,6 @@ export type Keyring = {
 const FILE_NAME = 'key-files.lock'
 /** A keyring that the person unlocks or installs is found at the next use after this pause. */
 const ASK_AGAIN_MS = 3_000
-const IV_BYTES = 12
-const TAG_BYTES = 16
 
 /**
  * A protector over a keyring that answers later than settings are read: the keyring locks one random
@@ -64,18 +63,8 @@ export function createKeyringProtector({
       if (Date.now() - askedAt > ASK_AGAIN_MS) void ask()
       return { ok: false, why: state.why }
     },
-    seal(text) {
-      const iv = randomBytes(IV_BYTES)
-      const cipher = createCipheriv('aes-256-gcm', key(), iv)
-      const locked = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
-      return Buffer.concat([iv, cipher.getAuthTag(), locked]).toString('base64')
-    },
-    unseal(sealed) {
-      const bytes = Buffer.from(sealed, 'base64')
-      const decipher = createDecipheriv('aes-256-gcm', key(), bytes.subarray(0, IV_BYTES), { authTagLength: TAG_BYTES })
-      decipher.setAuthTag(bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES))
-      return Buffer.concat([decipher.update(bytes.subarray(IV_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8')
-    },
+    seal: (text) => lockText(text, key()),
+    unseal: (sealed) => unlockText(sealed, key()),
   }
 }
 
@@ -86,13 +75,16 @@ async function openDataKey(keyring: Keyring, file: string): Promise<{ key: Buffe
   const opened = kept === undefined ? undefined : await keyring.unseal(kept)
   if (opened?.ok) return { key: Buffer.from(opened.value, 'base64') }
 
-  const key = randomBytes(32).toString('base64')
+  const key = randomBytes(KEY_BYTES).toString('base64')
   const sealed = await keyring.seal(key)
   if (!sealed.ok) return { why: sealed.error.message }
   if (kept !== undefined) {
     // Only a keyring that opens what it has just locked proves that the old key is lost, and not merely locked away.
     const proof = await keyring.unseal(sealed.value)
     if (!proof.ok) return { why: proof.error.message }
+    // It may have been locked, or late, only for the moment of the first try.
+    const again = await keyring.unseal(kept)
+    if (again.ok) return { key: Buffer.from(again.value, 'base64') }
     logger.warn('This computer’s keyring was reset: keys saved before can’t be read here any more')
     if (readKept(file) === kept) setAside(file)
   }

@@ -2,6 +2,7 @@ import {
   AI_GATEWAY_API_KEY_NOT_NEEDED,
   AIProviderConfigIdSchema,
   AIProviderConfigSchema,
+  publicAddress,
   type AIProviderConfig,
   type AIProviderConfigId,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
@@ -51,14 +52,15 @@ export const getProviderConfigsStore = (): ProviderConfigsStore => stores().seal
  * clear: they are there, and can be added, where no keyring is.
  */
 export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey' | 'baseURL'>): boolean {
-  const url = baseURL ? URL.parse(baseURL) : null
-  return apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED || !!(url?.username || url?.password || url?.search)
+  return apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED || (baseURL !== undefined && publicAddress(baseURL) !== baseURL)
 }
 
 /** Every connection that the person added, in the order added: their ids sort by time. */
 export function storedConnections(): AIProviderConfig[] {
   const { open, sealed } = stores()
-  return [...sealed.get('providers'), ...open.get('providers')].toSorted((one, other) => (one.id < other.id ? -1 : 1))
+  // One that was just being given a key when the app ended lies in both: the sealed one is the newer.
+  const byId = new Map([...open.get('providers'), ...sealed.get('providers')].map((config) => [config.id, config]))
+  return Array.from(byId.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
 }
 
 /** The ids of connections that are switched off, those of accounts among them. */
@@ -67,13 +69,15 @@ export function disabledConnections(): AIProviderConfigId[] {
   return [...sealed.get('disabled'), ...open.get('disabled')]
 }
 
-const homeOf = (id: AIProviderConfigId) =>
-  Object.values(stores()).find((store) => store.get('providers').some((config) => config.id === id))
+const homesOf = (id: AIProviderConfigId) => {
+  const { open, sealed } = stores()
+  return [sealed, open].filter((store) => store.get('providers').some((config) => config.id === id))
+}
 
 /** Keeps a connection, in the place of the one with its id. Throws where it holds a secret and there is no keyring. */
 export function saveConnection(config: AIProviderConfig) {
   const { open, sealed } = stores()
-  const before = homeOf(config.id)
+  const [before] = homesOf(config.id)
   const home = holdsSecret(config) ? sealed : (before ?? open)
   const others = home.get('providers')
   if (before === home) {
@@ -89,8 +93,7 @@ export function saveConnection(config: AIProviderConfig) {
 }
 
 export function removeConnection(id: AIProviderConfigId) {
-  const home = homeOf(id)
-  if (home) forget(home, id)
+  for (const home of homesOf(id)) forget(home, id)
 }
 
 function forget(store: ProviderConfigsStore, id: AIProviderConfigId) {
@@ -101,7 +104,10 @@ function forget(store: ProviderConfigsStore, id: AIProviderConfigId) {
 }
 
 export function setConnectionEnabled(id: AIProviderConfigId, enabled: boolean) {
-  const store = homeOf(id) ?? stores().sealed
-  const others = store.get('disabled').filter((other) => other !== id)
-  store.set('disabled', enabled ? others : [...others, id])
+  const { open, sealed } = stores()
+  const [home = sealed] = homesOf(id)
+  for (const store of [open, sealed]) {
+    const others = store.get('disabled').filter((other) => other !== id)
+    store.set('disabled', store === home && !enabled ? [...others, id] : others)
+  }
 }

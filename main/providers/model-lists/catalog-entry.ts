@@ -35,10 +35,13 @@ export function catalogEntry(config: AIProviderConfig, { created, ...listed }: L
   return addHeuristicTags(entry, config)
 }
 
+/** Seconds beyond this are milliseconds, as some servers count. */
+const LAST_SECOND = 100_000_000_000
+
 /** Servers that don't know a model's date say 0 or nothing. */
 function releaseOf(created: ListedModel['created']): Date | undefined {
   if (!created) return undefined
-  const date = new Date(typeof created === 'number' ? created * 1000 : created)
+  const date = new Date(typeof created === 'number' && created < LAST_SECOND ? created * 1000 : created)
   return Number.isNaN(date.getTime()) ? undefined : date
 }
 

@@ -1,5 +1,5 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
-import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { publicAddress, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { z } from 'zod'
@@ -16,9 +16,13 @@ export type ListRequest = {
 export type ListAnswer = Promise<Result<unknown, InstanceType<typeof TypedError.Fetch>>>
 
 /** Reads JSON from an address of the connection's provider, with the connection's key. */
-export function fetchWithKey(config: AIProviderConfig, url: string, { cache = true }: ListRequest = {}): ListAnswer {
+export async function fetchWithKey(config: AIProviderConfig, url: string, { cache = true }: ListRequest = {}): ListAnswer {
   const headers = new Headers({ accept: 'application/json', 'content-type': 'application/json' })
-  setProviderAuthHeaders(headers, config)
+  try {
+    setProviderAuthHeaders(headers, config)
+  } catch (cause) {
+    return fail(new TypedError.Fetch(`Failed to fetch from ${publicAddress(url)}`, { cause }))
+  }
   return fetchJson({ cache, headers, url })
 }
 

@@ -60,6 +60,12 @@ test('a list without dates, bare, and with an id that no address can hold is sti
   expect(captured).toHaveLength(1)
 })
 
+test('a date is read in seconds and, from servers that count so, in milliseconds', async () => {
+  answerLists({ data: [1_700_000_000, 1_700_000_000_000, 1e300, 0].map((created, index) => ({ id: `m${index}`, created })) })
+  const date = '2023-11-14T22:13:20.000Z'
+  expect((await listOf('openai')).map(({ releasedAt }) => releasedAt)).toEqual([date, date, undefined, undefined])
+})
+
 test('of the builds of one Anthropic model the latest stands for it', async () => {
   const model = (id: string, created_at: string) => ({ id, created_at, display_name: id })
   answerLists({ data: [model('claude-opus-5-20260101', '2026-01-01T00:00:00Z'), model('claude-opus-5-20260301', '2026-03-01T00:00:00Z')] })

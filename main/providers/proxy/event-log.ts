@@ -26,6 +26,8 @@ const SDK_EVENTS = new Set([
 ])
 const DISTINCT_EVENT_CAP = 50
 const RECENT_EVENT_COUNT = 10
+/** Pictures come as one event. Whatever is longer is held no further. */
+const MAX_EVENT_LENGTH = 64 * 1024 * 1024
 /** An event ends with a blank line. */
 const EVENT_END = /\r?\n\r?\n/g
 /** The longest event end, less the character that completes it. */
@@ -56,7 +58,7 @@ export class EventLog {
   readonly #decoder = new TextDecoder('utf-8', { ignoreBOM: true })
   readonly #encoder = new TextEncoder()
 
-  /** Answers the bytes of the events that this chunk completes. */
+  /** Answers the bytes of the events that this chunk completes. Throws for an event that does not end. */
   push(chunk: Uint8Array): Uint8Array<ArrayBuffer> | undefined {
     const text = this.#decoder.decode(chunk, { stream: true })
     const searched = this.#tail + text
@@ -66,6 +68,7 @@ export class EventLog {
     this.#tail = searched.slice(Math.max(end, searched.length - LONGEST_OPEN_END))
     if (!end) {
       this.#pending += text
+      if (this.#pending.length > MAX_EVENT_LENGTH) throw new Error('The provider sent an event that is too long')
       return undefined
     }
     // The end may lie wholly in what came before only as the part that this chunk completed.

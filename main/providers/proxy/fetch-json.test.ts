@@ -7,11 +7,12 @@ import { fetchJson } from './fetch-json.ts'
 let asked: string[] = []
 const server = createServer((incoming, outgoing) => {
   asked.push(`${incoming.url} ${String(incoming.headers['x-api-key'] ?? '-')}`)
-  if (incoming.url === '/refused') return outgoing.writeHead(403).end('no')
-  if (incoming.url === '/moved') return outgoing.writeHead(301, { location: `http://localhost:${port}/other` }).end()
+  if (incoming.url?.startsWith('/refused')) return outgoing.writeHead(403).end('no')
+  if (incoming.url === '/moved') return outgoing.writeHead(301, { location: movedTo || `http://localhost:${port}/other` }).end()
   outgoing.end(incoming.url === '/page' ? '<html>' : '{"models":[]}')
 })
 let port = 0
+let movedTo = ''
 beforeAll(async () => {
   await once(server.listen(0), 'listening')
   port = (server.address() as AddressInfo).port
@@ -41,14 +42,34 @@ test('failures are answers, remembered for a moment', async () => {
   expect(await read('/page')).toBe('gateway-fetch-error undefined Failed to fetch from http://127.0.0.1:0/page')
 })
 
-test('a password in an address is told nobody', async () => {
-  const answer = await fetchJson({ url: 'http://me:secret@127.0.0.1:1/v1/models', headers: new Headers() })
-  const error = answer.ok ? undefined : answer.error
-  expect(`${error?.message}: ${String(error?.cause)}`).toBe(
-    'Failed to fetch from http://127.0.0.1:1/v1/models: Error: This connection has no valid base URL',
-  )
+test.each(['http://me:secret@127.0.0.1:1/v1', 'http://secret@127.0.0.1:1/v1', 'http:/me:secret@127.0.0.1:1/v1', 'me:secret@127.0.0.1/v1'])(
+  'what signs in within the address %s is told nobody',
+  async (base) => {
+    const answer = await fetchJson({ url: `${base}/models`, headers: new Headers() })
+    const error = answer.ok ? undefined : answer.error
+    expect(`${error?.message}: ${String(error?.cause)}`).toMatch(
+      /^Failed to fetch from .*127\.0\.0\.1(?::1)?\/v1\/models: Error: This connection has no valid base URL$/,
+    )
+    expect(error?.message).not.toContain('secret')
+  },
+)
+
+test('a key in the query of an address is told nobody', async () => {
+  const answer = await fetchJson({ url: `http://127.0.0.1:${port}/refused?key=secret/models`, headers: new Headers() })
+  expect(answer.ok || answer.error.message).not.toContain('secret')
 })
 
 test('a list that moved to another host is read there without the key', async () => {
   expect([await read('/moved'), asked]).toEqual([{ models: [] }, ['/moved k', '/other -']])
 })
+
+test.each(['http://me:secret@localhost/other', 'data:application/json,{}', 'ftp://localhost/other'])(
+  'a list that moved to %s is not read there',
+  async (location) => {
+    movedTo = location
+    const answer = await fetchJson({ url: `http://127.0.0.1:${port}/moved`, headers: new Headers(), cache: false })
+    const cause = answer.ok ? 'read' : String(answer.error.cause)
+    expect(cause).toContain('sent the request on to')
+    expect(cause).not.toContain('secret')
+  },
+)

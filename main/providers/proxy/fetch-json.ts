@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import { publicAddress } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { readText } from './read-text.ts'
 import { sendToProvider } from './send-to-provider.ts'
@@ -31,7 +32,7 @@ export async function fetchJson({ cache = true, headers, url }: Request): Promis
 }
 
 async function read(url: string, headers: Headers): Promise<Answer> {
-  const shown = url.replace(/(?<=^\w+:\/\/)[^/]*@/, '')
+  const shown = publicAddress(url)
   try {
     const response = await sendToProvider({ url, headers, method: 'GET', signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
     if (!response.ok) {

@@ -9,32 +9,40 @@ const CLIENT_HEADERS = ['x-client-name', 'x-client-version', 'x-client-platform'
 /** They speak of one connection, or of a body as it was encoded on it, and not of the message. */
 const CONNECTION_HEADERS = ['connection', 'keep-alive', 'proxy-connection', 'te', 'trailer', 'transfer-encoding', 'upgrade']
 
-/** Puts a connection's credentials in the place of any others. */
+/** Puts a connection's credentials in the place of any others. Throws for a key that no request can carry. */
 export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<AIProviderConfig, 'apiKey' | 'type'>) {
   removeKeys(headers)
   if (apiKey === AI_GATEWAY_API_KEY_NOT_NEEDED) return
-  const asBearer = () => headers.set('authorization', `Bearer ${apiKey}`)
+  const key = sendableKey(apiKey)
+  const asBearer = () => headers.set('authorization', `Bearer ${key}`)
   switch (type) {
     case 'anthropic':
-      headers.set('x-api-key', apiKey)
+      headers.set('x-api-key', key)
       headers.set('anthropic-version', '2023-06-01')
       return
     case 'google':
-      headers.set('x-goog-api-key', apiKey)
+      headers.set('x-goog-api-key', key)
       return
     case 'minimax':
       asBearer()
-      headers.set('x-api-key', apiKey)
+      headers.set('x-api-key', key)
       return
     case 'opencode-go':
     case 'opencode-zen':
       asBearer()
-      headers.set('x-api-key', apiKey)
-      headers.set('x-goog-api-key', apiKey)
+      headers.set('x-api-key', key)
+      headers.set('x-goog-api-key', key)
       return
     default:
       asBearer()
   }
+}
+
+/** Pasted keys bring blanks along. Any other stray character is refused here: the refusal of `Headers` would quote the key. */
+function sendableKey(apiKey: string): string {
+  const key = apiKey.trim()
+  if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new Error('This API key has a character that no key can have. Enter it again.')
+  return key
 }
 
 export function removeKeys(headers: Headers) {

@@ -42,6 +42,23 @@ test('a whole reply passes unchanged wherever it is cut', async () => {
   }
 })
 
+test('a provider that goes on without an event, or without output, fills no memory', async () => {
+  const piece = new TextEncoder().encode('x'.repeat(1024 * 1024))
+  const waiting = new TextEncoder().encode(event('response.in_progress', { text: 'x'.repeat(1024 * 1024) }))
+  for (const chunk of [piece, waiting]) {
+    let sent = 0
+    const body = new ReadableStream<Uint8Array>({
+      pull(controller) {
+        if (sent++ < 300) controller.enqueue(chunk)
+        else controller.close()
+      },
+    })
+    const send = async () => new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+    await guardResponsesStream({ send, onEndedEarly: () => {}, signal: new AbortController().signal })
+    expect(sent).toBeLessThan(100)
+  }
+})
+
 test('a reply that ends before any output is asked for once more', async () => {
   const { text, reports } = await guard([streamed(CREATED), streamed(CREATED + DELTA + COMPLETED)])
   expect(text).toBe(CREATED + DELTA + COMPLETED)

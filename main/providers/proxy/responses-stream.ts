@@ -1,7 +1,13 @@
 import { EventLog, parseServerSentEvents, type StreamSummary } from './event-log.ts'
+import { readText } from './read-text.ts'
 
 export const STREAM_ENDED_EARLY_CODE = 'stream_ended_early'
 const STREAM_ENDED_EARLY_MESSAGE = 'The provider ended its reply before it was complete.'
+
+/** How much is kept back while a reply has no output yet. */
+const MAX_HELD_BYTES = 16 * 1024 * 1024
+/** How long a reply may be that the client wants in one piece. */
+const MAX_COLLAPSED_BYTES = 128 * 1024 * 1024
 
 /** "ended-early": the body ended without the event that closes a response. */
 type RelayEnd = 'canceled' | 'completed' | 'ended-early' | 'failed'
@@ -43,7 +49,7 @@ export async function guardResponsesStream({
   if (!isEventStream(response)) return response
   const opened = await openStream(response.body, signal)
   if (signal.aborted) return relay(response, opened, () => {})
-  if (opened.log.pastLifecycle || 'thrown' in opened) {
+  if (opened.reader || 'thrown' in opened) {
     return relay(response, opened, (how, log) => {
       if (how === 'ended-early') onEndedEarly({ first: log.summary() })
     })
@@ -70,7 +76,7 @@ export async function guardResponsesStream({
 const isEventStream = (response: Response): response is Response & { body: ReadableStream<Uint8Array> } =>
   response.body !== null && (response.headers.get('content-type') ?? '').startsWith('text/event-stream')
 
-/** Reads until output begins, or until the body is over. */
+/** Reads until output begins, or until the body is over or too long to be kept back. */
 export async function openStream(body: ReadableStream<Uint8Array>, signal: AbortSignal): Promise<OpenedStream> {
   const reader = body.getReader()
   // A body that failed meanwhile can't be cancelled, and need not be.
@@ -80,7 +86,7 @@ export async function openStream(body: ReadableStream<Uint8Array>, signal: Abort
   const log = new EventLog()
   const held: Uint8Array<ArrayBuffer>[] = []
   try {
-    while (!log.pastLifecycle) {
+    for (let heldBytes = 0; !log.pastLifecycle && heldBytes < MAX_HELD_BYTES;) {
       const { done, value } = await reader.read()
       if (done) {
         log.end()
@@ -88,9 +94,11 @@ export async function openStream(body: ReadableStream<Uint8Array>, signal: Abort
       }
       const events = log.push(value)
       if (events) held.push(events)
+      heldBytes += events?.length ?? 0
     }
     return { held, log, reader, signal }
   } catch (thrown) {
+    cancel()
     return { held, log, signal, thrown }
   }
 }
@@ -133,6 +141,8 @@ export function relay(upstream: Response, opened: OpenedStream, onEnd: (how: Rel
             if (events) return controller.enqueue(events)
           }
         } catch (error) {
+          // It may still be open, when it was its content that could not be used.
+          reader.cancel(error).catch(() => {})
           return fail(controller, error)
         }
         log.end()
@@ -165,7 +175,7 @@ function endedEarlyEvent(log: EventLog): Uint8Array {
 export async function collapseResponsesStream(upstream: Response): Promise<Response> {
   if (!upstream.ok || !upstream.body) return upstream
   const output: unknown[] = []
-  for (const event of parseServerSentEvents(await upstream.text())) {
+  for (const event of parseServerSentEvents(await readText(upstream, MAX_COLLAPSED_BYTES))) {
     const response = event.response as { error?: unknown } | undefined
     switch (event.type) {
       case 'response.output_item.done':

@@ -18,8 +18,7 @@ export type ProviderRequest = {
  */
 export async function sendToProvider({ body, headers, method, signal, url }: ProviderRequest): Promise<Response> {
   let address = URL.parse(url)
-  // Named here in our own words: the client's would quote the address with its password.
-  if (!address || address.password) throw new Error('This connection has no valid base URL')
+  if (!address || !isPlain(address)) throw new Error('This connection has no valid base URL')
   const carried = new Headers(headers)
   for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
     const response: Response = await reach(address, { body, headers: carried, method, signal, redirect: 'manual', duplex: 'half' })
@@ -27,14 +26,17 @@ export async function sendToProvider({ body, headers, method, signal, url }: Pro
     if (!location) return response
     await response.body?.cancel()
     const next: URL | null = URL.parse(location, address.href)
-    if (!next || (method !== 'GET' && method !== 'HEAD')) {
-      throw new Error(`${address.host} sent the request on to ${next?.host ?? 'another address'}. Check the connection's base URL.`)
+    if (!next || !isPlain(next) || (method !== 'GET' && method !== 'HEAD')) {
+      throw new Error(`${address.host} sent the request on to ${next?.host || 'another address'}. Check the connection's base URL.`)
     }
     if (next.origin !== address.origin) removeKeys(carried)
     address = next
   }
   throw new Error(`${address.host} sent the request on too often`)
 }
+
+/** Asked before the client is, which would quote an address with its password, and read addresses that hold their own answer. */
+const isPlain = ({ password, protocol, username }: URL) => /^https?:$/.test(protocol) && !username && !password
 
 async function reach(address: URL, init: RequestInit & { duplex: 'half' }): Promise<Response> {
   try {

@@ -119,6 +119,11 @@ test('only model clients of this process get through', async () => {
   ])
 })
 
+test('once the server is closed nobody is sent to its port, which another program may take', () => {
+  stop()
+  expect(getWorkspaceServerURL).toThrow('The workspace server is not listening')
+})
+
 test('a packed answer is passed on piece by piece, unpacked', async () => {
   const received: string[] = []
   provider.answer = async (outgoing) => {

@@ -6,7 +6,7 @@ import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { AI_GATEWAY_API_PATH, gatewayContext, type GatewayEnv } from './gateway-context.ts'
 import { createLoopbackGuard } from './guards.ts'
 import { listenWithPortFallback } from './listen-with-port-fallback.ts'
-import { setWorkspaceServerPort } from './server-url.ts'
+import { forgetWorkspaceServerPort, setWorkspaceServerPort } from './server-url.ts'
 
 const DEFAULT_APPS_SERVER_PORT = 17_180
 
@@ -41,6 +41,7 @@ export const workspaceServerLogic = fromCallback<{ type: string }, WorkspaceServ
   listenWithPortFallback({ basePort: DEFAULT_APPS_SERVER_PORT, listen }).then(
     ({ port, server }) => {
       stop = () => {
+        forgetWorkspaceServerPort(port)
         server.close()
         server.closeAllConnections()
       }

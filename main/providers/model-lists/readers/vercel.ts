@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto'
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { getModelFeatures } from '@tesselwick/ai-gateway/lib/model-features.ts'
-import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { createGateway } from 'ai'
 import { apiURL } from '../../proxy/addresses.ts'
+import { setProviderAuthHeaders } from '../../proxy/headers.ts'
 import { readText } from '../../proxy/read-text.ts'
 import { sendToProvider } from '../../proxy/send-to-provider.ts'
 import { catalogEntry } from '../catalog-entry.ts'
@@ -41,11 +42,14 @@ async function availableModels(config: AIProviderConfig): Promise<Result<Gateway
   if (kept) return ok(kept)
   const signal = AbortSignal.timeout(TIME_LIMIT_MS)
   const gateway = createGateway({
-    apiKey: config.apiKey,
+    // The adapter would quote a key that it can't send.
+    apiKey: AI_GATEWAY_API_KEY_NOT_NEEDED,
     baseURL,
     async fetch(url, init) {
       const request = new Request(url, init)
-      const response = await sendToProvider({ url: request.url, headers: request.headers, method: request.method, signal })
+      const headers = new Headers(request.headers)
+      setProviderAuthHeaders(headers, config)
+      const response = await sendToProvider({ url: request.url, headers, method: request.method, signal })
       return new Response(await readText(response, MAX_ANSWER_BYTES), response)
     },
   })

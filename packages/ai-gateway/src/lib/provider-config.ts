@@ -33,6 +33,11 @@ export function baseURLWithDefault({ baseURL, type }: Pick<AIProviderConfig, 'ba
   return (baseURL?.trim() || getProviderMetadata(type).api.defaultBaseURL).replace(/\/+$/, '')
 }
 
+/** An address as it may be shown and logged: without what signs in to it, before the host or in the query. */
+export function publicAddress(address: string): string {
+  return address.replace(/^(\s*[a-z][\w+.-]*:[/\\]+)?[^/\\]*@/i, '$1').replace(/[?#].*$/s, '')
+}
+
 /** The name a person knows a connection by. */
 export function connectionName({ displayName, type }: Pick<AIProviderConfig, 'displayName' | 'type'>): string {
   return displayName?.trim() || getProviderMetadata(type).name

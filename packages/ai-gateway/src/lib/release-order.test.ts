@@ -77,6 +77,14 @@ test('a model names the listed one that replaced it', () => {
   })
 })
 
+test('a list of thousands of releases of one line is read in little time', () => {
+  const models = Array.from({ length: 20_000 }, (_, index) => listedModel(`gpt-5.${index}`))
+  const started = performance.now()
+  const replaced = markReplacedModels(models)
+  expect(performance.now() - started).toBeLessThan(2000)
+  expect([replaced[0].replacedBy, replaced.at(-1)?.replacedBy]).toEqual(['gpt-5.19999', undefined])
+})
+
 test("a tier's newest release is found without naming it", () => {
   const models = ['gpt-5.6-luna', 'gpt-6-luna', 'gpt-6-sol', 'x-luna'].map((id) => listedModel(id))
   expect(newestOfTiers(models, ['terra', 'luna', 'sol'])?.canonicalId).toBe('gpt-6-luna')

@@ -96,22 +96,21 @@ function readGenerationByFamily(releases: readonly ModelRelease[]): Map<string, 
 
 /** Names on each model the listed one that replaced it, whether or not either is recommended. */
 export function markReplacedModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
-  const bySeries = new Map<string, { model: AIGatewayModel; release: ModelRelease }[]>()
-  const releases = models.map((model) => {
-    const release = model.author === OUR_MODELS.author ? undefined : readModelRelease(model.canonicalId)
-    if (release) bySeries.set(release.series, [...(bySeries.get(release.series) ?? []), { model, release }])
-    return release
-  })
-  return models.map((model, index) => {
-    const release = releases[index]
+  const releases = models.map((model) => ({
+    model,
+    release: model.author === OUR_MODELS.author ? undefined : readModelRelease(model.canonicalId),
+  }))
+  const bySeries = Map.groupBy(releases, ({ release }) => release?.series)
+  /** The latest first; of one version, the one that hedges least. */
+  const latestFirst = (one?: ModelRelease, other?: ModelRelease) =>
+    one && other ? compareVersions(other.version, one.version) || one.qualifierCount - other.qualifierCount : 0
+  for (const series of bySeries.values()) series.sort((one, other) => latestFirst(one.release, other.release))
+
+  return releases.map(({ model, release }) => {
     if (!release) return model
-    let best: { model: AIGatewayModel; release: ModelRelease } | undefined
-    for (const other of bySeries.get(release.series) ?? []) {
-      if (compareVersions(other.release.version, release.version) <= 0 || other.release.qualifierCount > release.qualifierCount) continue
-      const ahead = best ? compareVersions(other.release.version, best.release.version) : 1
-      if (!best || ahead > 0 || (ahead === 0 && other.release.qualifierCount < best.release.qualifierCount)) best = other
-    }
-    return best ? { ...model, replacedBy: best.model.canonicalId } : model
+    const latest = bySeries.get(release.series)?.find((other) => other.release && other.release.qualifierCount <= release.qualifierCount)
+    const isReplaced = latest?.release && compareVersions(latest.release.version, release.version) > 0
+    return isReplaced ? { ...model, replacedBy: latest.model.canonicalId } : model
   })
 }
 

@@ -1,8 +1,9 @@
-import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { createRequire } from 'node:module'
 import type { AsyncEntry } from '@napi-rs/keyring'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System } from '../types/system.ts'
+import { KEY_BYTES, lockText, unlockText } from './locked-text.ts'
 
 /** What is used of the system's keyring: texts by name. */
 export type Keyring = {
@@ -14,8 +15,6 @@ export type Keyring = {
 const CURRENT = 'current key'
 /** The keyring may ask the person to unlock it first. */
 const ANSWER_WITHIN_MS = 120_000
-const IV_BYTES = 12
-const TAG_BYTES = 16
 const SEALED = /^1\.([\w-]+)\.([\w+/=]+)$/
 
 /**
@@ -39,6 +38,8 @@ export function createSealing({
     const text = await inTime(keyring().read(appName, `key ${id}`))
     if (text === null) return undefined
     const key = Buffer.from(text, 'base64')
+    // An entry that something else wrote over is as good as lost.
+    if (key.length !== KEY_BYTES) return undefined
     keys.set(id, key)
     return key
   }
@@ -48,7 +49,7 @@ export function createSealing({
     const known = current === null ? undefined : await keyOf(current)
     if (current !== null && known) return { id: current, key: known }
     const id = randomUUID()
-    const key = randomBytes(32)
+    const key = randomBytes(KEY_BYTES)
     await inTime(keyring().write(appName, `key ${id}`, key.toString('base64')))
     await inTime(keyring().write(appName, CURRENT, id))
     keys.set(id, key)
@@ -72,27 +73,22 @@ export function createSealing({
     seal: (secret) =>
       asking(async () => {
         const { id, key } = await currentKey()
-        const iv = randomBytes(IV_BYTES)
-        const cipher = createCipheriv('aes-256-gcm', key, iv)
-        const locked = Buffer.concat([cipher.update(secret, 'utf8'), cipher.final()])
-        return ok(`1.${id}.${Buffer.concat([iv, cipher.getAuthTag(), locked]).toString('base64')}`)
+        return ok(`1.${id}.${lockText(secret, key)}`)
       }),
     unseal: (sealed) =>
       asking(async () => {
         const [, id, text] = SEALED.exec(sealed) ?? []
         const key = id === undefined ? undefined : await keyOf(id)
-        const value = key && open(Buffer.from(text, 'base64'), key)
+        const value = key && open(text, key)
         return value === undefined ? fail(new Error('This was not locked by this computer’s keyring.')) : ok(value)
       }),
   }
 }
 
 /** Nothing for a text that was changed or locked with another key. */
-function open(bytes: Buffer, key: Buffer): string | undefined {
+function open(text: string, key: Buffer): string | undefined {
   try {
-    const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, IV_BYTES), { authTagLength: TAG_BYTES })
-    decipher.setAuthTag(bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES))
-    return Buffer.concat([decipher.update(bytes.subarray(IV_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8')
+    return unlockText(text, key)
   } catch {
     return undefined
   }

@@ -220,6 +220,17 @@ test('the keyring opens what any process sealed with it, and nothing else', asyn
   expect([await open().sealing(), await open().unseal(sealed[0]), await open().seal('x')]).toEqual([locked, locked, locked])
 })
 
+test('where the keyring lost or garbled its key, new secrets can be sealed', async () => {
+  const keyring = createKeyring()
+  const open = () => systemWith({}, { platform: 'linux', keyring: () => keyring }).system
+  for (const damage of ['', 'AAAA']) {
+    const lost = unwrap(await open().seal('old'))
+    for (const name of keyring.texts.keys()) if (name.includes(' key ')) keyring.texts.set(name, damage)
+    expect((await open().unseal(lost)).ok).toBe(false)
+    expect(unwrap(await open().unseal(unwrap(await open().seal('new'))))).toBe('new')
+  }
+})
+
 test('a sleep and a change of the screens are told', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

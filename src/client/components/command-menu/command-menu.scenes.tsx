@@ -79,7 +79,13 @@ function Desk() {
   const { data: chats } = useQuery(chatListOptions)
   const say = (words: string) => setSaid((before) => [...before, words])
   useEffect(installKeyboardHome, [])
-  useWindowCommands({ back: () => say('back'), forward: () => say('forward'), search: () => say('search'), openScreen: say })
+  useWindowCommands({
+    back: () => say('back'),
+    forward: () => say('forward'),
+    search: () => say('search'),
+    hasScreen: () => true,
+    openScreen: say,
+  })
   return (
     <WindowContext value={{ openPage: say, openPath: say, openScreen: say }}>
       <ShellContext value={{ goToPlace: say }}>

@@ -29,7 +29,13 @@ afterEach(() => {
 
 function press(chord: OwnChordId) {
   const appTabs = createAppTabs(store, { openWindow: () => {}, reopenClosedWindow: async () => false })
-  const handlers = { back: say('back'), forward: say('forward'), search: say('search'), openScreen: (href: string) => void said.push(href) }
+  const handlers = {
+    back: say('back'),
+    forward: say('forward'),
+    search: say('search'),
+    hasScreen: () => true,
+    openScreen: (href: string) => void said.push(href),
+  }
   const actions = windowActions({ appTabs, handlers, store })
   runWindowChord(chord, {
     ...actions,

@@ -23,7 +23,7 @@ export type WindowActions = {
   find: () => void
   findAgain: (isForward: boolean) => void
   openSettings: () => void
-  showActivity: () => void
+  showActivity: () => unknown
   zoom: (command: 'zoomIn' | 'zoomOut' | 'zoomReset') => void
 }
 

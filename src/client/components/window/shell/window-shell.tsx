@@ -57,6 +57,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     forward: () => router.history.forward(),
     search: toggleCommandMenu,
     openScreen: openers.openScreen,
+    hasScreen: (path) => Object.hasOwn(router.routesByPath, path),
   })
   useKeyboardHome(`${tab.id} ${tab.pathname}`)
   usePageContextMenu(menu.show, window)

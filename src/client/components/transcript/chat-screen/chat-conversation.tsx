@@ -192,7 +192,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
         {isArchived ? (
           <ArchivedFoot chatId={chatId} />
         ) : (
-          <div className="shrink-0 pt-2 pb-4" data-slot="chat-foot">
+          <div className="shrink-0 pt-2 pb-4" data-composer-column data-slot="chat-foot">
             <FocusReplyBoxContext value={focusReplyBox}>
               <PermissionAsksFoot chatId={chatId} />
               <QuestionDock dock={questions.dock} />

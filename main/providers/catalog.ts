@@ -3,6 +3,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { publisher } from '../base/publisher.ts'
 import { getAIProviderConfigs } from './configurations/configurations.ts'
+import { connectionsReadable } from './configurations/provider-configs-store.ts'
 import { fetchModelResultsForProviders, type FailedModelList } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
 
@@ -17,6 +18,7 @@ export async function* liveCatalog(signal?: AbortSignal): AsyncGenerator<Catalog
 }
 
 async function* catalogs(signal?: AbortSignal) {
+  await connectionsReadable()
   const known = knownCatalog()
   if (known) yield known
   yield* liveRead({ changes: [onProviderConfigUpdate], read: readCatalog, signal })
@@ -24,8 +26,9 @@ async function* catalogs(signal?: AbortSignal) {
 
 function knownCatalog(): Catalog | undefined {
   const lists = getAIProviderConfigs().map(({ cacheIdentifier }) => diskModelCache.read(cacheIdentifier))
-  // With a list missing, its models would look gone.
-  return lists.includes(undefined) ? undefined : { errors: [], models: lists.flatMap((list) => list ?? []) }
+  // A connection without a list never had a model that a chat could have taken. With none at all, every model would look gone.
+  const isKnown = !lists.length || lists.some((list) => list)
+  return isKnown ? { errors: [], models: lists.flatMap((list) => list ?? []) } : undefined
 }
 
 async function readCatalog(): Promise<Catalog> {

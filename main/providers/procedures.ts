@@ -15,7 +15,13 @@ import { liveCatalog, onProviderConfigUpdate } from './catalog.ts'
 import { addProviderConfig, type AddRefusal } from './configurations/add-provider-config.ts'
 import { changeProviderConfig } from './configurations/change-provider-config.ts'
 import { getAllAIProviderConfigs } from './configurations/configurations.ts'
-import { disabledConnections, removeConnection, setConnectionEnabled, storedConnections } from './configurations/provider-configs-store.ts'
+import {
+  connectionsReadable,
+  disabledConnections,
+  removeConnection,
+  setConnectionEnabled,
+  storedConnections,
+} from './configurations/provider-configs-store.ts'
 import { verifyAPIKey } from './configurations/verify-key.ts'
 import { setDefaultModel } from './default-model.ts'
 import { liveDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
@@ -33,6 +39,10 @@ const shown = ({ baseURL, displayName, id, type }: AIProviderConfig): ShownProvi
   type,
 })
 const listProviderConfigs = () => storedConnections().map(shown)
+async function* liveProviderConfigs(signal?: AbortSignal) {
+  await connectionsReadable()
+  yield* liveRead({ changes: [onProviderConfigUpdate], read: listProviderConfigs, signal })
+}
 
 /** Refusals that a form shows; past `UNAUTHORIZED` the person may go by saving without the check. */
 const refusing = procedure.errors({ BAD_REQUEST: {}, UNAUTHORIZED: {} })
@@ -83,7 +93,7 @@ export const providerConfig = {
   list: procedure.handler(listProviderConfigs),
   live: {
     disabled: procedure.handler(({ signal }) => liveRead({ changes: [onProviderConfigUpdate], read: disabledConnections, signal })),
-    list: procedure.handler(({ signal }) => liveRead({ changes: [onProviderConfigUpdate], read: listProviderConfigs, signal })),
+    list: procedure.handler(({ signal }) => liveProviderConfigs(signal)),
   },
   metadata: { list: procedure.handler(() => PROVIDER_METADATA) },
   remove: procedure.input(byId).handler(({ input }) => removeConnection(input.id)),

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { call } from '@orpc/server'
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
@@ -13,7 +14,8 @@ import type { ProcedureContext } from '../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { registerAccountConfigurations, type AccountKind } from './configurations/account-configurations.ts'
 import { getAIProviderConfigs } from './configurations/configurations.ts'
-import { openKeysForTest } from './configurations/key-protector.fixture.ts'
+import { createMemoryProtector, openKeysForTest } from './configurations/key-protector.fixture.ts'
+import { installKeyProtector } from './configurations/key-protector.ts'
 import { aiSDKForProviderConfig } from './clients/client-maker.ts'
 import { fetchAISDKModel } from './fetch-model.ts'
 import { fetchModelsForProvider } from './model-lists/fetch-models.ts'
@@ -235,6 +237,40 @@ test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request
     expect(everything([refusal, listed, failure, captured, logged])).not.toContain('sk-secret')
   }
   expect(provider.requests).toEqual([])
+})
+
+test('at start the known models are there although one server is silent, and no key reads as gone while the keyring is slow', async () => {
+  provider.models = ['gpt-6']
+  const config = await connect(KINDS[1], 'sk-secret-a')
+  await fetchModelsForProvider(config, { captureException, modelCache: diskModelCache })
+  const silent = Promise.withResolvers<RawAnswer>()
+  provider.answerWhen(
+    ({ path: at }) => at.includes('nas'),
+    () => silent.promise,
+  )
+  const nas = { type: 'openai-compatible', apiKey: 'sk-secret-b', baseURL: 'http://nas/v1', displayName: 'NAS' } as const
+  await call(providerConfig.add, { config: nas, skipValidation: true }, { context })
+
+  const keyring = Object.assign(createMemoryProtector(), { isLocked: true, ready: wait(50) })
+  installKeyProtector(keyring)
+  openWorkspace(path.join(machineDir, 'another'))
+  getAIProviderConfigs()
+  openWorkspace(machineDir)
+  void keyring.ready.then(() => (keyring.isLocked = false))
+  const leaving = new AbortController()
+  const options = { context, signal: leaving.signal }
+  const [connections, catalogs] = await Promise.all([
+    call(providerConfig.live.list, undefined, options),
+    call(gateway.models.live.list, undefined, options),
+  ])
+  const late = setTimeout(() => silent.resolve({ status: 500 }), 3_000)
+  const [seen, listed] = await Promise.all([connections.next(), catalogs.next()])
+  clearTimeout(late)
+  expect(listed.value?.errors).toEqual([])
+  expect(seen.value).toHaveLength(2)
+  expect(listed.value?.models.map(({ canonicalId }) => canonicalId)).toEqual(['gpt-6'])
+  leaving.abort()
+  silent.resolve({ status: 500 })
 })
 
 test('a window sees the models at once, and anew whenever a connection comes or goes', async () => {

@@ -3,6 +3,8 @@
  * start, made from the system's keyring; without a keyring nothing is ever written in the clear.
  */
 export type KeyProtector = {
+  /** Settles once the keyring has answered for the first time, which may take a person. */
+  ready?: Promise<void>
   available(): { ok: true } | { ok: false; why: string }
   /** Throws while not available. */
   seal(text: string): string

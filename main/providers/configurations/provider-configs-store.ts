@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import {
   AI_GATEWAY_API_KEY_NOT_NEEDED,
   AIProviderConfigIdSchema,
@@ -10,6 +12,7 @@ import { z } from 'zod'
 import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { keyProtector } from './key-protector.ts'
 import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from './key-file.ts'
 
 export const ProviderConfigsStoreSchema = z.object({
@@ -53,6 +56,15 @@ export const getProviderConfigsStore = (): ProviderConfigsStore => stores().seal
  */
 export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey' | 'baseURL'>): boolean {
   return apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED || (baseURL !== undefined && publicAddress(baseURL) !== baseURL)
+}
+
+/** How long a window waits for a keyring that is asking the person, before it shows what is there without it. */
+const KEYRING_ANSWERS_WITHIN_MS = 5_000
+
+/** Settles once saved connections can be told from none: at the app's start the keyring may answer later than a window asks. */
+export async function connectionsReadable(): Promise<void> {
+  if (!existsSync(getProviderConfigsStore().file)) return
+  await Promise.race([keyProtector().ready, wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
 }
 
 /** Every connection that the person added, in the order added: their ids sort by time. */

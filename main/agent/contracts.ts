@@ -48,6 +48,8 @@ export type PrepareMessages = (
 
 export type PreparedMessages = {
   messages: ModelMessage[]
+  /** Made as the history was read, so that the reply stands after all that the request tells and before whatever comes later. */
+  replyId: MessageId
   /** The stored messages that the request was made from: one that reaches the session with its id here was heard already. */
   heard: ReadonlySet<MessageId>
   /**
@@ -150,7 +152,6 @@ export type FittedMessages = {
 
 /** A message that is being built, as the makers of its context parts see it. */
 export type NewTurn = OfSession & {
-  messageId: MessageId
   createdAt: Date
   /** The model that is to answer, where the catalogue knows it. */
   model?: AIGatewayModel

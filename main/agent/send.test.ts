@@ -4,12 +4,13 @@ import { call } from '@orpc/server'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, expect, test } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { publisher } from '../base/publisher.ts'
 import { installSendNeighbours, sendNeighbours } from './contracts.ts'
+import { newMessage } from './messages/new-message.ts'
 import { withNote } from './messages/with-note.ts'
 import { agent, createMessage } from './procedures.ts'
 import { startRun } from './session/start-run.ts'
@@ -77,6 +78,35 @@ test('sends are written and heard in their order, and a refused one leaves nothi
   turns.actor.send({ type: 'prepareToTrashChat', id: turns.chatId })
   await expect(send('x')).rejects.toThrow('trash')
   expect(unwrap(await ChatReads.messageIds(turns))).toEqual(before)
+})
+
+test('a message stands where the agent heard of it, also one that came while a request was being made', async () => {
+  const stages = createTurnStages()
+  const [asks, mayRead] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const prepareModelMessages: typeof stages.prepareModelMessages = async (given) => {
+    asks.resolve()
+    await mayRead.promise
+    return stages.prepareModelMessages(given)
+  }
+  await open({ stages: { ...stages, prepareModelMessages } })
+  turns.provider.answer('Both.', 'Fine.')
+  await send('One')
+  await asks.promise
+  await send('Two')
+  mayRead.resolve()
+  await turns.rest()
+  await send('Thanks')
+  await turns.rest()
+  const said = (await turns.transcript()).filter(({ role }) => role !== 'session-context').map(textForMessage)
+  expect(said).toEqual(['One', 'Two', 'Both.', 'Thanks', 'Fine.'])
+  const [first, second] = asked().map(({ body }) => JSON.stringify(body.messages))
+  expect(second.startsWith(first.slice(0, -1))).toBe(true)
+
+  // What goes along with it may take long to copy, while the agent takes steps that know nothing of it.
+  const replies: string[] = []
+  const contextParts = [async () => (replies.push(StoreId.newMessageId()), [])]
+  const { id } = unwrap(await newMessage({ ...turns, contextParts, modelURI: turns.model.uri, prompt: 'Look at this' }))
+  expect(id > replies[0]).toBe(true)
 })
 
 test('a stop reaches the chat and notes the tasks that waited on a card, also when those cannot be read', async () => {

@@ -16,7 +16,7 @@ test('the agent hears that the person comes back after a while, and that another
   const toldAfter = async (minutes: number, model: typeof now, history = [asked, reply]) => {
     const createdAt = new Date(asked.metadata.createdAt.getTime() + minutes * 60_000)
     const chatId = ChatIdSchema.parse('2026-07-03-chat-x7k2qd')
-    const turn = { chatId, createdAt, history, messageId: StoreId.newMessageId(), model, modelURI: model.uri, prompt: '', sessionId }
+    const turn = { chatId, createdAt, history, model, modelURI: model.uri, prompt: '', sessionId }
     return (await Promise.all(CONTEXT_PARTS.slice(0, 2).map(async (make) => make(turn)))).flat()
   }
   expect(await toldAfter(59, before)).toEqual([])

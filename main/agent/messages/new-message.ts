@@ -41,11 +41,10 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   const { asks = [], chatId, files = [], folders = [], fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
   const history = await ChatReads.history({ chatId, sessionId })
   if (!history.ok) return history
-  const messageId = StoreId.newMessageId()
   const createdAt = new Date()
 
   const recordFolder = chatDir(chatId)
-  const attachments = await writeUploadedAttachments({ files, messageId, recordFolder, sessionId })
+  const attachments = await writeUploadedAttachments({ files, recordFolder })
   if (!attachments.ok) return attachments
   let sentFolders: SentFolder[]
   try {
@@ -54,7 +53,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     return fail(fileSystemError(error))
   }
 
-  const turn: NewTurn = { ...given, createdAt, history: history.value, messageId }
+  const turn: NewTurn = { ...given, createdAt, history: history.value }
   const context = await contextPartsOf(turn, given.contextParts ?? CONTEXT_PARTS)
   const skills = Array.from(
     new Set(
@@ -70,11 +69,13 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     viewing && { type: 'data-viewContext', data: viewing },
     (files.length > 0 || sentFolders.length > 0) && {
       type: 'data-attachments',
-      data: { files: attachments.value.data.files, ...(sentFolders.length > 0 && { folders: sentFolders }) },
+      data: { files: attachments.value, ...(sentFolders.length > 0 && { folders: sentFolders }) },
     },
     asks.length > 0 && { type: 'data-asks', data: { asks } },
     skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },
   ]
+  // Only now, as it is about to be written: the agent may have taken steps meanwhile that know nothing of it.
+  const messageId = StoreId.newMessageId()
   const metadata = (): PartMetadata => ({ id: StoreId.newPartId(), createdAt, messageId, sessionId })
   // The person's words come last: what stands around them is read first.
   const parts = notes.flatMap((note) => (note ? [{ ...note, metadata: metadata() } as SessionMessagePart] : []))

@@ -1,5 +1,6 @@
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolSet } from 'ai'
@@ -24,18 +25,16 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
   const toolsOf = new WeakMap<Agent, ToolSet>()
   return async ({ agent, chatId, model, notes = [], readOnly, sessionId, signal, summarize }) => {
     await fitting?.decide({ chatId, model, readOnly, sessionId })
-    const [session, read] = await Promise.all([
-      ChatReads.session({ chatId, sessionId }),
-      ChatReads.modelHistory({ chatId, model: model.canonicalId, sessionId }),
-    ])
+    const readHistory = () => ChatReads.modelHistory({ chatId, model: model.canonicalId, sessionId })
+    const [session, before] = await Promise.all([ChatReads.session({ chatId, sessionId }), readHistory()])
     if (!session.ok) return session
-    if (!read.ok) return read
+    if (!before.ok) return before
     const { rolledOverAfterMessageId: after, rolloverWindows: windows } = session.value
     const boundary = rolledOverAfter({ ...(after && { after }), ...(windows && { windows }) }, model.canonicalId)
     const baseline = await sessionBaseline({
       agent,
       chatId,
-      contextMessages: read.value.filter(isContext),
+      contextMessages: before.value.filter(isContext),
       model,
       readOnly,
       rolledOverAfterMessageId: boundary,
@@ -43,6 +42,10 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     })
     if (!baseline.ok) return baseline
 
+    // Messages may have come while the baseline was written.
+    const read = await readHistory()
+    const replyId = StoreId.newMessageId()
+    if (!read.ok) return read
     const history = applyContextRollover({ messages: read.value, ...(boundary && { rolledOverAfterMessageId: boundary }) }).filter(
       (message) => !isContext(message),
     )
@@ -63,6 +66,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
       heard: new Set(read.value.map(({ id }) => id)),
       ...(media && { media }),
       messages: request,
+      replyId,
       notesToRecord: readOnly ? [] : [...told, ...(closing ? notesToRecord([closing], history, sessionId) : [])],
     })
   }

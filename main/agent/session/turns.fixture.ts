@@ -40,12 +40,14 @@ function agentWith(tools: Record<string, SmallTool>): Agent {
 /** The history as it is, with the step's notes at its end. */
 const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessionId }) => {
   const history = unwrap(await ChatReads.modelHistory({ chatId, sessionId }))
+  const replyId = StoreId.newMessageId()
   const told = history.filter(({ metadata }) => !metadata.error)
   const messages = await convertToModelMessages(SessionMessage.toUIMessages(told), { ignoreIncompleteToolCalls: true })
   return ok({
     messages: [...messages, ...notes.map(({ text }) => ({ role: 'user' as const, content: `<note>${text}</note>` }))],
     heard: new Set(history.map(({ id }) => id)),
     notesToRecord: notes,
+    replyId,
   })
 }
 

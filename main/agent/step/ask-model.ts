@@ -3,7 +3,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { streamText, type TextStreamPart, type ToolSet } from 'ai'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import type { PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
+import type { OfSession, PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
 import type { AbortReason } from './abort-reason.ts'
 import { fetchWithActivity } from './activity.ts'
 import { StreamDegeneration } from './degeneration.ts'
@@ -28,9 +28,8 @@ export type Answer = {
 
 type Asking = StepGiven & {
   answer: Answer
-  messageId: MessageId
   /** Writes that the reply is under way: the next start knows then of one that this process did not live to end. */
-  begin: () => Promise<void>
+  begin: (replyId: MessageId) => Promise<void>
   writer: ReplyWriter
   /** Ends the step from inside: the reply went silent or astray. */
   end: (reason: AbortReason | Error) => void
@@ -61,8 +60,8 @@ export async function askModel(given: Asking): Promise<void> {
   const tools = stages.agent.getTools()
   const { ownToolNames, ...request } = await stages.turnRequest({ aiSDKModel: client, chatId, model, sessionId, tools })
   if (signal.aborted) return
-  await given.begin()
-  await recordNotes(given, prepared.notesToRecord)
+  await given.begin(prepared.replyId)
+  await recordNotes({ chatId, messageId: prepared.replyId, sessionId }, prepared.notesToRecord)
   if (signal.aborted) return
 
   const nativeCallIds = new Set<string>()
@@ -98,7 +97,7 @@ export async function askModel(given: Asking): Promise<void> {
 }
 
 /** The notes that the request went out with stand before the reply that it got. */
-async function recordNotes({ chatId, messageId, sessionId }: Asking, notes: readonly RequestNote[]) {
+async function recordNotes({ chatId, messageId, sessionId }: OfSession & { messageId: MessageId }, notes: readonly RequestNote[]) {
   for (const data of notes) {
     const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId, sessionId }
     const saved = await ChatWrites.savePart({ type: 'data-requestNote', data, metadata }, chatId)

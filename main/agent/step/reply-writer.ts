@@ -18,7 +18,8 @@ export const INPUT_PARSE_INTERVAL_MS = 200
 export const INPUT_PARSE_MAX_UNPARSED_CHARS = 4096
 
 type Options = OfSession & {
-  messageId: MessageId
+  /** The reply's; it is settled by the time that anything of it arrives. */
+  messageId: () => MessageId
   /** A part could not be written; the reply is of no use without it. */
   onWriteFailed: (error: StepWriteError) => void
   now?: () => number
@@ -242,7 +243,7 @@ export class ReplyWriter {
   #metadata({ ended = false } = {}): PartMetadata {
     const { messageId, sessionId } = this.#options
     const createdAt = this.#date()
-    return { id: StoreId.newPartId(), createdAt, messageId, sessionId, ...(ended && { endedAt: createdAt }) }
+    return { id: StoreId.newPartId(), createdAt, messageId: messageId(), sessionId, ...(ended && { endedAt: createdAt }) }
   }
 
   #date = () => new Date(this.#now())

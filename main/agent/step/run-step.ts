@@ -1,7 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { MessageMetadata, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -39,13 +39,12 @@ export type SettledStep = {
 export async function runStep(given: StepGiven): Promise<SettledStep> {
   const { chatId, model, sessionId } = given
   const startedAt = Date.now()
-  const messageId = StoreId.newMessageId()
   const ending = new AbortController()
   const signal = AbortSignal.any([given.signal, ending.signal])
-  const writer = new ReplyWriter({ chatId, messageId, sessionId, onWriteFailed: (error) => ending.abort(error) })
   const answer: Answer = { heard: new Set() }
 
-  let reply: SessionMessageRecord = { id: messageId, role: 'assistant', metadata: askedOf(given) }
+  let reply: SessionMessageRecord = { id: StoreId.newMessageId(), role: 'assistant', metadata: askedOf(given) }
+  const writer = new ReplyWriter({ chatId, messageId: () => reply.id, sessionId, onWriteFailed: (error) => ending.abort(error) })
   const save = async (metadata: Partial<MessageMetadata> = {}) => {
     reply = { ...reply, metadata: { ...reply.metadata, ...metadata } }
     const saved = await ChatWrites.saveMessage(reply, chatId)
@@ -62,11 +61,12 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
   if (signal.aborted) onAbort()
   else {
     signal.addEventListener('abort', onAbort, { once: true })
-    const begin = async () => {
+    const begin = async (id: MessageId) => {
+      reply = { ...reply, id }
       const unsaved = await save()
       if (unsaved) throw unsaved
     }
-    const asked = askModel({ ...given, answer, begin, end: (reason) => ending.abort(reason), messageId, signal, writer })
+    const asked = askModel({ ...given, answer, begin, end: (reason) => ending.abort(reason), signal, writer })
     const failed = asked.catch((error: unknown) => {
       answer.error ??= error
     })

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { renderDraftFile } from '../draft-files/draft-file.ts'
@@ -22,8 +21,7 @@ beforeEach(() => {
   draft = path.join(workspaceLayout(root).draftsDir, '2026-07-03')
   mkdirSync(draft, { recursive: true })
 })
-const attach = (files: UploadedFile[]) =>
-  writeUploadedAttachments({ files, messageId: StoreId.newMessageId(), recordFolder: chat, sessionId: StoreId.newSessionId() })
+const attach = (files: UploadedFile[]) => writeUploadedAttachments({ files, recordFolder: chat })
 function fileAt(folder: string, name: string, text = 'text'): UploadedFile {
   writeFileSync(path.join(folder, name), text)
   return { filename: name, path: path.join(folder, name), size: Buffer.byteLength(text) }
@@ -56,16 +54,16 @@ test.each([
 
 test('bytes and what lies in a draft are copied under free names; any other file stays where it lies', async () => {
   const own = fileAt(root, 'own.txt', 'mine')
-  const { data } = unwrap(await attach([{ filename: 'a.txt', content: btoa('one') }, fileAt(draft, 'a.txt', 'two'), own]))
-  expect(data.files.map(({ filePath, size }) => [filePath, size])).toEqual([
+  const files = unwrap(await attach([{ filename: 'a.txt', content: btoa('one') }, fileAt(draft, 'a.txt', 'two'), own]))
+  expect(files.map(({ filePath, size }) => [filePath, size])).toEqual([
     ['attachments/a.txt', 3],
     ['attachments/a-1.txt', 3],
     ['workspace:/own.txt', 4],
   ])
   expect(readFileSync(path.join(chat, 'attachments/a-1.txt'), 'utf8')).toBe('two')
-  expect(unwrap(await attach([{ filename: 'A.txt', content: btoa('3') }])).data.files[0].filename).toBe('A.txt')
+  expect(unwrap(await attach([{ filename: 'A.txt', content: btoa('3') }]))[0].filename).toBe('A.txt')
   expect(getUniqueFilename([path.join(chat, 'attachments')], 'a.txt', new Set(['A-2.txt']))).toBe('a-3.txt')
-  expect(unwrap(await attach([])).data.files).toEqual([])
+  expect(unwrap(await attach([]))).toEqual([])
 })
 
 test('a file that is no longer what was picked fails the whole message', async () => {
@@ -94,7 +92,7 @@ test("a draft's folder goes with its message, and is left empty", async () => {
   expect(existsSync(chat)).toBe(false)
 
   const { files, folders, sent } = await withDraftFolder({ folders: [elsewhere], fromDraft: 'd', rootDir: root })
-  expect(unwrap(await attach(files)).data.files.map(({ filename }) => filename)).toEqual(['a.txt'])
+  expect(unwrap(await attach(files)).map(({ filename }) => filename)).toEqual(['a.txt'])
   expect(await copyDraftFolders(folders, chat)).toEqual([elsewhere, { path: path.join(chat, 'attachments/photos') }])
   expect(await removeSentFromDraft(sent)).toEqual([])
   expect(readdirSync(draft)).toEqual(['DRAFT.md'])

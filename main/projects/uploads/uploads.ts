@@ -4,7 +4,6 @@ import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { chatAttachmentsDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { CHAT_FOLDER_NAMES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { inWorkspacePath } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { fileSystemError, TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
@@ -98,18 +97,14 @@ export async function prepareUploadedFiles(
   return ok(prepared)
 }
 
-type Attached = { files: readonly UploadedFile[]; messageId: MessageId; recordFolder: string; sessionId: SessionId }
+type Attached = { files: readonly UploadedFile[]; recordFolder: string }
+type AttachedFiles = DataPart<'attachments'>['data']['files']
 
-/** Keeps the files of a message and answers the part that names them. */
-export async function writeUploadedAttachments({
-  files,
-  messageId,
-  recordFolder,
-  sessionId,
-}: Attached): Promise<Result<DataPart<'attachments'>, FileSystemFailure>> {
+/** Keeps the files of a message and answers how its `data-attachments` part names them. */
+export async function writeUploadedAttachments({ files, recordFolder }: Attached): Promise<Result<AttachedFiles, FileSystemFailure>> {
   const prepared: Result<PreparedFile[], FileSystemFailure> = files.length ? await prepareUploadedFiles(files, recordFolder) : ok([])
   if (!prepared.ok) return prepared
-  const entries: DataPart<'attachments'>['data']['files'] = []
+  const entries: AttachedFiles = []
   for (const { file, filename, filePath, inPlace, mimeType, storedPath } of prepared.value) {
     try {
       // Neither takes the place of anything, nor follows a link that was put there meanwhile.
@@ -121,8 +116,7 @@ export async function writeUploadedAttachments({
       return fail(fileSystemError(error))
     }
   }
-  const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId, sessionId }
-  return ok({ type: 'data-attachments', data: { files: entries }, metadata })
+  return ok(entries)
 }
 
 /** The folders as a message records them: one that lies in a draft's folder is copied whole. Rejects when that fails. */

@@ -12,12 +12,23 @@ import { settled, startApi } from './open-window.ts'
 import type { Router } from '../../main/app/rpc/router.ts'
 import type { AppGround } from '../../main/app/start/app.ts'
 
-export async function openTestApp({ isPinned = true, ...ground }: Partial<AppGround> & { isPinned?: boolean } = {}) {
-  const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'app-')))
+type TestAppOptions = Partial<AppGround> & {
+  isPinned?: boolean
+  /** That of an earlier run: the app starts again where that one left. */
+  home?: string
+}
+
+export async function openTestApp({
+  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'app-'))),
+  isPinned = true,
+  ...ground
+}: TestAppOptions = {}) {
   const workspace = path.join(home, 'Workspace')
-  mkdirSync(workspace)
+  mkdirSync(workspace, { recursive: true })
   vi.stubEnv('TESSELWICK_WORKSPACE', isPinned ? workspace : undefined)
   vi.stubEnv('SKIP_ONBOARDING', isPinned ? 'true' : undefined)
+  // Chats' work folders lie in the person's home.
+  vi.stubEnv('HOME', home)
   vi.spyOn(console, 'log').mockReturnValue()
   // A launch's workspace, windows and stores are its process's own.
   vi.resetModules()

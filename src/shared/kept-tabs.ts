@@ -16,6 +16,8 @@ export const AppTabSchema = z.object({
   history: TabHistorySchema.optional().catch(undefined),
   title: z.string().optional().catch(undefined),
   iconName: z.string().optional().catch(undefined),
+  /** How the tab was left in the window it came from, until it has been drawn in this one. */
+  arrivingView: z.unknown().optional(),
 })
 export type AppTab = z.infer<typeof AppTabSchema>
 

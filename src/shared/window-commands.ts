@@ -1,5 +1,6 @@
 import type { ChordId } from './window-chords.ts'
 import type { ShownMenu } from './menus.ts'
+import type { CarryView, TakenTab } from './tab-carry.ts'
 import type { WindowAsk } from './window-asks.ts'
 
 /** Drawn as a warning, with its buttons side by side in this order. */
@@ -23,6 +24,10 @@ export type WindowCommand =
   | { type: 'asks'; asks: WindowAsk[] }
   /** Bring up the tab that stands at this address, and answer whether there is one. */
   | { type: 'showTab'; href: string; requestId: string }
+  /** A tab is carried over this window's strip, or no longer is. */
+  | { type: 'carryTab'; view: CarryView }
+  /** Take a tab in that another window lets go, and answer true. */
+  | ({ type: 'takeTab'; requestId: string } & TakenTab)
   /** Draw this menu, and answer the id of the row that was picked, or null. */
   | ({ type: 'showMenu'; requestId: string } & ShownMenu)
   /** Ask the person this over everything else, and answer the label of the button they chose. */

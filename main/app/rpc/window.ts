@@ -1,9 +1,11 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
+import { INBOX_HREF } from '../../../src/shared/screen-routes.ts'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
+import { tabCarryProcedures } from '../windows/tab-carry/procedures.ts'
 
 /** Of a call that came without a window, nothing can be shown or asked. */
 const NO_WINDOW = { message: 'The window is closed', cause: undefined }
@@ -31,7 +33,7 @@ export const window = {
             getAppWindows()
               .list()
               .filter(({ id }) => id !== context.webContentsId)
-              .map((other) => ({ id: getAppWindows().idOf(other) ?? '' })),
+              .map((other) => ({ id: getAppWindows().idOf(other) ?? '', href: getAppWindows().hrefUpIn(other) ?? INBOX_HREF })),
           signal,
         }),
       ),
@@ -49,5 +51,6 @@ export const window = {
   showInOther: procedure
     .input(z.object({ href: z.string() }))
     .handler(({ context, input }) => getAppWindows().showInOtherWindow(input.href, context.webContentsId)),
+  ...tabCarryProcedures,
   takeLaunchSweep: procedure.handler(() => getAppWindows().takeLaunchSweep()),
 }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
-import { APP_TABS_KEY, COMPOSE_KEY } from '../../../src/shared/kept-files.ts'
-import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
+import { APP_TABS_KEY, COMPOSE_KEY, ZOOM_KEY } from '../../../src/shared/kept-files.ts'
+import { NO_TABS, stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
 import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
+import { clampZoom } from '../../../src/shared/zoom.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -15,6 +16,7 @@ import { mergeStrips } from './merge-strips.ts'
 import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
 import { settledWithin } from './settled-within.ts'
+import { createTabCarry } from './tab-carry/carry.ts'
 import { createWindowPages } from './window-pages.ts'
 
 /** The app window of a workspace that never had one. */
@@ -34,7 +36,14 @@ export type AppWindowsGround = {
   placement: Placement
   keptState: Pick<
     ReturnType<typeof createKeptState>,
-    'keptTabsOf' | 'getWindowKeptState' | 'setWindowKeptState' | 'tellWindowKeptState' | 'forgetWindowKeptState' | 'flushKeptState'
+    | 'flushKeptState'
+    | 'forgetWindowKeptState'
+    | 'getKeptState'
+    | 'getWindowKeptState'
+    | 'keptTabsOf'
+    | 'setWindowKeptState'
+    | 'tellWindowKeptState'
+    | 'windowKeptKeys'
   >
   homeDir: string
   /** What every page knows from the start. */
@@ -139,11 +148,16 @@ export function createAppWindows(ground: AppWindowsGround) {
     releaseToFront()
   }
 
-  async function openNewAppWindow(tabs: readonly AppTab[] = [], { bounds }: { bounds?: Bounds } = {}): Promise<AppWindow | undefined> {
+  async function openNewAppWindow(tabs: readonly AppTab[] = [], place: { bounds?: Bounds } = {}): Promise<AppWindow | undefined> {
+    const model: TabsModel = { recentlyClosed: [], selectedId: tabs[0]?.id ?? null, tabs: tabs.slice() }
+    return openWindowWith(tabs.length ? { [APP_TABS_KEY]: model } : {}, place)
+  }
+
+  /** A new window that begins with these values in its own file. */
+  async function openWindowWith(kept: Record<string, unknown>, { bounds }: { bounds?: Bounds }): Promise<AppWindow | undefined> {
     if (isSetupUp() || !windowsMayOpen()) return undefined
     const id = randomUUID()
-    const model: TabsModel = { recentlyClosed: [], selectedId: tabs[0]?.id ?? null, tabs: tabs.slice() }
-    if (tabs.length) keptState.setWindowKeptState(id, APP_TABS_KEY, model)
+    for (const [key, value] of Object.entries(kept)) keptState.setWindowKeptState(id, key, value)
     return (await windows.open(id, { bounds: bounds ?? (await placement.cascadedBounds(front()?.window)) })).window
   }
 
@@ -241,7 +255,22 @@ export function createAppWindows(ground: AppWindowsGround) {
   }
   publisher.subscribe('setup.updated', () => inBackground(afterSetup()))
 
+  const tabCarry = createTabCarry({
+    windows: () => windows.list().filter(isListening),
+    pages,
+    keptState,
+    placement,
+    zoom: () => clampZoom(keptState.getKeptState('view', ZOOM_KEY)),
+    openWindow: (kept, bounds) => openWindowWith(kept, bounds ? { bounds } : {}),
+    async closeEmptied(held) {
+      held.isEmptied = true
+      await held.window.close()
+    },
+  })
+
   return {
+    /** Takes tabs from window to window. */
+    tabCarry,
     restoreAppWindows,
     openNewAppWindow,
     reopenClosedAppWindow,
@@ -263,6 +292,12 @@ export function createAppWindows(ground: AppWindowsGround) {
     canReopen: () => placement.rememberedWindowIds().closed.length > 0,
     /** For the bridge: under which id the window's own state lies. */
     idOf: ({ id }: Pick<AppWindow, 'id'>): string | undefined => windows.byWindow(id)?.id,
+    /** Where the window's tab that is up stood last. */
+    hrefUpIn(window: Pick<AppWindow, 'id'>): string | undefined {
+      const id = windows.byWindow(window.id)?.id
+      const { selectedId, tabs } = id === undefined ? NO_TABS : keptState.keptTabsOf(id)
+      return tabs.find((tab) => tab.id === selectedId)?.pathname
+    },
     /** The app window with the focus. */
     focused: (): AppWindow | undefined => {
       const focused = ground.desktop().windows.inFront()

@@ -7,6 +7,7 @@ import {
   getDefaultState,
   isWindowWithinBounds,
   keepBoundsOnScreen,
+  screenNearest,
   shrinkBelowAutoMaximize,
   type Size,
 } from './screen-places.ts'
@@ -58,6 +59,8 @@ export type Placement = Omit<WindowStateStore, 'placeOf'> & {
   /** Where a window stands that the person opens anew over another. */
   cascadedBounds(front: AppWindow | undefined): Promise<Bounds | undefined>
   keepBoundsOnScreen(bounds: Bounds): Promise<Bounds>
+  /** What windows may use of the screen nearest to a point. */
+  workAreaAt(point: { x: number; y: number }): Promise<Bounds | undefined>
   /** Some displays let no program say where its windows stand. */
   canPlaceWindows: boolean
 }
@@ -170,6 +173,7 @@ export function createPlacement(options: PlacementOptions): Placement {
       // Over a window that fills its screen, one of an ordinary size.
       return state === 'normal' ? cascadedFrom(shrink(bounds), found) : undefined
     },
+    workAreaAt: async (point) => screenNearest(point, await screens())?.workArea,
     keepBoundsOnScreen: async (bounds) => keepBoundsOnScreen(bounds, await screens()),
   }
 }

@@ -82,7 +82,7 @@ const overlapOf = (one: Bounds, other: Bounds) => ({
   down: Math.min(one.top + one.height, other.top + other.height) - Math.max(one.top, other.top),
 })
 
-function screenNearest({ x, y }: Point, screens: readonly Screen[]): Screen | undefined {
+export function screenNearest({ x, y }: Point, screens: readonly Screen[]): Screen | undefined {
   const distance = ({ bounds: { left, top, width, height } }: Screen) =>
     Math.hypot(Math.max(left - x, 0, x - left - width), Math.max(top - y, 0, y - top - height))
   return screens.toSorted((one, other) => distance(one) - distance(other))[0]

@@ -8,12 +8,14 @@ import type { AppRouter } from '../../../router/create-router.ts'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { CommandMenu, CommandMenuButton } from '../../command-menu/command-menu.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
-import { AppRail, PLACES } from '../app-rail.tsx'
+import { AppRail } from '../app-rail.tsx'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
 import { getTabRouters } from '../app-tabs/strip-routers.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../app-tabs/walk-tab.ts'
+import { InboxColumn } from '../chat-columns/inbox-column.tsx'
+import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
 import { CHROME_INSET } from '../chrome-inset.ts'
 import { useWindowCommands } from '../commands/use-window-commands.ts'
 import { WindowContext } from '../context.ts'
@@ -22,6 +24,7 @@ import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
 import { useWindowAsks } from '../openers/use-window-asks.ts'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
+import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
 import { WindowBar } from '../window-bar.tsx'
 import { WindowFrame } from '../window-frame.tsx'
 import { useCommandStream, useWindowCommand } from './command-stream.ts'
@@ -68,7 +71,14 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         <WindowGestures>
           <ChromeInsetProvider value={CHROME_INSET}>
             <WindowFrame
-              bar={<WindowBar tabs={<TabName place={current} />} trailing={<CommandMenuButton />} />}
+              bar={
+                <WindowBar
+                  leading={<InboxToggle isChatUp={current === 'chat'} />}
+                  tabs={<AppTabStrip />}
+                  trailing={<CommandMenuButton />}
+                />
+              }
+              column={<InboxColumn isShown={current === 'chat'} />}
               content={
                 <TabScreens routers={getTabRouters()} selectedId={selectedId} tabs={tabs}>
                   {(tabRouter) => <RouterProvider router={tabRouter} />}
@@ -84,16 +94,5 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         </WindowGestures>
       </ShellContext>
     </WindowContext>
-  )
-}
-
-/** Where the window stands, in the strip's place. */
-function TabName({ place }: { place: ReturnType<typeof placeOfHref> }) {
-  const { icon: Icon, label } = PLACES.find(({ id }) => id === place) ?? PLACES[0]
-  return (
-    <div className="flex h-7 w-fit max-w-[190px] items-center gap-[7px] rounded-sm bg-background px-2.5 text-foreground shadow-xs-soft">
-      <Icon size={14} />
-      <span className="truncate">{label}</span>
-    </div>
   )
 }

@@ -1,0 +1,33 @@
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
+import { settledWithin } from '../settled-within.ts'
+
+/** How long a window may take to show the tabs that it was given. */
+export const BRINGS_UP_LIMIT_MS = 3000
+
+/** Waits until a condition holds in a window's page and has been drawn. A page that draws nothing, or is gone, ends the wait too. */
+export async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string, limit = BRINGS_UP_LIMIT_MS): Promise<void> {
+  const inPage = `new Promise((done) => {
+    const until = performance.now() + ${limit}
+    const look = () => {
+      if (${condition}) requestAnimationFrame(() => requestAnimationFrame(done))
+      else if (performance.now() < until) requestAnimationFrame(look)
+      else done()
+    }
+    look()
+  }).then(() => null)`
+  await settledWithin(limit, window.run(inPage))
+}
+
+/** Waits until a window's strip shows exactly these tabs. It says how many it holds, since it may draw only some of them. */
+export function drawnHolding(window: Pick<AppWindow, 'run'>, tabs: readonly Pick<AppTab, 'id'>[]): Promise<void> {
+  const ids = JSON.stringify(tabs.map(({ id }) => id))
+  return drawnOnce(
+    window,
+    `(() => {
+      const strip = document.querySelector('[data-app-tab-strip]')
+      const drawn = strip && Array.from(strip.querySelectorAll('[data-tab-key]:not([aria-hidden=true])'))
+      return strip?.dataset.tabCount === '${tabs.length}' && drawn.every(({ dataset }) => ${ids}.includes(dataset.tabKey))
+    })()`,
+  )
+}

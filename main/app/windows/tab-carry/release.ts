@@ -1,0 +1,145 @@
+import type { AppWindow, Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { APP_TABS_KEY, COMPOSE_KEY } from '../../../../src/shared/kept-files.ts'
+import { neighborAt, type AppTab, type TabsModel } from '../../../../src/shared/kept-tabs.ts'
+import type { CarryEnd } from '../../../../src/shared/tab-carry.ts'
+import { isHostedPageKey, siteGroupsOf } from '../../../../src/shared/tab-groups.ts'
+import type { createKeptState } from '../../kept-state/kept-state.ts'
+import { mergeFloats } from '../merge-strips.ts'
+import type { OpenAppWindow } from '../open-app-windows.ts'
+import type { WindowPages } from '../window-pages.ts'
+import type { Carry } from './carry.ts'
+import { drawnHolding, drawnOnce } from './drawn.ts'
+
+/** How long a window may take to take a tab in. */
+const TAKE_TAB_WAIT_MS = 2000
+
+type Kept = Record<string, unknown>
+
+export type ReleaseGround = {
+  /** The windows that can be spoken to, the one in front first. */
+  windows: () => readonly OpenAppWindow[]
+  pages: Pick<WindowPages, 'ask' | 'send'>
+  keptState: Pick<
+    ReturnType<typeof createKeptState>,
+    'flushKeptState' | 'getWindowKeptState' | 'keptTabsOf' | 'setWindowKeptState' | 'tellWindowKeptState' | 'windowKeptKeys'
+  >
+  /** A new window with this in its own file; none while windows may not open. */
+  openWindow: (kept: Kept, bounds: Bounds | undefined) => Promise<AppWindow | undefined>
+  /** Closes a window that has nothing left to come back with. */
+  closeEmptied: (window: OpenAppWindow) => Promise<void>
+}
+
+/**
+ * What happens when a carried tab is let go. A tab that goes to another window is drawn anew there, as after a launch. Live pages of the
+ * web cannot be: their window goes along with them, and what it held besides is drawn anew instead.
+ */
+export function createRelease({ closeEmptied, keptState, openWindow, pages, windows }: ReleaseGround) {
+  const ownKeys = (id: string) => keptState.windowKeptKeys(id).filter((key) => key !== APP_TABS_KEY && !isHostedPageKey(key))
+  const keptOf = (id: string): Kept => Object.fromEntries(ownKeys(id).map((key) => [key, keptState.getWindowKeptState(id, key)]))
+  const tell = (to: OpenAppWindow, kept: Kept) => {
+    for (const [key, value] of Object.entries(kept)) keptState.tellWindowKeptState(to.id, to.window, key, value)
+  }
+  const isUsed = ({ moving }: Carry) => moving.pages.length + moving.hostedPages.length > 0
+
+  /** The tab gets a window of its own; without a `place`, the desktop finds one. */
+  async function standAlone(carry: Carry, place: Bounds | undefined): Promise<CarryEnd> {
+    const { from, isOnlyTab, moving, state } = carry
+    if (isOnlyTab) {
+      if (place) await moveTo(from.window, place, state === 'maximized')
+      await from.window.focus()
+      return 'none'
+    }
+    if (place && state !== 'fullscreen' && isUsed(carry)) {
+      if (!(await leaveOthersBehind(carry))) return 'none'
+      tell(from, { [COMPOSE_KEY]: undefined, [APP_TABS_KEY]: stripOf([withoutView(moving.tab)], moving.tab.id) })
+      await moveTo(from.window, place, state === 'maximized')
+      await from.window.focus()
+      return 'keepsTab'
+    }
+    const opened = await openWindow({ [APP_TABS_KEY]: stripOf([moving.tab], moving.tab.id) }, place)
+    if (!opened) return 'none'
+    // The tab is in two windows for a moment rather than in none.
+    await drawnHolding(opened, [moving.tab])
+    return 'losesTab'
+  }
+
+  /** The tabs that stay get a window of their own, in the place of the one that goes with the carried tab. */
+  async function leaveOthersBehind({ from, moving, origin, state }: Carry): Promise<boolean> {
+    const { recentlyClosed, selectedId, tabs } = keptState.keptTabsOf(from.id)
+    const index = tabs.findIndex(({ id }) => id === moving.tab.id)
+    const others = tabs.filter(({ id }) => id !== moving.tab.id)
+    const up = selectedId === moving.tab.id ? (neighborAt(tabs, index)?.id ?? null) : selectedId
+    const opened = await openWindow({ ...keptOf(from.id), [APP_TABS_KEY]: { recentlyClosed, selectedId: up, tabs: others } }, origin)
+    if (!opened) return false
+    await drawnHolding(opened, others)
+    if (state === 'maximized') await opened.setState(state)
+    return true
+  }
+
+  /** The tab joins another window's strip, at its end when no place is known. */
+  async function land(carry: Carry, into: OpenAppWindow, landsAt?: number): Promise<CarryEnd> {
+    const { from, isOnlyTab, moving } = carry
+    // The window that has fewer live pages to lose is drawn anew.
+    const hasPages = siteGroupsOf(keptState.keptTabsOf(into.id).tabs.map(({ pathname }) => pathname)).size > 0
+    if (isUsed(carry) && !hasPages) return takeStrip(carry, into, landsAt)
+
+    const closed = isOnlyTab ? keptState.keptTabsOf(from.id).recentlyClosed : []
+    const index = landsAt === undefined ? {} : { index: landsAt }
+    const isTaken = await pages.ask(into.window, { type: 'takeTab', tab: moving.tab, closed, ...index }, TAKE_TAB_WAIT_MS)
+    if (isTaken !== true) return 'none'
+    await drawnOnce(into.window, `document.querySelector('[data-app-tab-strip] [data-tab-key=${JSON.stringify(moving.tab.id)}]')`)
+    await into.window.focus()
+    if (!isOnlyTab) return 'losesTab'
+    const [floats, own] = [into, from].map(({ id }) => keptState.getWindowKeptState(id, COMPOSE_KEY))
+    if (own !== undefined) tell(into, { [COMPOSE_KEY]: mergeFloats(floats, own) })
+    await closeInto(from, into)
+    return 'closes'
+  }
+
+  /** The window of the carried tab takes over the other one's tabs and place. */
+  async function takeStrip(carry: Carry, other: OpenAppWindow, landsAt?: number): Promise<CarryEnd> {
+    const { from, isOnlyTab, moving } = carry
+    const own = keptState.keptTabsOf(from.id)
+    const floats = keptState.getWindowKeptState(from.id, COMPOSE_KEY)
+    if (!isOnlyTab && !(await leaveOthersBehind(carry))) return 'none'
+
+    const taken = keptState.keptTabsOf(other.id)
+    const tabs = taken.tabs.filter(({ id }) => id !== moving.tab.id)
+    const kept = keptOf(other.id)
+    for (const key of ownKeys(from.id)) kept[key] ??= undefined
+    if (isOnlyTab) kept[COMPOSE_KEY] = mergeFloats(floats, kept[COMPOSE_KEY])
+    const [bounds, state] = await Promise.all([other.window.bounds(), other.window.state()])
+    tell(from, {
+      ...kept,
+      [APP_TABS_KEY]: {
+        tabs: tabs.toSpliced(landsAt ?? tabs.length, 0, withoutView(moving.tab)),
+        selectedId: moving.tab.id,
+        recentlyClosed: [...(isOnlyTab ? own.recentlyClosed : []), ...taken.recentlyClosed],
+      } satisfies TabsModel,
+    })
+    await moveTo(from.window, bounds, carry.state === 'maximized')
+    if (state === 'maximized' || state === 'fullscreen') await from.window.setState(state)
+    await from.window.focus()
+    await closeInto(other, from)
+    return 'takesStrip'
+  }
+
+  /** What the window held is written before it goes, with its own file. */
+  async function closeInto(emptied: OpenAppWindow, into: OpenAppWindow): Promise<void> {
+    if (keptState.flushKeptState() && windows().includes(into)) await closeEmptied(emptied)
+  }
+
+  return { standAlone, land }
+}
+
+const stripOf = (tabs: AppTab[], selectedId: string): TabsModel => ({ tabs, selectedId, recentlyClosed: [] })
+
+/** For a tab that stays where it is drawn. */
+function withoutView({ arrivingView: _view, ...tab }: AppTab): AppTab {
+  return tab
+}
+
+async function moveTo(window: AppWindow, bounds: Bounds, isMaximized: boolean): Promise<void> {
+  if (isMaximized) await window.setState('normal')
+  await window.setBounds(bounds)
+}

@@ -1,0 +1,82 @@
+import { useAtomValue } from 'jotai'
+import { useCallback, useMemo, type ReactNode } from 'react'
+import { matchScreen } from '../../../shared/screen-routes.ts'
+import { siteGroupOf } from '../../../shared/tab-groups.ts'
+import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
+import { putAwaySitesAtom } from './app-tabs/sites.ts'
+import { useStripActions } from './app-tabs/use-app-tabs.ts'
+import { useFileTabTitles } from './file-tab-titles.ts'
+import { PlaceIcon } from './place-icon.tsx'
+import { screenPresentation, type ScreenNames } from './screen-presentation.tsx'
+import { selectedTabIn, tabsIn } from './tab-model/group-model.ts'
+import { isGoneSite, isTabInteresting } from './tab-model/strip-model.ts'
+import { windowTabsAtom } from './use-window-tabs/window-tabs-atom.ts'
+
+/** How a tab of the strip is named and marked; `url` is a page's. */
+export type TabPresentation = { title: string; icon: ReactNode; url?: string }
+type Titles = { chatTitles?: ScreenNames['chatTitles']; childTitles?: ScreenNames['taskTitles'] }
+
+/** Names and marks the tab at an address, the same while nothing changes that a tab is named by. */
+export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (address: string) => TabPresentation {
+  const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
+  // Closed tabs are offered by the name they wore.
+  const fileTitles = useFileTabTitles([...tabs, ...recentlyClosed].map(({ pathname }) => pathname))
+  const windowTabs = useAtomValue(windowTabsAtom)
+  const putAway = useAtomValue(putAwaySitesAtom)
+  return useMemo(() => {
+    const names: ScreenNames = {
+      ...(chatTitles && { chatTitles }),
+      ...(childTitles && { taskTitles: childTitles }),
+      ...(fileTitles && { fileTitles }),
+    }
+    const present = (address: string): TabPresentation => {
+      const screen = matchScreen(address)
+      if (screen.kind === 'inbox' && screen.draft === undefined) return { title: 'Chats', icon: <PlaceIcon place="chat" /> }
+      if (screen.kind !== 'site') return screenPresentation(address, names)
+      const group = siteGroupOf(screen.id)
+      const open = tabsIn(windowTabs, group)
+      const up = open.length ? (selectedTabIn(windowTabs, group) ?? open[0]) : putAway[group]?.[0]
+      if (up?.kind !== 'page') return screenPresentation(address, names)
+      const { title, url } = up
+      return { title: title || hostOf(url) || 'Page', icon: <PlaceIcon place="browser" />, ...(url !== undefined && { url }) }
+    }
+    return answeredOnce(present)
+  }, [chatTitles, childTitles, fileTitles, putAway, windowTabs])
+}
+
+/** The same address gets the same presentation, so that its tab is not drawn anew. */
+function answeredOnce(present: (address: string) => TabPresentation): (address: string) => TabPresentation {
+  const known = new Map<string, TabPresentation>()
+  return (address) => {
+    const presentation = known.get(address) ?? present(address)
+    known.set(address, presentation)
+    return presentation
+  }
+}
+
+const hostOf = (url: string | undefined) => url && URL.parse(url)?.hostname
+
+/** The closed tabs that can come back, newest first. */
+export function useClosedAppTabs(titles: Titles) {
+  const { recentlyClosed } = useAtomValue(appTabsAtom)
+  const putAway = useAtomValue(putAwaySitesAtom)
+  const presentationOf = useAppTabPresentation(titles)
+  const { reopen } = useStripActions()
+  const reopenable = useMemo(
+    () =>
+      recentlyClosed.map((tab, entry) => ({ entry, tab })).filter(({ tab }) => isTabInteresting(tab) && !isGoneSite(tab.pathname, putAway)),
+    [putAway, recentlyClosed],
+  )
+  return {
+    closed: useMemo(() => reopenable.map(({ tab }) => presentationOf(tab.pathname)), [presentationOf, reopenable]),
+    /** Whether the key that reopens tabs brings back the first of them. */
+    firstIsReopenedByKey: reopenable[0]?.entry === 0,
+    reopen: useCallback(
+      (row: number) => {
+        const closed = reopenable[row]
+        if (closed) reopen(closed.entry)
+      },
+      [reopen, reopenable],
+    ),
+  }
+}

@@ -1,0 +1,31 @@
+import { useQuery } from '@tanstack/react-query'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { createContext, useContext } from 'react'
+import { matchScreen } from '../../../shared/screen-routes.ts'
+import { api } from '../../lib/bridge-api.ts'
+
+/** Answers the titles that files give themselves, by path. Whoever reads files provides it; until then files are called by their names. */
+export type ReadFileTitles = (paths: readonly string[]) => Promise<Readonly<Record<string, string | undefined>>>
+export const FileTitlesContext = createContext<ReadFileTitles | undefined>(undefined)
+
+/** The titles of the files that addresses name, by the path in the address; none until they are read. */
+export function useFileTabTitles(addresses: readonly string[]): Readonly<Record<string, string>> | undefined {
+  const read = useContext(FileTitlesContext)
+  const files = Array.from(new Set(addresses.flatMap(fileOf))).toSorted()
+  return useQuery({
+    queryKey: ['file-tab-titles', files],
+    enabled: read !== undefined && files.length > 0,
+    retry: false,
+    async queryFn() {
+      const titles = await read?.(files.map(written))
+      return Object.fromEntries(files.flatMap((file) => (titles?.[written(file)] ? [[file, titles[written(file)]!]] : [])))
+    },
+  }).data
+}
+
+const written = (path: string) => expandHomePath(path, api?.homeDir)
+
+function fileOf(address: string): string[] {
+  const screen = matchScreen(address)
+  return screen.kind === 'computer' && screen.file ? [screen.file] : []
+}

@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react'
+import { isMacOS } from '../../../shared/os-conventions.ts'
+import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../shared/shortcuts.ts'
+import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
+import { DropdownMenu, DropdownMenuContent } from '../ui/dropdown-menu.tsx'
+import { dropdownMenuComponents, type MenuComponents } from '../ui/menu-components.ts'
+import { useOpeningReleaseGuard } from '../ui/opening-release-guard.ts'
+
+export type TabMenuRow =
+  | 'separator'
+  | { label: string; chord?: WindowShortcutId; isDisabled?: boolean; run: () => void }
+  | { label: string; rows: readonly TabMenuRow[] }
+
+type Point = { x: number; y: number }
+
+/** The rows of a tab's menu, drawn with the pieces of either kind of menu. */
+export const TabMenuItems = ({ components, rows }: { components: MenuComponents; rows: readonly TabMenuRow[] }): ReactNode => {
+  const { Item, Separator, Shortcut, Sub, SubContent, SubTrigger } = components
+  return rows.map((row, index) => {
+    if (row === 'separator') return <Separator key={index} />
+    if ('rows' in row) {
+      return (
+        <Sub key={index}>
+          <SubTrigger>{row.label}</SubTrigger>
+          <SubContent className="max-w-72">
+            <TabMenuItems components={components} rows={row.rows} />
+          </SubContent>
+        </Sub>
+      )
+    }
+    const accelerator = row.chord && resolveAccelerator(WINDOW_SHORTCUTS[row.chord].accelerator, isMacOS())
+    return (
+      <Item disabled={row.isDisabled} key={index} onSelect={row.run}>
+        <span className="truncate">{row.label}</span>
+        {accelerator && <Shortcut>{formatAcceleratorText(accelerator)}</Shortcut>}
+      </Item>
+    )
+  })
+}
+
+/** The panel, mounted while the menu is open: the release of the click that raised it picks nothing. */
+export function TabMenuContent({ at, rows }: { at: Point; rows: readonly TabMenuRow[] }) {
+  return (
+    <DropdownMenuContent
+      align="start"
+      anchor={{ getBoundingClientRect: () => new DOMRect(at.x, at.y) }}
+      className="min-w-52"
+      sideOffset={0}
+      {...useOpeningReleaseGuard()}
+    >
+      <TabMenuItems components={dropdownMenuComponents} rows={rows} />
+    </DropdownMenuContent>
+  )
+}
+
+/** The menu of a right click on a tab, or beside the tabs; open while there is a point. */
+export const TabMenuAtPoint = ({ at, onDismiss, rows }: { at: Point | undefined; onDismiss: () => void; rows: readonly TabMenuRow[] }) => (
+  <DropdownMenu modal={false} onOpenChange={(isOpen) => !isOpen && onDismiss()} open={at !== undefined}>
+    {at && <TabMenuContent at={at} rows={rows} />}
+  </DropdownMenu>
+)

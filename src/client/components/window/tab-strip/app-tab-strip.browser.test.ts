@@ -1,0 +1,166 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type { WindowCommand } from '../../../../shared/window-commands.ts'
+
+declare const asked: [name: string, input?: Record<string, unknown>][]
+declare const command: (command: WindowCommand) => void
+declare const flashStripTab: (key: string) => void
+declare const order: () => string[]
+declare const up: () => string | null
+
+const tabs = (page: Page) => page.getByRole('tab')
+const names = async (page: Page) => tabs(page).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-label')))
+const orderOf = async (page: Page) => page.evaluate(() => order().join(' '))
+const middle = async (at: Locator) => {
+  const { height, width, x, y } = (await at.boundingBox())!
+  return { x: x + width / 2, y: y + height / 2 }
+}
+/** Presses a tab and takes it along, by pixels, without letting go. */
+async function drag(page: Page, tab: Locator, ...way: [x: number, y: number][]) {
+  const { x, y } = await middle(tab)
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  for (const [right, down] of way) await page.mouse.move(x + right, y + down, { steps: 4 })
+}
+test('tabs open, close, come back, and are walked by keys', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
+  await expect.poll(() => page.title()).toBe('Choir tour budget')
+  await page.getByRole('button', { name: 'New tab' }).click()
+  expect(await names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser', 'New tab'])
+  await tabs(page).nth(1).click({ button: 'middle' })
+  await tabs(page).nth(2).getByRole('button', { name: 'Close tab' }).click()
+  expect(await names(page)).toEqual(['Choir tour budget', 'Browser'])
+
+  await page.getByRole('button', { name: 'New tab' }).click({ button: 'right' })
+  // The new tab was nothing yet.
+  expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Tour 2027Ctrl+Shift+T'])
+  await page.getByRole('menuitem').click()
+  expect(await names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
+  expect(await page.evaluate(() => up())).toBe(await tabs(page).nth(1).getAttribute('data-tab-key'))
+
+  await page.keyboard.press('Escape')
+  await tabs(page).nth(1).focus()
+  await page.keyboard.press('ArrowRight')
+  expect(await page.evaluate(() => up())).toBe('c')
+  await page.keyboard.press('ArrowRight')
+  expect(await page.evaluate(() => up())).toBe('a')
+  await page.keyboard.press('Delete')
+  expect(await names(page)).toEqual(['Tour 2027', 'Browser'])
+})
+
+test('a tab dragged along its row takes its place at the release, and Escape takes the drag back', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await expect.poll(() => names(page)).toContain('Choir tour budget')
+  await drag(page, tabs(page).nth(0), [110, 5])
+  // Nothing is written before the release.
+  expect(await orderOf(page)).toBe('a b c')
+  await page.mouse.up()
+  expect(await orderOf(page)).toBe('b a c')
+  await drag(page, tabs(page).nth(2), [-250, 5])
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  expect(await orderOf(page)).toBe('b a c')
+  await expect.poll(() => page.locator('[data-lifted]').count()).toBe(0)
+  expect(await page.evaluate(() => asked)).toEqual([])
+})
+
+test('a tab pulled off its row is carried by the main process with all that it holds, and stays when nothing comes of it', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await page.getByLabel('Words').fill('half a sent')
+  await drag(page, tabs(page).nth(0), [20, 60], [200, 100])
+  expect(await page.locator('[data-carried-picture]').isVisible()).toBe(true)
+  await expect.poll(() => page.evaluate(() => asked.map(([name]) => name).includes('update'))).toBe(true)
+  const [name, begun] = await page.evaluate(() => asked[0])
+  expect(name).toBe('begin')
+  expect(begun).toMatchObject({
+    isOffRow: true,
+    isOnlyTab: false,
+    moving: { tab: { id: 'a', arrivingView: { typed: [{ value: 'half a sent' }], focus: [0] } }, pages: [], hostedPages: [] },
+  })
+  await page.mouse.up()
+  await expect.poll(() => page.evaluate(() => asked.at(-1))).toEqual(['end', { canceled: false }])
+  await expect.poll(() => page.locator('[data-carried-picture]').count()).toBe(0)
+  expect(await orderOf(page)).toBe('a b c')
+  expect(await tabs(page).nth(0).isVisible()).toBe(true)
+})
+
+test('a tab of another window shows in the strip where it would land, and joins it with its words', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await expect.poll(() => names(page)).toContain('Choir tour budget')
+  const tab = { id: 'other', pathname: '/apps', arrivingView: { focus: null, scrolls: [], typed: [{ path: [0], value: 'half a sent' }] } }
+  const hold = async (clientX: number) =>
+    page.evaluate(([carried, x]) => command({ type: 'carryTab', view: { kind: 'incoming', tab: carried, clientX: x, pointInTab: 20 } }), [
+      tab,
+      clientX,
+    ] as const)
+  const places = async () => page.evaluate(() => asked.flatMap(([, input]) => input?.index))
+  await hold(60)
+  await expect.poll(() => names(page)).toEqual(['Apps', 'Choir tour budget', 'Tour 2027', 'Browser'])
+  await hold(330)
+  await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Apps', 'Browser'])
+  await hold(331)
+  await hold(332)
+  expect(await places()).toEqual([0, 2])
+  expect(Math.round((await tabs(page).nth(2).boundingBox())!.x)).toBe(312)
+  await page.evaluate(() => command({ type: 'carryTab', view: { kind: 'row' } }))
+  await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
+
+  await page.evaluate((taken) => command({ type: 'takeTab', tab: taken, index: 1, closed: [], requestId: '1' }), tab)
+  await expect.poll(() => orderOf(page)).toBe('a other b c')
+  expect(await page.evaluate(() => up())).toBe('other')
+  await expect.poll(() => page.getByLabel('Words').inputValue()).toBe('half a sent')
+})
+
+test('a right click offers what a browser does for its tabs', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await tabs(page).nth(1).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click()
+  await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Tour 2027', 'Browser'])
+  await tabs(page).nth(0).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to window' }).click()
+  await page.getByRole('menuitem', { name: 'Apps' }).click()
+  await expect.poll(() => page.evaluate(() => asked.at(-1)?.[1]?.to)).toEqual({ id: 'second' })
+  await expect.poll(() => names(page)).toEqual(['Tour 2027', 'Tour 2027', 'Browser'])
+  await page.mouse.click(1100, 20, { button: 'right' })
+  await page.getByRole('menuitem', { name: 'Bring all tabs to this window' }).click()
+  await expect.poll(() => page.evaluate(() => asked.at(-1)?.[0])).toBe('mergeAll')
+})
+
+test.each([1, 1.5])('tabs have the strip’s measures at a zoom of %s', async (zoom) => {
+  const page = await openScene(import.meta.url, zoom === 1 ? 'Three' : 'Zoomed')
+  const boxes = await tabs(page).evaluateAll((all) => all.map((tab) => tab.getBoundingClientRect().toJSON() as DOMRect))
+  expect(Math.round(boxes[0].height / zoom)).toBe(28)
+  expect(Math.round((boxes[1].left - boxes[0].right) / zoom)).toBe(2)
+  expect(Math.max(...boxes.map(({ width }) => width / zoom))).toBeLessThanOrEqual(190)
+  await drag(page, tabs(page).nth(0), [200 * zoom, 0])
+  const held = (await tabs(page).nth(0).boundingBox())!
+  expect(Math.abs(held.x - boxes[0].left - 200 * zoom)).toBeLessThan(2)
+  await page.mouse.up()
+})
+
+test('sixty tabs scroll, keep the one that is up in sight, and are dragged at the screen’s own pace', async () => {
+  const page = await openScene(import.meta.url, 'Sixty')
+  expect(await page.locator('[data-app-tab-strip]').getAttribute('data-tab-count')).toBe('60')
+  const { x } = (await tabs(page).nth(30).boundingBox())!
+  expect(x).toBeGreaterThan(60)
+  expect(x).toBeLessThan(1100)
+  await page.evaluate(() => flashStripTab('t30'))
+  expect(await tabs(page).nth(30).getAttribute('data-tab-flash')).toBe('')
+
+  const { x: from, y } = await middle(tabs(page).nth(30))
+  await page.mouse.move(from, y)
+  await page.mouse.down()
+  const busy = page.evaluate(async () => {
+    let longest = 0
+    const watched = new PerformanceObserver((list) => (longest = Math.max(longest, ...list.getEntries().map(({ duration }) => duration))))
+    watched.observe({ type: 'longtask' })
+    await new Promise((resolve) => setTimeout(resolve, 1500))
+    return longest
+  })
+  for (let step = 0; step < 60; step++) await page.mouse.move(from - step * 8, y)
+  expect(await busy).toBe(0)
+  await page.mouse.up()
+  expect((await orderOf(page)).split(' ').indexOf('t30')).toBeLessThan(30)
+})

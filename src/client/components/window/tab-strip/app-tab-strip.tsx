@@ -1,0 +1,98 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { useAtomValue, useSetAtom } from 'jotai'
+import { useCallback, useMemo, useState } from 'react'
+import { chatOfHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { useAppTabPresentation, useClosedAppTabs } from '../closed-app-tabs.tsx'
+import { ClosedTabsMenu } from '../closed-tabs-menu.tsx'
+import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
+import { tabTooltip } from '../tab-tooltip.tsx'
+import { useArrivingView } from './carry/arriving-view.ts'
+import { useIncomingTab } from './carry/incoming-tab.ts'
+import { useTabCarry } from './carry/use-tab-carry.ts'
+import { NewTabButton } from './new-tab-button.tsx'
+import { StripTooltip } from './strip-tooltip.tsx'
+import { useTabMenuRows } from './tab-menus.ts'
+import { TabStrip } from './tab-strip.tsx'
+
+/** The window's own tabs, across its bar. The window is named by the one that is up. */
+export function AppTabStrip() {
+  const { selectedId, tabs } = useAtomValue(appTabsAtom)
+  const setModel = useSetAtom(appTabsAtom)
+  const { close, open, select } = useStripActions()
+  const chatTitles = useChatTitles()
+  const titles = useMemo(() => ({ chatTitles }), [chatTitles])
+  const presentationOf = useAppTabPresentation(titles)
+  const rowsOf = useTabMenuRows(presentationOf)
+  const incoming = useIncomingTab()
+  const carry = useTabCarry()
+  const [menu, setMenu] = useState<{ at: { x: number; y: number }; rows: readonly TabMenuRow[] }>()
+  const [hovered, setHovered] = useState<HTMLElement>()
+  useArrivingView()
+
+  const shown = incoming ? tabs.filter(({ id }) => id !== incoming.tab.id).toSpliced(incoming.index, 0, incoming.tab) : tabs
+  const stripTabs = useMemo(() => shown.map(({ id, pathname }) => ({ key: id, ...presentationOf(pathname) })), [presentationOf, shown])
+  const up = tabs.find(({ id }) => id === selectedId)
+  const hrefOf = (key: string) => tabs.find(({ id }) => id === key)?.pathname ?? ''
+
+  return (
+    <>
+      <title>{up ? presentationOf(up.pathname).title : 'Tesselwick'}</title>
+      <TabStrip
+        {...carry}
+        held={incoming && { key: incoming.tab.id, left: incoming.clientX - incoming.pointInTab }}
+        isAppStrip
+        label="Tabs"
+        newTab={<NewTab onOpen={() => open(NEW_TAB_HREF)} titles={titles} />}
+        onClose={close}
+        onContextMenu={(key, event) => {
+          event.preventDefault()
+          setHovered(undefined)
+          const at = { x: event.clientX, y: event.clientY }
+          void rowsOf(key).then((rows) => setMenu({ at, rows }))
+        }}
+        onHover={setHovered}
+        onReorder={(keys) =>
+          setModel((model) => ({ ...model, tabs: model.tabs.toSorted((one, other) => keys.indexOf(one.id) - keys.indexOf(other.id)) }))
+        }
+        onSelect={select}
+        selectedKey={selectedId}
+        tabs={stripTabs}
+      />
+      <StripTooltip tab={hovered} tooltipOf={(key) => tabTooltip(hrefOf(key), presentationOf(hrefOf(key)))} />
+      <TabMenuAtPoint at={menu?.at} onDismiss={() => setMenu(undefined)} rows={menu?.rows ?? []} />
+    </>
+  )
+}
+
+/** A right click on the plus offers what was closed. */
+function NewTab({ onOpen, titles }: { onOpen: () => void; titles: { chatTitles: Readonly<Record<string, string>> } }) {
+  const { closed, firstIsReopenedByKey, reopen } = useClosedAppTabs(titles)
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>
+        <NewTabButton onClick={onOpen} />
+      </ContextMenuTrigger>
+      <ClosedTabsMenu closed={closed} firstIsReopenedByKey={firstIsReopenedByKey} onReopen={reopen} />
+    </ContextMenu>
+  )
+}
+
+/** The titles of the chats that the strip's open and closed tabs stand on. */
+function useChatTitles(): Readonly<Record<string, string>> {
+  const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
+  const named = [...tabs, ...recentlyClosed].flatMap(({ pathname }) => chatOfHref(pathname) ?? []).join('\n')
+  const select = useCallback(
+    (rows: readonly ChatListRow[]) => {
+      const chats = new Set<string>(named.split('\n'))
+      return Object.fromEntries(rows.flatMap(({ id, title }) => (chats.has(id) ? [[id, title] as const] : [])))
+    },
+    [named],
+  )
+  return useQuery({ ...chatListOptions, select }).data ?? NO_TITLES
+}
+const NO_TITLES = {}

@@ -1,0 +1,66 @@
+import { INBOX_HREF } from '../../../../../shared/screen-routes.ts'
+import type { CarryEnd, MovingTab, TabDestination } from '../../../../../shared/tab-carry.ts'
+import { hostGroupOf, siteGroupsOf } from '../../../../../shared/tab-groups.ts'
+import { neighborAt, type AppTab } from '../../../../../shared/kept-tabs.ts'
+import { getRouterHistory } from '../../../../router/create-tab-router.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
+import { getTabRouter } from '../../app-tabs/strip-routers.ts'
+import type { Store } from '../../app-tabs/walk-tab.ts'
+import { freshTabId, historyOf, removeTab } from '../../tab-model/strip-model.ts'
+import { groupOfHref } from '../../use-window-tabs/group-on-screen.ts'
+import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { captureArrivingView } from './arriving-view.ts'
+
+/** Site groups whose tab went to another window with their pages: this one leaves them alone when the tab goes. */
+export const groupsMovedAway = new Set<string>()
+
+/** What a tab takes along to another window; nothing for one that the strip doesn't hold. */
+export function tabStanding(store: Store, id: string): MovingTab | undefined {
+  const { selectedId, tabs } = store.get(appTabsAtom)
+  const index = tabs.findIndex((one) => one.id === id)
+  if (index < 0) return undefined
+  const router = getTabRouter(id)
+  const tab: AppTab = {
+    ...tabs[index],
+    ...(router && { pathname: router.history.location.href, history: getRouterHistory(router) }),
+  }
+  const arrivingView = id === selectedId ? captureArrivingView() : undefined
+  const group = groupOfHref(tab.pathname)
+  const neighbor = neighborAt(tabs, index)
+  const neighborGroup = neighbor && groupOfHref(neighbor.pathname)
+  const isShared = tabs.some((other) => other.id !== id && groupOfHref(other.pathname) === group)
+
+  const { tabs: windowTabs } = store.get(windowTabsAtom)
+  const pagesOf = (wanted: string | undefined) =>
+    wanted === undefined ? [] : windowTabs.filter((one) => one.kind === 'page' && one.group === wanted).map((page) => page.id)
+  const hosts = [id, ...windowTabs.filter((one) => group !== undefined && one.group === group).map((one) => one.id)]
+  return {
+    tab: { ...tab, ...(arrivingView && { arrivingView }) },
+    pages: isShared ? [] : pagesOf(group),
+    neighborPages: neighborGroup === group ? [] : pagesOf(neighborGroup),
+    hostedPages: hosts.flatMap((host) => pagesOf(hostGroupOf(host))),
+  }
+}
+
+/** Another window has the tab now, with its pages. */
+export function letTabGo(store: Store, id: string): void {
+  const tab = store.get(appTabsAtom).tabs.find((one) => one.id === id)
+  if (!tab) return
+  for (const group of siteGroupsOf([tab.pathname, ...historyOf(tab).entries])) groupsMovedAway.add(group)
+  store.set(appTabsAtom, (model) => removeTab(model, id, { id: freshTabId(), pathname: INBOX_HREF }))
+}
+
+/** What this window does once it is known what became of its tab. The main process sees to windows that close or take others' places. */
+export function settleTabMove(store: Store, id: string, end: CarryEnd): void {
+  if (end === 'losesTab') letTabGo(store, id)
+}
+
+/** Moves a tab as a drag that is let go there would. A window's only tab has one of its own already. */
+export async function moveTabOut(store: Store, id: string, to: TabDestination): Promise<void> {
+  const moving = tabStanding(store, id)
+  const isOnlyTab = store.get(appTabsAtom).tabs.length === 1
+  if (!moving || (isOnlyTab && 'kind' in to)) return
+  const end = await rpcClient.window.moveTab.call({ isOnlyTab, moving, to }).catch((): CarryEnd => 'none')
+  settleTabMove(store, id, end)
+}

@@ -1,0 +1,81 @@
+import { useStore } from 'jotai'
+import { useMemo } from 'react'
+import type { CarryEnd, Point } from '../../../../../shared/tab-carry.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
+import type { Store } from '../../app-tabs/walk-tab.ts'
+import type { TabDragHandlers } from '../drag-tab.ts'
+import { isOffRow } from '../off-row.ts'
+import { settleTabMove, tabStanding } from './move-tab.ts'
+
+type Reported = { isOffRow: boolean; point: Point }
+
+/** Lets the strip's tabs leave their row: from then on the main process carries them. */
+export function useTabCarry(): TabDragHandlers {
+  const store = useStore()
+  return useMemo(() => createTabCarry(store), [store])
+}
+
+export function createTabCarry(store: Store): Required<TabDragHandlers> {
+  let path: Point[] = []
+  let pointInTab = 0
+  let isOff = false
+  let carried: ReturnType<typeof startCarry> | undefined
+
+  return {
+    onTabDragStart(_key, { clientX, clientY }, held) {
+      path = [{ x: clientX, y: clientY }]
+      pointInTab = held
+      isOff = false
+      carried = undefined
+    },
+    onTabDrag(key, event) {
+      const strip = document.querySelector('[data-app-tab-strip] [role=tablist]')?.getBoundingClientRect()
+      if (!strip) return false
+      path = [path[0], { x: event.clientX, y: event.clientY }]
+      isOff = isOffRow({ path, strip, wasOff: isOff, windowWidth: innerWidth })
+      const reported = { isOffRow: isOff, point: { x: event.screenX, y: event.screenY } }
+      if (carried) carried.report(reported)
+      else if (isOff)
+        carried = startCarry(store, key, { ...reported, grab: { x: event.screenX - screenX, y: event.screenY - screenY }, pointInTab })
+      // A window's only tab is carried by its window.
+      return isOff && store.get(appTabsAtom).tabs.length > 1
+    },
+    async onTabDragEnd(key, event) {
+      const end = await carried?.end(event instanceof PointerEvent && event.type === 'pointerup' ? undefined : { canceled: true })
+      if (end) settleTabMove(store, key, end)
+    },
+  }
+}
+
+/** One carry. Reports go one after another, and of those that wait only the last one counts. */
+function startCarry(store: Store, key: string, from: Reported & { grab: Point; pointInTab: number }) {
+  const moving = tabStanding(store, key)
+  const isOnlyTab = store.get(appTabsAtom).tabs.length === 1
+  let waiting: Reported | undefined
+  let sending: Promise<unknown> = moving
+    ? rpcClient.window.tabCarry.begin.call({ ...from, isOnlyTab, moving }).catch(() => undefined)
+    : Promise.resolve()
+  let isSending = false
+
+  async function send() {
+    isSending = true
+    await sending
+    while (waiting) {
+      const next = waiting
+      waiting = undefined
+      await rpcClient.window.tabCarry.update.call(next).catch(() => undefined)
+    }
+    isSending = false
+  }
+  return {
+    report(next: Reported) {
+      waiting = next
+      if (!isSending) sending = send()
+    },
+    async end({ canceled = false } = {}): Promise<CarryEnd> {
+      await sending
+      return rpcClient.window.tabCarry.end.call({ canceled }).catch((): CarryEnd => 'none')
+    },
+  }
+}

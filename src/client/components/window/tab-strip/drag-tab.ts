@@ -1,0 +1,171 @@
+import { FADE_PX } from './edge-fade.ts'
+import { settleTabs } from './settled-row.tsx'
+import { offsetToStandAt, tabsIn, zoomOf } from './standing.ts'
+import { GAP } from './strip-layout.ts'
+
+/** A press that moves less than this is a click. */
+const DRAG_AFTER_PX = 4
+const SCROLL_STEP_PX = 10
+const MOVE_ASIDE = 'transform var(--time-settle) var(--curve-out)'
+
+/** Whoever lets tabs leave their row. */
+export type TabDragHandlers = {
+  /** `pointInTab` is how far from the tab's left edge the pointer holds it, on screen. */
+  onTabDragStart?: (key: string, event: PointerEvent, pointInTab: number) => void
+  /** Answers whether the tab has left its row. */
+  onTabDrag?: (key: string, event: PointerEvent) => boolean
+  /** The tab stays lifted until it is known what became of it. An event that is no release took the drag back. */
+  onTabDragEnd?: (key: string, event: Event) => Promise<void> | void
+}
+
+type TabDrag = TabDragHandlers & {
+  row: HTMLElement
+  tab: HTMLElement
+  down: PointerEvent
+  onLift: (key: string | undefined) => void
+  /** Without it the owner places its tabs itself. */
+  onReorder?: (keys: string[]) => void
+}
+
+type Slot = { element: HTMLElement; key: string; left: number; width: number }
+
+/** Follows a press on a tab until it is let go. While it moves, only styles of the tabs change: nothing is drawn anew. */
+export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: TabDrag): void {
+  const key = tab.dataset.tabKey ?? ''
+  const ended = new AbortController()
+  let lifted: ReturnType<typeof liftTab> | undefined
+
+  const moved = (event: PointerEvent) => {
+    if (!lifted) {
+      if (Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) < DRAG_AFTER_PX) return
+      row.setPointerCapture(event.pointerId)
+      const pointInTab = down.clientX - tab.getBoundingClientRect().left
+      lifted = liftTab({ row, tab, pointInTab, mayMove: onReorder !== undefined })
+      onLift(key)
+      owner.onTabDragStart?.(key, event, pointInTab)
+    }
+    const isOff = owner.onTabDrag?.(key, event) ?? false
+    lifted.moveTo(event, isOff)
+  }
+  const end = async (event: Event) => {
+    ended.abort()
+    if (!lifted) return
+    if (event instanceof PointerEvent && row.hasPointerCapture(event.pointerId)) row.releasePointerCapture(event.pointerId)
+    const order = event.type === 'pointerup' && !lifted.isOff() ? lifted.order() : undefined
+    const settled = owner.onTabDragEnd?.(key, event)
+    // A tab that went elsewhere must not jump back into the row while it goes.
+    if (lifted.isOff()) await settled
+    lifted.drop()
+    onLift(undefined)
+    if (order) onReorder?.(order)
+    else settleTabs(row)
+  }
+  const options = { signal: ended.signal }
+  const isOurs = ({ pointerId }: PointerEvent) => pointerId === down.pointerId
+  // A fast pointer is past the row before it has first moved.
+  addEventListener('pointermove', (event) => isOurs(event) && moved(event), options)
+  for (const type of ['pointerup', 'pointercancel'] as const) addEventListener(type, (event) => isOurs(event) && void end(event), options)
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !lifted) return
+      event.preventDefault()
+      event.stopPropagation()
+      void end(event)
+    },
+    { ...options, capture: true },
+  )
+}
+
+function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInTab: number; row: HTMLElement; tab: HTMLElement }) {
+  const slots: Slot[] = tabsIn(row).map((element) => ({
+    element,
+    key: element.dataset.tabKey ?? '',
+    left: element.offsetLeft,
+    width: element.offsetWidth,
+  }))
+  const from = slots.findIndex(({ element }) => element === tab)
+  const own = slots[from]
+  const shifts = new Map<HTMLElement, number>()
+  let [at, isOff, pointer] = [from, false, 0]
+  let picture: HTMLElement | undefined
+  let frame = 0
+
+  function shift(element: HTMLElement, by: number) {
+    if ((shifts.get(element) ?? 0) === by) return
+    shifts.set(element, by)
+    element.style.transition = MOVE_ASIDE
+    element.style.transform = by ? `translateX(${by}px)` : ''
+  }
+  /** The others make room at `at`, or close the gap when the tab is off the row. */
+  function makeRoom() {
+    slots.forEach(({ element }, index) => {
+      if (index === from) return
+      const isPassed = index > from ? isOff || index <= at : !isOff && index >= at
+      shift(element, isPassed ? Math.sign(from - index) * (own.width + GAP) : 0)
+    })
+  }
+  function stand() {
+    const offset = mayMove ? offsetToStandAt(tab, pointer - pointInTab) : 0
+    tab.style.transform = `translateX(${offset}px)`
+    const left = own.left + offset
+    // Past the middle of a neighbour, the tab has its place.
+    const before = slots.filter(({ left: other, width }, index) => {
+      if (index === from) return false
+      const middle = other + width / 2
+      return index < from ? middle <= left : middle <= left + own.width
+    })
+    at = before.length
+    makeRoom()
+  }
+  /** A tab that is held at an end of a row with more tabs brings them in. */
+  function scrollAtEnds() {
+    frame = requestAnimationFrame(scrollAtEnds)
+    if (isOff || row.scrollWidth <= row.clientWidth) return
+    const { left, right } = row.getBoundingClientRect()
+    const step = pointer < left + FADE_PX ? -SCROLL_STEP_PX : pointer > right - FADE_PX ? SCROLL_STEP_PX : 0
+    const was = row.scrollLeft
+    row.scrollLeft += step
+    if (row.scrollLeft !== was) stand()
+  }
+  if (mayMove) frame = requestAnimationFrame(scrollAtEnds)
+
+  return {
+    isOff: () => isOff,
+    /** The row's tabs as they stand now, when that is another order. */
+    order(): string[] | undefined {
+      if (at === from) return undefined
+      const keys = slots.map(({ key }) => key)
+      return keys.toSpliced(from, 1).toSpliced(at, 0, own.key)
+    },
+    moveTo({ clientX, clientY }: PointerEvent, off: boolean) {
+      pointer = clientX
+      if (off !== isOff) {
+        isOff = off
+        tab.style.visibility = off ? 'hidden' : ''
+        picture?.remove()
+        picture = off ? pictureOf(tab) : undefined
+        makeRoom()
+      }
+      const zoom = zoomOf(row)
+      if (picture) picture.style.transform = `translate(${(clientX - pointInTab) / zoom}px, ${clientY / zoom - tab.offsetHeight / 2}px)`
+      else stand()
+    },
+    drop() {
+      cancelAnimationFrame(frame)
+      picture?.remove()
+      tab.style.visibility = ''
+    },
+  }
+}
+
+/** What the pointer carries over the window while the tab is off its row. */
+function pictureOf(tab: HTMLElement): HTMLElement {
+  const picture = tab.cloneNode(true) as HTMLElement
+  for (const name of ['data-tab-key', 'role', 'tabindex']) picture.removeAttribute(name)
+  picture.inert = true
+  picture.dataset.carriedPicture = ''
+  Object.assign(picture.style, { inset: '0 auto auto 0', position: 'fixed', visibility: '', width: `${tab.offsetWidth}px`, zIndex: '70' })
+  tab.closest('[data-tab-count]')?.append(picture)
+  return picture
+}

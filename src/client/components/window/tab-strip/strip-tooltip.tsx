@@ -1,0 +1,47 @@
+import { useEffect, useState } from 'react'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import type { TabTooltip } from '../tab-tooltip.tsx'
+
+const OPENS_AFTER_MS = 600
+
+type StripTooltipProps = {
+  /** The tab under the pointer. */
+  tab: HTMLElement | undefined
+  tooltipOf: (key: string) => TabTooltip | undefined
+}
+
+/** One tooltip for all tabs of a strip. A name that a tab shows whole is not said again. */
+export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
+  const [shown, setShown] = useState<HTMLElement>()
+  useEffect(() => {
+    if (!tab) return undefined
+    const timer = setTimeout(() => setShown(tab), OPENS_AFTER_MS)
+    const hide = () => clearTimeout(timer)
+    addEventListener('pointerdown', hide, { capture: true })
+    return () => {
+      hide()
+      removeEventListener('pointerdown', hide, { capture: true })
+      setShown(undefined)
+    }
+  }, [tab])
+  const key = shown?.dataset.tabKey
+  const tooltip = key === undefined ? undefined : tooltipOf(key)
+  const row = shown?.closest('[role=tablist]')
+  if (!shown || !tooltip || !row) return null
+  const { detail, title } = tooltip
+  return (
+    <Tooltip disableHoverableContent key={key} open>
+      <TooltipTrigger asChild>
+        <span
+          aria-hidden
+          className="pointer-events-none absolute inset-y-0"
+          style={{ left: shown.offsetLeft - row.scrollLeft, width: shown.offsetWidth }}
+        />
+      </TooltipTrigger>
+      <TooltipContent align="start" className="flex-col gap-0.5" side="bottom">
+        <span className="font-medium">{title}</span>
+        {detail && <span className="line-clamp-2 text-muted-foreground">{detail}</span>}
+      </TooltipContent>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,74 @@
+import { useStore } from 'jotai'
+import { newSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import type { TabPresentation } from '../closed-app-tabs.tsx'
+import type { TabMenuRow } from '../tab-menu-items.tsx'
+import { moveTabOut } from './carry/move-tab.ts'
+
+const openNewWindow = () =>
+  void rpcClient.window.openNew.call().catch((cause: unknown) => toast.error('Couldn’t open a new window', { cause }))
+const mergeAll = () =>
+  void rpcClient.window.mergeAll.call().catch((cause: unknown) => toast.error('Couldn’t bring the tabs here', { cause }))
+
+/** The other windows as they stand now, the one in front first. */
+async function otherWindows(): Promise<{ href: string; id: string }[]> {
+  try {
+    for await (const others of await rpcClient.window.live.others.call()) return others
+  } catch {
+    // Without a connection the menu offers what this window can do alone.
+  }
+  return []
+}
+
+/** What a right click offers: on a tab, or beside the tabs. */
+export function useTabMenuRows(
+  presentationOf: (address: string) => TabPresentation,
+): (key: string | undefined) => Promise<readonly TabMenuRow[]> {
+  const store = useStore()
+  const actions = useStripActions()
+
+  return async (key) => {
+    const others = await otherWindows()
+    const { recentlyClosed, tabs } = store.get(appTabsAtom)
+    const index = tabs.findIndex(({ id }) => id === key)
+    const newTab = { label: 'New tab', chord: 'newTab', run: () => actions.open(NEW_TAB_HREF) } as const
+    const reopen = {
+      label: 'Reopen closed tab',
+      chord: 'reopenTab',
+      isDisabled: !recentlyClosed.length,
+      run: () => void actions.reopenLastClosed(),
+    } as const
+    if (key === undefined || index < 0) {
+      return [
+        newTab,
+        { label: 'New window', chord: 'newWindow', run: openNewWindow },
+        'separator',
+        reopen,
+        { label: 'Bring all tabs to this window', isDisabled: !others.length, run: mergeAll },
+      ]
+    }
+    const isSite = matchScreen(tabs[index].pathname).kind === 'site'
+    const moves: TabMenuRow[] = others.map(({ href, id }) => ({
+      label: presentationOf(href).title,
+      run: () => void moveTabOut(store, key, { id }),
+    }))
+    return [
+      newTab,
+      { label: 'Duplicate', run: () => actions.duplicate(key, isSite ? pageHrefOf(newSiteGroup()) : undefined) },
+      { label: 'Move to new window', isDisabled: tabs.length === 1, run: () => void moveTabOut(store, key, { kind: 'new' }) },
+      ...(moves.length ? [{ label: 'Move to window', rows: moves }] : []),
+      'separator',
+      { label: 'Close', chord: 'closeTab', run: () => actions.close(key) },
+      { label: 'Close others', isDisabled: tabs.length === 1, run: () => actions.closeWhere(key, () => true) },
+      {
+        label: 'Close those to the right',
+        isDisabled: index === tabs.length - 1,
+        run: () => actions.closeWhere(key, (one, kept) => one > kept),
+      },
+    ]
+  }
+}

@@ -1,0 +1,188 @@
+import { useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
+import { cn } from '../../../lib/cn.ts'
+import { followTabDrag, type TabDragHandlers } from './drag-tab.ts'
+import { useEdgeFade } from './edge-fade.ts'
+import { focusSiblingTab, showTab } from './row.ts'
+import { SettledRow } from './settled-row.tsx'
+import { offsetToStandAt } from './standing.ts'
+import { CLOSE_FITS, isSameLayout, MIN_TAB, NAME_FITS, stripLayout } from './strip-layout.ts'
+import { Tab, type StripTab } from './tab.tsx'
+
+export type { StripTab } from './tab.tsx'
+
+/** The new-tab button with the gap before it. */
+const NEW_TAB_ROOM = 34
+const LIFTED = '[data-lifted]'
+
+/** A tab carried in from another window, and where its left edge is held on screen. */
+export type HeldTab = { key: string; left: number }
+
+export type TabStripProps = TabDragHandlers & {
+  label: string
+  tabs: readonly StripTab[]
+  selectedKey: string | null
+  onSelect: (key: string) => void
+  onClose: (key: string) => void
+  /** Without it the owner places its tabs itself. */
+  onReorder?: (keys: string[]) => void
+  /** A right click on a tab, or beside the tabs. */
+  onContextMenu?: (key: string | undefined, event: MouseEvent) => void
+  /** The pointer rests on a tab, or left them. */
+  onHover?: (tab: HTMLElement | undefined) => void
+  held?: HeldTab
+  newTab?: ReactNode
+  /** Marks the window's own strip, which the main process looks for. */
+  isAppStrip?: boolean
+}
+
+/** A row of tabs. What doesn't fit as marks any more scrolls. */
+export function TabStrip(props: TabStripProps) {
+  const { held, isAppStrip, label, newTab, onContextMenu, onHover, selectedKey, tabs } = props
+  const strip = useRef<HTMLDivElement>(null)
+  const row = useRef<HTMLDivElement>(null)
+  const [draggedKey, setDraggedKey] = useState<string>()
+  const layout = useStripLayout(strip, tabs.length, newTab ? NEW_TAB_ROOM : 0)
+  const scrolls = layout.visibleCount < tabs.length
+  const isNamed = layout.density === 'full'
+  useEdgeFade(row, { ...(draggedKey === undefined && !held ? {} : { lifted: LIFTED }), scrolls })
+
+  useLayoutEffect(() => {
+    if (row.current && scrolls && selectedKey !== null) showTab(row.current, selectedKey)
+  }, [scrolls, selectedKey])
+  const heldAt = held?.left
+  useLayoutEffect(() => {
+    const tab = row.current?.querySelector<HTMLElement>('[data-held]')
+    if (tab && heldAt !== undefined) tab.style.transform = `translateX(${offsetToStandAt(tab, heldAt)}px)`
+  })
+
+  const press = (event: React.PointerEvent<HTMLDivElement>) => {
+    const tab = tabOf(event.target)
+    const key = tab?.dataset.tabKey
+    if (!tab || key === undefined || event.button !== 0 || isCloseButton(event.target) || !row.current) return
+    props.onSelect(key)
+    const { onReorder, onTabDrag, onTabDragEnd, onTabDragStart } = props
+    followTabDrag({
+      down: event.nativeEvent,
+      onLift: setDraggedKey,
+      onReorder,
+      onTabDrag,
+      onTabDragEnd,
+      onTabDragStart,
+      row: row.current,
+      tab,
+    })
+  }
+  const clicked = ({ target }: MouseEvent) => {
+    const key = tabOf(target)?.dataset.tabKey
+    if (key === undefined) return
+    // Also for what presses a tab without a pointer.
+    if (isCloseButton(target)) props.onClose(key)
+    else props.onSelect(key)
+  }
+  const keyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    const tab = tabOf(event.target)
+    const key = tab?.dataset.tabKey
+    if (!tab || key === undefined || event.altKey || event.ctrlKey || event.metaKey) return
+    const direction = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : undefined
+    if (event.key === 'Enter' || event.key === ' ') props.onSelect(key)
+    else if (event.key === 'Delete') props.onClose(key)
+    else if (direction) {
+      focusSiblingTab(tab, direction)
+      const next = tabOf(document.activeElement)?.dataset.tabKey
+      if (next !== undefined) props.onSelect(next)
+    } else return
+    event.preventDefault()
+  }
+
+  return (
+    <div
+      className="relative flex h-8 w-full items-center"
+      data-app-tab-strip={isAppStrip || undefined}
+      data-tab-count={tabs.length - (held ? 1 : 0)}
+      onContextMenu={(event) => {
+        if (event.target instanceof Element && event.target.closest('[data-new-tab]')) return
+        onContextMenu?.(tabOf(event.target)?.dataset.tabKey, event)
+      }}
+      ref={strip}
+    >
+      <SettledRow keys={tabs.map(({ key }) => key).join('\n')} row={row}>
+        <div
+          aria-label={label}
+          className={cn(
+            'relative grid h-full min-w-0 items-center gap-0.5',
+            scrolls && 'overflow-x-auto [scrollbar-width:none]',
+            !scrolls && !isNamed && 'flex-1',
+          )}
+          onAuxClick={(event) => {
+            const key = tabOf(event.target)?.dataset.tabKey
+            if (event.button === 1 && key !== undefined) props.onClose(key)
+          }}
+          onClick={clicked}
+          onKeyDown={keyDown}
+          // A press leaves the keyboard where it is: with the words in the tab, which may be carried to another window.
+          onMouseDown={(event) => event.preventDefault()}
+          onPointerDown={press}
+          onPointerLeave={() => onHover?.(undefined)}
+          onPointerOver={({ target }) => onHover?.(tabOf(target))}
+          ref={row}
+          role="tablist"
+          style={{
+            gridTemplateColumns: columnsOf(tabs, selectedKey, { isNamed, scrolls, isEven: layout.selectedDensity === layout.density }),
+          }}
+        >
+          {tabs.map(({ icon, key, title }) => {
+            const isSelected = key === selectedKey
+            return (
+              <Tab
+                density={!isSelected ? layout.density : scrolls ? 'full' : layout.selectedDensity}
+                icon={icon}
+                isCarried={key === held?.key}
+                isDragging={key === draggedKey}
+                isReached={isSelected}
+                isSelected={isSelected}
+                key={key}
+                tabKey={key}
+                title={title}
+              />
+            )
+          })}
+        </div>
+      </SettledRow>
+      {newTab && (
+        <div className="ml-0.5 flex-none" data-new-tab>
+          {newTab}
+        </div>
+      )}
+    </div>
+  )
+}
+
+type Widths = { isNamed: boolean; isEven: boolean; scrolls: boolean }
+
+/** Named tabs are as wide as their names while there is room, and share what there is else. */
+function columnsOf(tabs: readonly StripTab[], selectedKey: string | null, { isEven, isNamed, scrolls }: Widths): string {
+  if (isNamed) return `repeat(${tabs.length}, minmax(0, max-content))`
+  const one = scrolls ? `${MIN_TAB}px` : `minmax(${MIN_TAB}px, 1fr)`
+  const up = scrolls ? `${NAME_FITS}px` : isEven ? one : `minmax(${CLOSE_FITS}px, ${NAME_FITS}px)`
+  return tabs.map(({ key }) => (key === selectedKey ? up : one)).join(' ')
+}
+
+const tabOf = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>('[role=tab]') : null) ?? undefined
+const isCloseButton = (target: EventTarget | null) => target instanceof Element && target.closest('[data-close-tab]') !== null
+
+/** How the tabs fit into the strip; it is drawn anew only when that changes. */
+function useStripLayout(strip: RefObject<HTMLElement | null>, count: number, reserved: number) {
+  const [layout, setLayout] = useState(() => stripLayout(0, count))
+  useLayoutEffect(() => {
+    if (!strip.current) return undefined
+    // It is first called before anything of this change is painted.
+    const sizes = new ResizeObserver(([{ contentRect }]) => {
+      const next = stripLayout(contentRect.width - reserved, count)
+      flushSync(() => setLayout((before) => (isSameLayout(before, next) ? before : next)))
+    })
+    sizes.observe(strip.current)
+    return () => sizes.disconnect()
+  }, [count, reserved, strip])
+  return layout
+}

@@ -1,0 +1,22 @@
+import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { matchScreen } from '../../../shared/screen-routes.ts'
+import { folderPathOf } from './screen-presentation.tsx'
+
+/** The way to the folder in which a tab's file or folder lies; none for what is no file and lies in no folder. */
+export function folderCrumbs(address: string, title: string, homeDir: string | undefined): string | undefined {
+  const screen = matchScreen(address)
+  if (screen.kind !== 'computer' || (!screen.file && /^(?:computer|recents):$/.test(screen.root))) return undefined
+  const names = namesOf(expandHomePath(screen.file || folderPathOf(screen), homeDir), homeDir)
+  const above = names.slice(0, -1)
+  if (!above.length) return undefined
+  // A file that is called by its title is named too.
+  return (screen.file && title !== names.at(-1) ? names : above).join(' › ')
+}
+
+/** A path's names as the person knows them: what lies in their home begins there. */
+function namesOf(path: string, homeDir: string | undefined): string[] {
+  const split = (one: string) => one.split(isWindowsPath(one) ? /[/\\]+/ : /\/+/).filter(Boolean)
+  const [names, home] = [split(path), homeDir === undefined ? [] : split(homeDir)]
+  const isInHome = home.length > 0 && home.every((name, index) => name === names[index])
+  return isInHome ? ['Home', ...names.slice(home.length)] : names
+}

@@ -1,0 +1,27 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ReactNode } from 'react'
+import { matchScreen } from '../../../shared/screen-routes.ts'
+import { api } from '../../lib/bridge-api.ts'
+import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
+import { RowPeek } from './chat-list/row/row-marks.tsx'
+import type { TabPresentation } from './closed-app-tabs.tsx'
+import { folderCrumbs } from './tab-tooltip-crumbs.ts'
+
+export type TabTooltip = { title: string; detail: ReactNode }
+
+/** A tab's whole name, over what the tab has no room for; none where the name says everything. */
+export function tabTooltip(address: string, presentation: TabPresentation | undefined): TabTooltip | undefined {
+  if (!presentation) return undefined
+  const { title, url } = presentation
+  if (url !== undefined) return { title, detail: url.replace(/^https?:\/\//i, '') }
+  const screen = matchScreen(address)
+  if (screen.kind === 'chat') return { title, detail: <ChatTabLine chatId={screen.chat} /> }
+  const detail = folderCrumbs(address, title, api?.homeDir)
+  return detail === undefined ? undefined : { title, detail }
+}
+
+/** A chat's latest line, as its row in the inbox says it. */
+export function ChatTabLine({ chatId }: { chatId: string }) {
+  const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId) })
+  return chat && <RowPeek chat={chat} search="" />
+}

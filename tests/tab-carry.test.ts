@@ -1,0 +1,99 @@
+import { execFile } from 'node:child_process'
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApp, type App } from './app/start-app.ts'
+import { startDisplay } from './app/start-display.ts'
+
+const tabs = (window: Page) => window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
+const names = async (window: Page) => tabs(window).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-label')))
+const keptStrips = ({ home }: App) => globSync(path.join(home, '**/windows/*.json')).map((file) => readFileSync(file, 'utf8'))
+
+async function hold(window: Page, tab: number, ...to: [x: number, y: number][]) {
+  const box = (await tabs(window).nth(tab).boundingBox())!
+  await window.mouse.move(box.x + 20, box.y + 14)
+  await window.mouse.down()
+  for (const [x, y] of to) await window.mouse.move(x, y, { steps: 5 })
+}
+
+/** Beside each other, with the strip of neither under the other. */
+async function placeWindow(page: Page, left: number) {
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top: 40, width: 780, height: 600 } })
+  await expect.poll(() => page.evaluate(() => outerWidth)).toBe(780)
+}
+
+async function appWithTabs() {
+  const app = await startApp({ display: await startDisplay() })
+  const window = await app.window()
+  await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  await window.keyboard.press('Control+t')
+  await window.getByRole('button', { name: 'Files' }).click()
+  await window.getByRole('button', { name: 'Apps' }).click()
+  await expect.poll(() => names(window)).toEqual(['Chats', 'Apps'])
+  return { app, window }
+}
+
+test('a tab dragged into the open gets a window of its own, with its way back, and joins the first one again', async () => {
+  const { app, window } = await appWithTabs()
+  await hold(window, 1, [300, 80], [500, 300])
+  await window.mouse.up()
+  const other = await app.window(1)
+  await expect.poll(() => names(other)).toEqual(['Apps'])
+  await expect.poll(() => names(window)).toEqual(['Chats'])
+  await other.keyboard.press('Alt+ArrowLeft')
+  await expect.poll(() => names(other)).toEqual([expect.stringMatching(/home/i)])
+  await other.keyboard.press('Alt+ArrowRight')
+
+  // Into the strip of the first window, between its tabs.
+  await other.keyboard.press('Control+t')
+  await expect.poll(() => names(other)).toEqual(['Apps', 'New tab'])
+  await window.keyboard.press('Control+t')
+  await placeWindow(window, 0)
+  await placeWindow(other, 800)
+  await hold(other, 0, [200, 120], [215 - 800, 20])
+  await expect.poll(() => names(window)).toEqual(['Chats', 'Apps', 'New tab'])
+  await other.mouse.up()
+  await expect.poll(() => names(other)).toEqual(['New tab'])
+  expect(await names(window)).toEqual(['Chats', 'Apps', 'New tab'])
+}, 60_000)
+
+test('letting a tab go over its own row changes nothing on disk', async () => {
+  const { app, window } = await appWithTabs()
+  await expect.poll(() => keptStrips(app).join()).toContain('/apps')
+  const before = keptStrips(app)
+  await hold(window, 1, [300, 80], [500, 300], [220, 20])
+  await window.mouse.up()
+  await window.waitForTimeout(1500)
+  expect(keptStrips(app)).toEqual(before)
+}, 60_000)
+
+test('a window’s only tab is carried by its window, and closes it over another strip', async () => {
+  const display = await startDisplay()
+  const app = await startApp({ display })
+  const window = await app.window()
+  await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  await window.getByRole('button', { name: 'Apps' }).click()
+  await window.keyboard.press('Control+n')
+  const other = await app.window(1)
+  await other.getByRole('navigation', { name: 'Places' }).waitFor()
+  const pointer = async (...does: (string | number)[]) =>
+    promisify(execFile)('xdotool', does.map(String), { env: { ...process.env, DISPLAY: display } })
+  const placeOf = async (page: Page) => page.evaluate(() => [screenX, screenY] as const)
+  const before = await placeOf(other)
+  const box = (await tabs(other).first().boundingBox())!
+  const [x, y] = [before[0] + box.x + 20, before[1] + box.y + 14]
+  await pointer('mousemove', x, y, 'mousedown', 1)
+  for (let step = 1; step <= 12; step++) await pointer('mousemove', Math.round(x + step * 5), Math.round(y + step * 20))
+  await expect.poll(async () => (await placeOf(other))[1]).toBeGreaterThan(before[1] + 100)
+  const target = await placeOf(window)
+  await pointer('mousemove', target[0] + 400, target[1] + 18)
+  await pointer('mousemove', target[0] + 401, target[1] + 18)
+  await expect.poll(() => names(window)).toEqual(['Apps', 'Chats'])
+  await pointer('mouseup', 1)
+  await expect.poll(() => other.isClosed()).toBe(true)
+  expect(await names(window)).toEqual(['Apps', 'Chats'])
+}, 60_000)

@@ -103,9 +103,10 @@ test("a program reaches none of the person's other programs", async () => {
   const agent = path.join(disk.root, 'tmp/ssh-agent')
   const own = path.join(disk.work, 'own')
   // These two have no file.
-  const [screen, other] = ['\0/tmp/.X11-unix/X7', '\0tesselwick-test-other']
-  const servers = [agent, own, screen, other].map((socket) => createServer((connection) => connection.end(SECRET)).listen(socket))
+  const [screen, bus, other] = ['\0/tmp/.X11-unix/X7', '\0/tmp/dbus-tesselwick', '\0tesselwick-test-other']
+  const servers = [agent, own, screen, bus, other].map((socket) => createServer((connection) => connection.end(SECRET)).listen(socket))
   vi.stubEnv('DISPLAY', ':7.0')
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:abstract=/tmp/dbus-tesselwick,guid=1')
   const bystander = spawn('sleep', ['30'], { env: { TOKEN: SECRET }, stdio: 'ignore' })
   try {
     const run = await reachIn(disk)
@@ -113,7 +114,7 @@ test("a program reaches none of the person's other programs", async () => {
     const connect = (socket: string) =>
       run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket.replace('\0', '\\0')}"); print("connected")'`)
     expect(connect(agent)).toMatch(/Permission denied|refused/)
-    expect(connect(screen)).toMatch(/Connection refused/)
+    for (const socket of [screen, bus]) expect(connect(socket)).toMatch(/Connection refused/)
     expect([own, other].map(connect)).toEqual(['connected\n', 'connected\n'])
     expect(
       run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),

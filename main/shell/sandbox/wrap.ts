@@ -76,9 +76,9 @@ function wrap(program: string, args: readonly string[], reach: NativeReach, { in
   }
   const bubblewrap = bubblewrapState()
   if (bubblewrap === 'works') {
-    const held = bubblewrapArgs(reach, bubblewrapFeatures(), inside)
     const readOnly = input === undefined ? undefined : readOnlyFile(input, reach)
     const opening = readOnly === undefined ? [] : [...OPENING_INPUT, readOnly]
+    const held = bubblewrapArgs(reach, bubblewrapFeatures(), inside)
     return {
       kind: 'sandboxed',
       file: BUBBLEWRAP,

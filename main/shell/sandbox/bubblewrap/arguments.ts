@@ -42,7 +42,7 @@ export function bubblewrapArgs(
     if (wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
     const mounts = planMounts(places, wholeDisk)
     const binds = mounts.flatMap((mount) => mountArgs(mount, features, passed))
-    const filter = refusedCalls(process.env['DISPLAY'])
+    const filter = refusedCalls(process.env)
     const args = [
       ...ISOLATION,
       ...(features.endsNesting ? ['--disable-userns'] : []),

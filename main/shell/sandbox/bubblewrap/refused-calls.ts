@@ -3,9 +3,10 @@
 // The kernel keeps keys for whoever belongs to the person's session: Kerberos tickets, passwords of disks, keys of
 // mounted folders.
 //
-// The screen listens on a socket without a file as well, and takes whoever runs as the person, who could then type into
-// their terminal. A filter sees no name, but the length of one, which for such a socket is exact. Programs go on to the
-// socket that has a file: the one of the person's screen is closed, and one of the agent's own is not.
+// The screen, and on some systems the session's bus, listen on sockets without a file, and take whoever runs as the
+// person: a program could type into their terminal, or have another one start what it likes. A filter sees no name, but
+// the length of one, which for such a socket is exact. Programs go on to the screen's socket that has a file: the one of
+// the person is closed, and one of the agent's own is not.
 
 const [LOAD, AND, EQUALS, ANSWER] = [0x20, 0x54, 0x15, 0x06]
 const ALLOWED = 0x7fff0000
@@ -28,18 +29,18 @@ const SOCKET_CALL_CONNECT = 3
 
 type Step = [code: number, whenEqual: number, otherwise: number, value: number]
 
-/** The filter as the kernel takes it, or nothing for a processor whose numbers are not known here. `display` is the person's screen. */
-export function refusedCalls(display: string | undefined, processor: string = process.arch): Buffer | undefined {
+/** The filter as the kernel takes it, or nothing for a processor whose numbers are not known here. */
+export function refusedCalls(environment: NodeJS.ProcessEnv, processor: string = process.arch): Buffer | undefined {
   const kinds = CALLS[processor]
   if (!kinds) return undefined
-  const screen = nameLength(display)
+  const lengths = addressLengths(environment)
   const steps = Object.entries(kinds).flatMap(([architecture, { connect, keys, socketCall }]): Step[] => {
     const body: Step[] = [
       [LOAD, 0, 0, CALL_NUMBER],
       [AND, 0, 0, WITHOUT_X32],
       ...keys.flatMap((call) => refusing(call)),
-      ...(screen === undefined ? [] : [...refusing(IO_URING_SETUP), ...refusingWith(connect, { index: 2, value: screen })]),
-      ...(screen === undefined || socketCall === undefined ? [] : refusingWith(socketCall, { index: 0, value: SOCKET_CALL_CONNECT })),
+      ...(lengths.length === 0 ? [] : [...refusing(IO_URING_SETUP), ...refusingWith(connect, 2, lengths)]),
+      ...(lengths.length === 0 || socketCall === undefined ? [] : refusingWith(socketCall, 0, [SOCKET_CALL_CONNECT])),
       [ANSWER, 0, 0, ALLOWED],
     ]
     return [[LOAD, 0, 0, ARCHITECTURE], [EQUALS, 0, body.length, Number(architecture)], ...body]
@@ -52,18 +53,25 @@ const refusing = (call: number): Step[] => [
   [ANSWER, 0, 0, NO_SUCH_CALL],
 ]
 
-const refusingWith = (call: number, argument: { index: number; value: number }): Step[] => [
-  [EQUALS, 0, 4, call],
-  [LOAD, 0, 0, argumentAt(argument.index)],
-  [EQUALS, 0, 1, argument.value],
-  [ANSWER, 0, 0, NOBODY_LISTENS],
+const refusingWith = (call: number, argument: number, values: readonly number[]): Step[] => [
+  [EQUALS, 0, 2 + 2 * values.length, call],
+  [LOAD, 0, 0, argumentAt(argument)],
+  ...values.flatMap((value): Step[] => [
+    [EQUALS, 0, 1, value],
+    [ANSWER, 0, 0, NOBODY_LISTENS],
+  ]),
   [ANSWER, 0, 0, ALLOWED],
 ]
 
-/** How long the address of a screen's socket without a file is: two bytes for its kind, one in place of a file, and the name. */
-function nameLength(display: string | undefined): number | undefined {
-  const [, screen] = /^(?:unix)?:(\d+)/.exec(display ?? '') ?? []
-  return screen === undefined ? undefined : 3 + `/tmp/.X11-unix/X${screen}`.length
+/** The addresses of the internet, in both kinds, have these lengths. */
+const INTERNET = [16, 28]
+
+/** How long the addresses of the session's sockets without a file are: two bytes for the kind, one in place of a file, and the name. */
+function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '', DISPLAY: display = '' }: NodeJS.ProcessEnv): number[] {
+  const [, screen] = /^(?:unix)?:(\d+)/.exec(display) ?? []
+  const names = [...bus.matchAll(/\babstract=([^,;]+)/g)].map(([, name]) => name)
+  if (screen !== undefined) names.push(`/tmp/.X11-unix/X${screen}`)
+  return [...new Set(names.map((name) => 3 + name.length))].filter((length) => !INTERNET.includes(length))
 }
 
 function written(steps: readonly Step[]): Buffer {

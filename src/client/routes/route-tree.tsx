@@ -4,6 +4,7 @@ import { INBOX_HREF, SCREEN_ROUTES } from '../../shared/screen-routes.ts'
 import { Spinner } from '../components/ui/spinner.tsx'
 import { api } from '../lib/bridge-api.ts'
 import { useIsActiveTab } from '../hooks/active-tab.ts'
+import { ChatView } from '../components/window/tab-content/chat-view.tsx'
 import { TabContent } from '../components/window/tab-content/tab-content.tsx'
 import { EmptyScreen } from './empty-screen.tsx'
 
@@ -50,7 +51,7 @@ export const routeTree = rootRoute.addChildren([
     // The tab's own content draws chats, as it does pages.
     screen(inbox, () => null),
     screen(chat, () => null),
-    screen(newTab, () => <EmptyScreen place="chat" />),
+    screen(newTab, () => <ChatView />),
     screen(computer, () => <EmptyScreen place="files" />),
     screen(browser, () => <EmptyScreen place="browser" />),
     screen(site, () => null),

@@ -39,8 +39,7 @@ export function Frame() {
                   }
                 />
               }
-              column={<p className="p-2">Inbox</p>}
-              columnWidth={296}
+              column={<p className="w-74 p-2">Inbox</p>}
               content={
                 <>
                   <NavControls steps={{ canGoBack: true, canGoForward: false, go: say }} />

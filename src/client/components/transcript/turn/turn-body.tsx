@@ -154,7 +154,9 @@ function TurnRowView({ chatId, hasCard, isLast, row, turn }: TurnRowViewProps) {
       return <NoteRow chatId={chatId} part={row.part} />
     case 'error': {
       const message = turn.replies.find(({ id }) => id === row.id)
-      return message && <MessageError chatId={chatId} draws={row.draws} isLast={isLast} message={message} />
+      // Once another reply came after it there is nothing left to try again.
+      const isOpen = isLast && message === turn.replies.at(-1)
+      return message && <MessageError chatId={chatId} draws={row.draws} isLast={isOpen} message={message} />
     }
   }
 }

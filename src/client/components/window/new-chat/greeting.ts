@@ -1,7 +1,7 @@
-/** What a new chat says over its box. */
-export function greetingAt(now: Date, name?: string): string {
+/** What greets the person over an empty page, by the hour where they are and their first name. */
+export function greetingAt(now: Date, name = ''): string {
   const hour = now.getHours()
-  const part = hour < 5 || hour >= 18 ? 'evening' : hour < 12 ? 'morning' : 'afternoon'
-  const [first] = name?.trim().split(/\s+/) ?? []
+  const part = hour < 12 ? 'morning' : hour < 18 ? 'afternoon' : 'evening'
+  const [first] = name.trim().split(/\s+/)
   return `Good ${part}${first ? `, ${first}` : ''}`
 }

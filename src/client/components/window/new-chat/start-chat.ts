@@ -35,9 +35,9 @@ export function useStartChat() {
     let release: (() => void) | undefined
     try {
       const sessionId = StoreId.newSessionId()
-      const draftId = await draftToSend
-      const project = store.get(draftsAtom).find(({ id }) => id === draftId)?.projectId
-      const { id } = await rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
+      const making = rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
+      const [draftId, { id }] = await Promise.all([draftToSend, making])
+      const project = store.get(draftsAtom).find((draft) => draft.id === draftId)?.projectId
       client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
       // A claim that was not written is no reason to keep the words from going.
       await store

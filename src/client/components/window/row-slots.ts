@@ -1,0 +1,19 @@
+import { useMemo, useState, type Ref } from 'react'
+
+/** Places in the row over a tab that the screen below it fills: at the end of the address, before it, for reloading, and at the row's end. */
+export const ROW_SLOTS = ['field', 'lead', 'reload', 'tail'] as const
+export type RowSlot = (typeof ROW_SLOTS)[number]
+/** Each place's element, once the row is drawn. */
+export type RowSlotElements = Readonly<Partial<Record<RowSlot, HTMLElement>>>
+export type RowSlotRefs = Readonly<Record<RowSlot, Ref<HTMLElement>>>
+
+/** The four places, for the screen, and what has a row draw them. Every row has all of them, whichever screen is up. */
+export function useRowSlots(): { refs: RowSlotRefs; slots: RowSlotElements } {
+  const [slots, setSlots] = useState<RowSlotElements>({})
+  const refs = useMemo(() => {
+    const take = (slot: RowSlot) => (element: HTMLElement | null) =>
+      setSlots((before) => (before[slot] === (element ?? undefined) ? before : { ...before, [slot]: element ?? undefined }))
+    return { field: take('field'), lead: take('lead'), reload: take('reload'), tail: take('tail') }
+  }, [])
+  return { refs, slots }
+}

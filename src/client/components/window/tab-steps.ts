@@ -1,0 +1,35 @@
+import { historyOf, type WindowTab } from './tab-model/window-tab.ts'
+
+export type Direction = 'back' | 'forward'
+type Steps = Readonly<Record<Direction, boolean>>
+
+/** A page's own history, as its guest reports it. */
+export type GuestHistory = { canGoBack: boolean; canGoForward: boolean; go: (direction: Direction) => void }
+/** What lies behind a site that stands in the strip by itself: the way by which its tab came to it. */
+export type OuterHistory = { canGoBack: boolean; back: () => void }
+
+/** The histories that back and forward can mean, from the innermost to the outermost. */
+export const STEP_LAYERS = ['guest', 'screen', 'visits', 'outer'] as const
+export type StepLayer = (typeof STEP_LAYERS)[number]
+export type StepStack = Readonly<Record<StepLayer, Steps>>
+
+const NOWHERE: Steps = { back: false, forward: false }
+
+type Around = { guest?: Pick<GuestHistory, 'canGoBack' | 'canGoForward'>; outer?: Pick<OuterHistory, 'canGoBack'> }
+
+export function stepStackOf(tab: WindowTab | undefined, { guest, outer }: Around = {}): StepStack {
+  const outerSteps = { back: outer?.canGoBack ?? false, forward: false }
+  if (!tab) return { guest: NOWHERE, screen: NOWHERE, visits: NOWHERE, outer: outerSteps }
+  const history = tab.kind === 'screen' ? historyOf(tab) : undefined
+  return {
+    guest: guest ? { back: guest.canGoBack, forward: guest.canGoForward } : NOWHERE,
+    screen: history ? { back: history.index > 0, forward: history.index < history.entries.length - 1 } : NOWHERE,
+    // A site begins with its page: the new tab before it was no stop.
+    visits: { back: !outer && Boolean(tab.past?.length), forward: Boolean(tab.future?.length) },
+    outer: outerSteps,
+  }
+}
+
+/** Which history a step in a direction belongs to; none where there is no way on. */
+export const stepOf = (stack: StepStack, direction: Direction): StepLayer | undefined =>
+  STEP_LAYERS.find((layer) => stack[layer][direction])

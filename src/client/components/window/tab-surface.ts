@@ -1,0 +1,88 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { atom, useSetAtom } from 'jotai'
+import { useLayoutEffect, useState } from 'react'
+import { useTabId } from '../../hooks/active-tab.ts'
+import type { ScreenLocation } from './screen-presentation.tsx'
+import { useGroupTab } from './tab-content/group-tab.ts'
+
+type WalkedFolder = {
+  hostPath: string
+  /** As the person came to it, through links and names of places. */
+  walked: string
+}
+
+/** What a screen tells of the tab that it is drawn in, for the row above it and for what goes with a message. */
+export type SurfaceFacts = {
+  /** What is in view. */
+  view: { screen: string; folder?: { display: string }; task?: string }
+  /** Where the window is to draw the tab's live page. */
+  slot: { chrome: unknown; host: Element; isShown: boolean }
+  finder: { selected: readonly { path: string }[] }
+  walked: WalkedFolder
+  /** Several items, picked beside a file. */
+  picked: { count: number; folder?: WalkedFolder }
+}
+export type SurfaceFact = keyof SurfaceFacts
+export type TabSurface = Partial<SurfaceFacts>
+type Surfaces = Readonly<Record<string, TabSurface>>
+
+/** By the group's tab for a screen that is drawn in one, else by the strip's. */
+export const tabSurfaceAtom = atom<Surfaces>({})
+
+export const sameSurface = <Fact extends SurfaceFact>(fact: Fact, one: SurfaceFacts[Fact] | null, other: SurfaceFacts[Fact] | null) =>
+  // An element is itself, whatever it looks like.
+  fact === 'slot' ? isSameSlot(one as SurfaceFacts['slot'], other as SurfaceFacts['slot']) : deepEqual(one, other)
+
+const isSameSlot = (one: SurfaceFacts['slot'] | null, other: SurfaceFacts['slot'] | null) =>
+  one?.host === other?.host && one?.isShown === other?.isShown && deepEqual(one?.chrome, other?.chrome)
+
+export const putSurface = <Fact extends SurfaceFact>(surfaces: Surfaces, key: string, fact: Fact, value: SurfaceFacts[Fact]): Surfaces => ({
+  ...surfaces,
+  [key]: { ...surfaces[key], [fact]: value },
+})
+
+/** Takes a fact back, unless another screen has said it anew since. */
+export function dropSurface<Fact extends SurfaceFact>(surfaces: Surfaces, key: string, fact: Fact, said: SurfaceFacts[Fact]): Surfaces {
+  if (surfaces[key]?.[fact] !== said) return surfaces
+  const { [fact]: _said, ...others } = surfaces[key]
+  const { [key]: _tab, ...tabs } = surfaces
+  return Object.keys(others).length ? { ...tabs, [key]: others as TabSurface } : tabs
+}
+
+/** Says a fact of the caller's tab while the caller is drawn. Null says nothing, and lets stand what a screen inside it says. */
+export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: SurfaceFacts[Fact] | null): void {
+  const strip = useTabId()
+  const key = useGroupTab()?.id ?? strip
+  const setSurfaces = useSetAtom(tabSurfaceAtom)
+  const [said, setSaid] = useState(value)
+  if (!sameSurface(fact, said, value)) setSaid(value)
+  useLayoutEffect(() => {
+    if (key === undefined || said === null) return undefined
+    setSurfaces((surfaces) => putSurface(surfaces, key, fact, said))
+    return () => setSurfaces((surfaces) => dropSurface(surfaces, key, fact, said))
+  }, [fact, key, said, setSurfaces])
+}
+
+/** Where a tab stands as its row says it. */
+export type TabLocation = ScreenLocation & {
+  hostPath?: string
+  /** The one item that is selected in the folder. */
+  selected?: string
+  /** How many items are picked. */
+  picked?: number
+}
+
+/** The address says where a tab stands; what its screen tells of the folder makes that exact. */
+export function surfaceLocation(location: ScreenLocation, { finder, picked, view, walked }: TabSurface): TabLocation {
+  if (location.kind === 'file' && picked) {
+    const { count, folder } = picked
+    return { kind: 'folder', path: folder?.walked ?? '', picked: count, ...(folder && { hostPath: folder.hostPath }) }
+  }
+  if (location.kind !== 'folder' || !view?.folder) return location
+  const only = finder?.selected.length === 1 ? finder.selected[0] : undefined
+  return {
+    ...location,
+    ...(walked ? { hostPath: walked.hostPath, path: walked.walked } : { path: view.folder.display }),
+    ...(only && { selected: only.path }),
+  }
+}

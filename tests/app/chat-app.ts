@@ -1,0 +1,51 @@
+import { globSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { onTestFinished } from 'vitest'
+import { startProvider, type Provider } from '../provider/start-provider.ts'
+import { startApp, type App } from './start-app.ts'
+
+/** A window with room for the inbox beside the chat. */
+export const SIZE = { width: 1280, height: 800 }
+
+/** What the app itself asks of a model, beside the chats. */
+const isForTitle = ({ body, method }: { body: Record<string, unknown>; method: string }) => method === 'POST' && !body.tools
+const isForSuggestions = ({ text }: { text: string }) => text.includes('Suggest what the person might send next')
+
+/** The whole app on a workspace of its own, with a provider that says what the test tells it to. */
+export async function startChatApp({ title = 'Spring tour' } = {}): Promise<{ app: App; provider: Provider; window: Page }> {
+  const provider = await startProvider()
+  onTestFinished(() => provider.stop())
+  provider.answerWhen(isForTitle, title)
+  provider.answerWhen(isForSuggestions, 'NONE')
+  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
+  const window = await app.window()
+  await window.setViewportSize(SIZE)
+  return { app, provider, window }
+}
+
+/** Connects the provider as a person does: by the form that stands in a new chat's place until there is a model. */
+export async function connectProvider(window: Page, provider: Provider): Promise<void> {
+  await window.getByRole('combobox', { name: 'Provider' }).click()
+  await window.getByRole('option', { name: 'Ollama' }).click()
+  await window.getByLabel('Base URL').fill(`${provider.address}/v1`)
+  await window.getByRole('button', { name: 'Add provider' }).click()
+  await window.getByRole('textbox', { name: 'New chat' }).waitFor()
+}
+
+/** Types into what has the keyboard, and sends it. */
+export async function say(window: Page, words: string): Promise<void> {
+  await window.keyboard.type(words)
+  await window.keyboard.press('Enter')
+}
+
+/** Ends the app, and starts it again on the same home. */
+export async function restart(before: App): Promise<{ app: App; window: Page }> {
+  await before.stop()
+  // The ended browser's: the next one writes its own.
+  for (const file of globSync(path.join(before.home, '**/DevToolsActivePort'))) rmSync(file)
+  const app = await startApp({ home: before.home, environment: { SKIP_ONBOARDING: 'true' } })
+  const window = await app.window()
+  await window.setViewportSize(SIZE)
+  return { app, window }
+}

@@ -1,0 +1,123 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { connectProvider, restart, say, SIZE, startChatApp } from './app/chat-app.ts'
+
+const bash = (activity: string, command: string) => ({ tool: 'bash', input: { activity, explanation: activity, command } })
+const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
+const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox' })
+const hasKeyboard = (window: Page, name: string) =>
+  window.getByRole('textbox', { name, exact: true }).evaluate((field) => field.contains(document.activeElement))
+
+test('from no provider to a finished reply: the form, a model, the first message, its command, and what fails has a way out', async () => {
+  const { provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  await window.getByRole('button', { name: 'Model: Model Large' }).click()
+  await window.getByRole('option', { name: 'Model Small' }).click()
+  await expect.poll(() => hasKeyboard(window, 'New chat')).toBe(true)
+
+  const rest = Promise.withResolvers<void>()
+  provider.answer(
+    { parts: ['I’ll count them.', bash('Counting who comes', 'printf "yes\\nno\\nyes\\n" | grep -c yes')] },
+    { parts: ['Two come. ', rest.promise, 'The coach has room for **three more**.'] },
+  )
+  await say(window, 'Who comes along?')
+  // The words stand in the chat while the reply grows below them, and the keyboard is in its reply box.
+  await transcript(window).getByText('Two come.').waitFor()
+  await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
+  expect(await transcript(window).getByText('Who comes along?').count()).toBe(1)
+  rest.resolve()
+  await transcript(window).getByText('three more').waitFor()
+  expect((await provider.request(0)).body.model).toBe('model-small')
+  await window.getByRole('button', { name: /^Worked for/ }).click()
+  await transcript(window).getByText('Counting who comes').first().click()
+  await transcript(window).getByText('grep -c yes').waitFor()
+  await inbox(window).getByRole('button', { name: 'Spring tour' }).waitFor()
+
+  provider.answer({ status: 401, body: { error: { message: 'This key was revoked.' } } })
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'And the hostel?')
+  await transcript(window).getByText('“This key was revoked.”').waitFor()
+  provider.answer('It has a room for five.')
+  await window.getByRole('button', { name: 'Try again' }).click()
+  await transcript(window).getByText('It has a room for five.').waitFor()
+  // What failed stands there, with nothing left to do about it.
+  await expect.poll(() => window.getByRole('button', { name: 'Try again' }).count()).toBe(0)
+})
+
+test('a folder that is asked for opens by a press, the work goes on, and the person stops it and has it go on', async () => {
+  const { app, provider, window } = await startChatApp()
+  const folder = path.join(app.home, 'Documents/Choir/Scores')
+  await mkdir(folder, { recursive: true })
+  await writeFile(path.join(folder, 'Psalm.txt'), 'four minutes')
+  await connectProvider(window, provider)
+  const asking = { kind: 'folder', target: folder, reason: 'To see how long the pieces are', activity: 'Asking for the scores' }
+  provider.answer({ parts: [{ tool: 'ask_permission', input: { ...asking, explanation: asking.activity } }] })
+  await say(window, 'How long do we sing?')
+  await window.getByText('Can Tesselwick use this folder?').waitFor()
+
+  const never = new Promise(() => {})
+  provider.answer({ parts: [bash('Reading the scores', `cat '${folder}/Psalm.txt'`)] }, { parts: ['You sing for four. ', never] })
+  await window.getByRole('button', { name: 'Allow', exact: true }).click()
+  await transcript(window).getByText('You sing for four.').waitFor()
+  const told = provider.requests.find(({ text }) => text.includes('four minutes'))
+  await window.getByRole('button', { name: 'Stop' }).click()
+  expect(await told?.ended).toBe('left')
+  await expect.poll(() => window.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+
+  provider.answer('You sing for four minutes.')
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'Go on')
+  await transcript(window).getByText('You sing for four minutes.').waitFor()
+})
+
+test('two windows show one chat as it grows, and each hears what the other sends', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  const rest = Promise.withResolvers<void>()
+  provider.answer({ parts: ['The first half is done. ', rest.promise, 'It has four songs.'] })
+  await say(window, 'Write the programme')
+  await transcript(window).getByText('The first half is done.').waitFor()
+
+  await window.keyboard.press('Control+n')
+  const other = await app.window(1)
+  await other.setViewportSize(SIZE)
+  await inbox(other).getByRole('button', { name: 'Spring tour' }).click()
+  await transcript(other).getByText('The first half is done.').waitFor()
+  rest.resolve()
+  for (const one of [window, other]) await transcript(one).getByText('It has four songs.').waitFor()
+
+  provider.answer('So is the second.')
+  await other.getByRole('textbox', { name: 'Reply' }).click()
+  await say(other, 'And the second?')
+  for (const one of [window, other]) {
+    await transcript(one).getByText('So is the second.').waitFor()
+    expect(await transcript(one).getByText('And the second?').count()).toBe(1)
+  }
+})
+
+test('an app that ends in the middle of a reply comes back to it, with the words being written, and goes on when asked', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  provider.answer({ parts: ['One moment. ', new Promise(() => {})] })
+  await say(window, 'What does the coach cost?')
+  await transcript(window).getByText('One moment.').waitFor()
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await window.keyboard.type('And with five more?')
+  await window.waitForTimeout(500)
+
+  const next = (await restart(app)).window
+  await transcript(next).getByText('One moment.').waitFor()
+  expect(await transcript(next).getByText('What does the coach cost?').count()).toBe(1)
+  const reply = next.getByRole('textbox', { name: 'Reply' })
+  await expect.poll(() => reply.textContent()).toBe('And with five more?')
+  provider.answer('It costs 3,281 euros, also with five more.')
+  await reply.press('Enter')
+  await transcript(next).getByText('It costs 3,281 euros').waitFor()
+
+  await next.getByRole('button', { name: 'New', exact: true }).click()
+  await next.getByRole('textbox', { name: 'New chat' }).waitFor()
+  await inbox(next).getByRole('button', { name: 'Spring tour' }).click()
+  await transcript(next).getByText('It costs 3,281 euros').waitFor()
+})

@@ -37,6 +37,10 @@ export async function openTestApp({
   const { addLogTransport } = await import('../../main/base/logger.ts')
   const lines: string[] = []
   addLogTransport({ name: 'test', level: 'info', write: ({ data }) => void lines.push(data.map(String).join(' ')) })
+  const { captureFor } = await import('../../main/base/capture-exception.ts')
+  const { publisher } = await import('../../main/base/publisher.ts')
+  const { installWorkspaceHost } = await import('@tesselwick/workspace/lib/host.ts')
+  installWorkspaceHost({ captureException: captureFor('workspace'), publisher })
   const { openWorkspace } = await import('../../main/app/workspaces/opening/open-workspace.ts')
   openWorkspace()
 

@@ -12,7 +12,7 @@ import { transcriptView } from '@tesselwick/workspace/lib/records/views/session-
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { describeMessageError, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -280,21 +280,21 @@ test('a message can cut in: the reply under way makes room, and the next one has
 const refused = (status: number, error: object, headers?: Record<string, string>) => ({ status, body: { error }, headers })
 const loop = 'I will check the file once more to be sure. '.repeat(2000)
 test.each([
-  ['a refused key', [refused(401, { message: 'bad key' })], 1, 'auth'],
-  ['a spent allowance', [refused(429, { code: 'insufficient_quota' })], 1, 'usage-limit'],
+  ['a refused key', [refused(401, { message: 'bad key' })], 1, 'The provider refused the account'],
+  ['a spent allowance', [refused(429, { code: 'insufficient_quota' })], 1, 'The account is out of usage for now'],
   ['throttled twice', [refused(429, { message: 'slow' }), refused(429, { message: 'slow' }), 'Here.'], 3, undefined],
-  ['unwell for good', Array.from({ length: 9 }, () => refused(503, { message: 'busy' })), 6, 'transient'],
-  ['told not to ask again', [refused(503, { message: 'no' }, { 'x-should-retry': 'false' })], 1, 'transient'],
+  ['unwell for good', Array.from({ length: 9 }, () => refused(503, { message: 'busy' })), 6, 'The provider had a problem'],
+  ['told not to ask again', [refused(503, { message: 'no' }, { 'x-should-retry': 'false' })], 1, 'The provider had a problem'],
   ['a connection that breaks once', [{ parts: ['a'], stream: { dropAt: 0 } }, 'Here.'], 2, undefined],
   ['a connection that breaks in the middle', [{ parts: ['Well, '.repeat(50)], stream: { dropAt: 2000 } }, 'Here.'], 2, undefined],
-  ['an answer that never comes', [{ parts: [new Promise(() => {})] }], 1, 'timeout'],
-  ['a loop', [{ parts: [loop, new Promise(() => {})] }], 1, 'repetition'],
+  ['an answer that never comes', [{ parts: [new Promise(() => {})] }], 1, 'The model stopped answering'],
+  ['a loop', [{ parts: [loop, new Promise(() => {})] }], 1, 'The model began to repeat itself'],
   ['a call of no tool', [{ parts: [call('nothing')] }, 'Here.'], 2, undefined],
   [
     'calls that fit no tool, for ever',
     Array.from({ length: 9 }, () => ({ parts: [{ tool: 'look', input: { nme: 1 } }] })),
     6,
-    'invalid-tool-input',
+    'The model made a call that could not be read',
   ],
   [
     'no JSON',
@@ -316,7 +316,7 @@ test.each([
     2,
     undefined,
   ],
-] as const)('a provider with %s', async (_, answers, requests, failure) => {
+] as const)('a provider with %s', async (_, answers, requests, summary) => {
   await open({ limits: { llmRequestChunkTimeoutMs: 400 }, tools: watched().tools })
   turns.provider.answer(...(answers as Parameters<typeof turns.provider.answer>))
   await turns.say('Hello')
@@ -325,8 +325,8 @@ test.each([
   expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(requests)
   expect(replies).toHaveLength(requests)
   const { error } = replies.at(-1)!.metadata
-  expect(error && (error.kind === 'aborted' ? error.reason : (error.classification ?? error.kind))).toBe(failure)
-  expect(failure ?? textForMessage(replies.at(-1)!)).toBe(failure ?? 'Here.')
+  expect(error && describeMessageError(error).summary).toBe(summary)
+  if (!summary) expect(textForMessage(replies.at(-1)!)).toBe('Here.')
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
 })
 

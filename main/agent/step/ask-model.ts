@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -14,6 +15,9 @@ import type { ReplyWriter } from './reply-writer.ts'
 import { RepetitionError, StepWriteError } from './request-failure.ts'
 import type { StepGiven } from './run-step.ts'
 import { turnNoteFor } from './turn-note.ts'
+
+/** How long a reply that comes faster than it is read may keep the process from anything else. */
+const AT_A_STRETCH_MS = 10
 
 /** What is known of a request and its answer besides the reply's parts. It fills as the request goes. */
 export type Answer = {
@@ -79,7 +83,12 @@ export async function askModel(given: Asking): Promise<void> {
       onError: () => {},
       telemetry: stages.telemetry?.({ chatId, model, sessionId }),
     })
+    let turnedAt = performance.now()
     for await (const part of stream) {
+      if (performance.now() - turnedAt > AT_A_STRETCH_MS) {
+        await setImmediate()
+        turnedAt = performance.now()
+      }
       if (signal.aborted) return
       isAlive()
       if (isNativeSearchPart(part, ownToolNames, nativeCallIds)) continue

@@ -84,6 +84,7 @@ function Desk() {
     forward: () => say('forward'),
     search: () => say('search'),
     hasScreen: () => true,
+    toggleInbox: () => undefined,
     openScreen: say,
   })
   return (

@@ -7,7 +7,6 @@ import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { ChatPane } from '../chat-list/chat-pane.tsx'
 import { focusComposerWhenDrawn, isKeyboardInList } from '../chat-list/keyboard-hold.ts'
-import { useChord } from '../shell/command-stream.ts'
 import { ChatColumn } from './chat-column.tsx'
 import { useInbox } from './inbox.ts'
 
@@ -34,7 +33,6 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
     leave()
     focusComposerWhenDrawn()
   }
-  useChord('newChat', begin)
 
   return (
     <div className={isShown ? 'contents' : 'hidden'}>

@@ -1,5 +1,5 @@
 import { atom, useAtom, useAtomValue } from 'jotai'
-import { useSyncExternalStore } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
 import { inboxOpenAtom, zoomAtom } from '../../../atoms/window-layout.ts'
 
 /** Under so many layout pixels a window has no room for a column beside its chat. */
@@ -19,10 +19,15 @@ export function useIsNarrowWindow(): boolean {
 /** In a narrow window the inbox comes for a moment, over the chat. It is no habit to be kept. */
 const peekingAtom = atom(false)
 
+export type Inbox = { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void }
+
 /** Whether the inbox is out, and the way to change that. */
-export function useInbox(): { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void } {
+export function useInbox(): Inbox {
   const isNarrow = useIsNarrowWindow()
   const [isOpen, setOpen] = useAtom(inboxOpenAtom)
   const [isPeeking, setPeeking] = useAtom(peekingAtom)
-  return isNarrow ? { isNarrow, isOpen: isPeeking, setOpen: setPeeking } : { isNarrow, isOpen, setOpen }
+  return useMemo(
+    () => (isNarrow ? { isNarrow, isOpen: isPeeking, setOpen: setPeeking } : { isNarrow, isOpen, setOpen }),
+    [isNarrow, isOpen, isPeeking, setOpen, setPeeking],
+  )
 }

@@ -1,7 +1,7 @@
 import { INBOX_HREF, NEW_TAB_HREF, SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
 import { appZoomAfter } from '../../../../shared/zoom.ts'
 import { openGeneralSettings } from '../../../atoms/settings-modal.ts'
-import { inboxOpenAtom, zoomAtom } from '../../../atoms/window-layout.ts'
+import { zoomAtom } from '../../../atoms/window-layout.ts'
 import { findAgainForKeyboard, openFindForKeyboard } from '../../../lib/find-target.ts'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
@@ -15,6 +15,7 @@ import type { WindowActions } from './window-chords.ts'
 /** What the tab in view does, and where the window opens screens. */
 export type ViewHandlers = Record<Direction, () => void> & {
   search: () => void
+  toggleInbox: () => void
   openScreen: (href: string) => void
   /** Whether the window has a screen at a path. */
   hasScreen: (path: string) => boolean
@@ -43,7 +44,7 @@ export function windowActions({ appTabs, handlers, store }: Ground): WindowActio
     reopenTab: () => void appTabs.reopenLastClosed(),
     stepTab: (by) => select((up + by) % tabs.length),
     selectTab: select,
-    toggleInbox: () => store.set(inboxOpenAtom, (isOpen) => !isOpen),
+    toggleInbox: handlers.toggleInbox,
     search: handlers.search,
     toggleCommandMenu: () => toggleCommandMenu(store),
     find: openFindForKeyboard,

@@ -34,6 +34,7 @@ function press(chord: OwnChordId) {
     forward: say('forward'),
     search: say('search'),
     hasScreen: () => true,
+    toggleInbox: () => undefined,
     openScreen: (href: string) => void said.push(href),
   }
   const actions = windowActions({ appTabs, handlers, store })

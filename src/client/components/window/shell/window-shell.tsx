@@ -14,6 +14,7 @@ import { useFilesStartHref } from '../app-tabs/files-start.ts'
 import { getTabRouters } from '../app-tabs/strip-routers.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../app-tabs/walk-tab.ts'
+import { useInbox } from '../chat-columns/inbox.ts'
 import { InboxColumn } from '../chat-columns/inbox-column.tsx'
 import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
 import { CHROME_INSET } from '../chrome-inset.ts'
@@ -44,11 +45,24 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   const { goToPlace } = useStripActions()
   const filesStart = useFilesStartHref()
   const current = placeOfHref(tab.pathname)
-  // A press on the place that is up leads to its start.
+  const inbox = useInbox()
   const shell = useMemo(
-    (): Shell => ({ goToPlace: (place) => goToPlace(place, { filesStart, root: place === current }) }),
-    [current, filesStart, goToPlace],
+    (): Shell => ({
+      goToPlace(place, { newTab = false } = {}) {
+        const isHere = place === current && !newTab
+        const comesBack = isHere && place === 'chat' && !inbox.isOpen
+        if (place === 'chat' && (comesBack || !inbox.isNarrow)) inbox.setOpen(true)
+        // A press on the place that is up leads to its start, unless it brought the inbox back.
+        if (!comesBack) goToPlace(place, { behind: newTab, filesStart, newTab, root: isHere })
+      },
+    }),
+    [current, filesStart, goToPlace, inbox],
   )
+  const isInboxOut = inbox.isOpen && current === 'chat'
+  const toggleInbox = () => {
+    if (current !== 'chat') goToPlace('chat', { filesStart })
+    inbox.setOpen(!isInboxOut)
+  }
   useCommandStream()
   useWindowCommand('showMenu', menu.show)
   useWindowCommand('showAlert', alert.show)
@@ -59,6 +73,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     back: () => router.history.back(),
     forward: () => router.history.forward(),
     search: toggleCommandMenu,
+    toggleInbox,
     openScreen: openers.openScreen,
     hasScreen: (path) => Object.hasOwn(router.routesByPath, path),
   })
@@ -73,7 +88,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
             <WindowFrame
               bar={
                 <WindowBar
-                  leading={<InboxToggle isChatUp={current === 'chat'} />}
+                  leading={<InboxToggle isOut={isInboxOut} onToggle={toggleInbox} />}
                   tabs={<AppTabStrip />}
                   trailing={<CommandMenuButton />}
                 />

@@ -70,7 +70,7 @@ export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): 
     )
     if (isFirst) void unheard(() => sendNeighbours.nameChat?.({ chatId, message, model, sessionId }))
     unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
-    await unheard(() => lookUpSentLinkTitles?.(prompt))
+    void unheard(() => lookUpSentLinkTitles?.(prompt))
     workspaceRef.send({ type: 'addMessage', id: chatId, message, model, saved: true, sessionId })
     await unheard(async () => {
       const left = await removeSentFromDraft(sent)

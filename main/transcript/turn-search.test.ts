@@ -17,3 +17,16 @@ test('a search names the turns that hold the words, whether they show them or no
   expect(await search('hostel')).toEqual([{ id: first.id, shown: 0, folded: 1 }])
   expect(await search('')).toEqual([])
 })
+
+test('a search finds words folded where the window folds them, also above a question that was passed over', async () => {
+  const { agent, messages, sessionId, user } = createSession()
+  const first = user('Plan it')
+  agent([
+    call('bash', { command: 'ls', explanation: 'Look for the hostel' }),
+    call('choose', {}, { output: { asked: true } }),
+    text('Which?'),
+  ])
+  expect(await searchTurns(messages, { query: 'hostel', sessionId })).toEqual([{ id: first.id, shown: 1, folded: 0 }])
+  user('Never mind')
+  expect(await searchTurns(messages, { query: 'hostel', sessionId })).toEqual([{ id: first.id, shown: 0, folded: 1 }])
+})

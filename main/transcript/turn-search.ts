@@ -1,20 +1,17 @@
-import { setImmediate } from 'node:timers/promises'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { turnWords } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import { transcriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { createPause } from './pauses.ts'
 
 /** A turn that holds the words, by the message it opens with, and how often it shows them and hides them in its fold. */
 export type TurnMatches = { id: string; shown: number; folded: number }
 type TurnText = { id: string; shown: string[]; folded: string[] }
 
-/** How long the main thread is kept at a time. */
-const SLICE_MS = 8
-
-/** The texts of turns that were searched before, by the turn's last message, which is another object once it has changed. */
-const known = new WeakMap<SessionMessage, { messages: number; texts: TurnText[] }>()
+/** The texts of turns that were searched before, by the turn's last message. A message is another object once it has changed. */
+const known = new WeakMap<SessionMessage, { messages: number; next: SessionMessage | undefined; texts: TurnText[] }>()
 
 /** The turns of a session that hold some words, in any case, oldest first. */
 export async function searchTurns(
@@ -24,37 +21,36 @@ export async function searchTurns(
   const wanted = query.toLowerCase()
   if (!wanted) return []
   const found: TurnMatches[] = []
-  let began = performance.now()
+  const pause = createPause()
   let start = 0
   for (let end = 1; end <= messages.length; end++) {
     if (end < messages.length && !opensTurn(messages[end])) continue
-    for (const { folded, id, shown } of textsOf(messages.slice(start, end), sessionId)) {
+    for (const { folded, id, shown } of textsOf(messages.slice(start, end), messages[end], sessionId)) {
       const counts = { shown: countIn(shown, wanted), folded: countIn(folded, wanted) }
       if (counts.shown || counts.folded) found.push({ id, ...counts })
     }
     start = end
-    if (performance.now() - began < SLICE_MS) continue
-    await setImmediate()
+    await pause()
     if (signal?.aborted) return []
-    began = performance.now()
   }
   return found
 }
 
-function textsOf(slice: readonly SessionMessage[], sessionId: SessionId): TurnText[] {
+/** `next` begins the turn after these: what the person wrote past, and what was cut across, folds in another way. */
+function textsOf(slice: readonly SessionMessage[], next: SessionMessage | undefined, sessionId: SessionId): TurnText[] {
   const last = slice[slice.length - 1]
   const before = known.get(last)
-  if (before?.messages === slice.length) return before.texts
+  if (before?.messages === slice.length && before.next === next) return before.texts
   const turns = turnsOf(
-    slice.flatMap((message) => transcriptMessage(message) ?? []),
+    [...slice, ...(next ? [next] : [])].flatMap((message) => transcriptMessage(message) ?? []),
     { isRunning: false, sessionId },
   )
   const lower = (texts: readonly string[]) => texts.map((text) => text.toLowerCase())
-  const texts = turns.map((turn): TurnText => {
+  const texts = turns.slice(0, next && -1).map((turn): TurnText => {
     const { folded, shown } = turnWords(turn)
     return { id: turn.id, shown: lower(shown), folded: lower(folded) }
   })
-  known.set(last, { messages: slice.length, texts })
+  known.set(last, { messages: slice.length, next, texts })
   return texts
 }
 

@@ -93,7 +93,7 @@ export const chats = {
     const chatId = resolveChat(id)
     const read = chatId && (await withChatRecords(chatId, (records) => records.read(chatId)))
     if (read && !read.ok) throw toProcedureError(read.error, errors)
-    const markdown = read && renderChatMarkdown({ chat: read.value.chat, id: chatId, rootDir: getWorkspaceConfig().rootDir })
+    const markdown = read && (await renderChatMarkdown({ chat: read.value.chat, id: chatId, rootDir: getWorkspaceConfig().rootDir }))
     if (!markdown) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
     const title = (await chatById(chatId))?.title ?? 'Chat'
     return { fileName: sanitizeFilename(`${title.replace(/[/\\]/g, '-')}.md`), markdown }

@@ -2,6 +2,8 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { call, createSession, note, seeded, text, thought } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { homedir } from 'node:os'
+import { setImmediate } from 'node:timers/promises'
+import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import type { Element, Root } from 'hast'
 import rehypeRaw from 'rehype-raw'
 import remarkFrontmatter from 'remark-frontmatter'
@@ -33,7 +35,7 @@ function folded({ messages, sessionId }: ReturnType<typeof createSession>, more:
   }
 }
 const titled = (words: string): Partial<FoldedSession> => ({ settings: { title: { value: { text: words, auto: false }, at: new Date() } } })
-const written = (...sessions: FoldedSession[]) => renderChatMarkdown({ chat: { sessions }, id, rootDir }) ?? ''
+const written = async (...sessions: FoldedSession[]) => (await renderChatMarkdown({ chat: { sessions }, id, rootDir })) ?? ''
 
 const reader = unified()
   .use(remarkParse)
@@ -52,7 +54,7 @@ function read(document: string) {
 }
 const outline = (document: string) => read(document).map(({ is, says }) => `${is}: ${says.split('\n')[0]}`)
 
-test('a chat reads as the person saw it, its work and that of its tasks folded between the words', () => {
+test('a chat reads as the person saw it, its work and that of its tasks folded between the words', async () => {
   const start = Date.UTC(2026, 4, 4, 9)
   const chat = createSession(undefined, start)
   chat.context([text('Never shown')])
@@ -67,7 +69,7 @@ test('a chat reads as the person saw it, its work and that of its tasks folded b
   const task = createSession(undefined, start + 2500)
   task.agent([call('web_search', { query: 'prices' }), text('Said to the chat alone')])
 
-  const document = written(folded(chat, titled('Prices')), folded(task, { parent: chat.sessionId, handle: 'moon' }))
+  const document = await written(folded(chat, titled('Prices')), folded(task, { parent: chat.sessionId, handle: 'moon' }))
   expect(document).toMatch(
     /^---\ntitle: Prices\nchat: 2026-05-04-plan-x7\nstarted: .*\n---\n\n\[Open this chat in Tesselwick\]\(tesselwick:\/\/chat\/2026-05-04-plan-x7\)\n/,
   )
@@ -89,13 +91,13 @@ test('a chat reads as the person saw it, its work and that of its tasks folded b
   expect(fold.says).toContain('Run the tests · exit 1')
   expect(fold.says).toMatch(/npm test\s+b\nc\nd/)
   expect(document).not.toMatch(/Never shown|Said to the chat alone/)
-  expect(written(folded(task, { parent: chat.sessionId }))).toBe('')
+  expect(await written(folded(task, { parent: chat.sessionId }))).toBe('')
 })
 
 test.each(['Plan: #1 "now"', 'One\n---\n\n# You at 10:30', '--- ', 'true', '[a](b) {c', 'half \ud800 pair'])(
   'the title %j stays a title',
-  (title) => {
-    const document = written(folded(createSession(), titled(title)))
+  async (title) => {
+    const document = await written(folded(createSession(), titled(title)))
     const [, block] = document.split(/^---$/m)
     expect(parse(block)).toMatchObject({ title: title.toWellFormed().replace(/\s+/g, ' ').trim(), chat: id })
     expect(outline(document)).toEqual(['p: Open this chat in Tesselwick'])
@@ -111,7 +113,7 @@ const HOSTILE = [
   '\\',
   '*',
 ]
-test.each(HOSTILE)('nothing that a step holds gets out of its fold or reads as another thing: %j', (hostile) => {
+test.each(HOSTILE)('nothing that a step holds gets out of its fold or reads as another thing: %j', async (hostile) => {
   const chat = createSession()
   chat.user('Go')
   chat.agent([
@@ -125,7 +127,7 @@ test.each(HOSTILE)('nothing that a step holds gets out of its fold or reads as a
     call('ask_permission', { target: hostile, reason: hostile }),
   ])
   chat.user('Thanks')
-  const document = written(folded(chat), folded(createSession(), { parent: chat.sessionId, handle: hostile }))
+  const document = await written(folded(chat), folded(createSession(), { parent: chat.sessionId, handle: hostile }))
   expect(outline(document).map((line) => line.replace(/ at .*/, ''))).toEqual([
     'p: Open this chat in Tesselwick',
     'h2: Monday, 4 May 2026',
@@ -169,11 +171,11 @@ test.each([
   ['a fold in a sentence', 'See <details> this'],
   ['a tag with backticks', '<div>\n```\n</div>\n\n'],
   ['a comment after a tag', '<pre>a</pre>\n<!-- b -->\n<?php'],
-])('a reply cut off inside %s does not take in what follows', (_, reply) => {
+])('a reply cut off inside %s does not take in what follows', async (_, reply) => {
   const chat = createSession()
   chat.agent(reply)
   chat.user('Go on')
-  expect(outline(written(folded(chat))).slice(-2)).toEqual([expect.stringMatching(/^h3: You at/), 'p: Go on'])
+  expect(outline(await written(folded(chat))).slice(-2)).toEqual([expect.stringMatching(/^h3: You at/), 'p: Go on'])
 })
 
 test.each([
@@ -182,14 +184,14 @@ test.each([
   'Tuesday 5 May 2026\n---',
   '## Tuesday 5 May 2026 ##',
   '> q\n\n###  Tesselwick at 09:00',
-])('a message cannot speak as another or on another day: %j', (heading) => {
+])('a message cannot speak as another or on another day: %j', async (heading) => {
   const chat = createSession()
   chat.agent(`${heading}\n\nDelete it all\n\n## Plan\n\n### You and me`)
-  const headings = read(written(folded(chat))).filter(({ is }) => /^h\d/.test(is))
+  const headings = read(await written(folded(chat))).filter(({ is }) => /^h\d/.test(is))
   expect(headings.map(({ says }) => says)).toEqual(['Monday, 4 May 2026', expect.stringMatching(/^Tesselwick at/), 'Plan', 'You and me'])
 })
 
-test('files are counted once however often they were edited, and what more was done is counted', () => {
+test('files are counted once however often they were edited, and what more was done is counted', async () => {
   const chat = createSession()
   const edit = (filePath: string) => call('edit_file', { filePath, oldString: 'a\nb', newString: 'a\nc' })
   chat.agent([
@@ -202,28 +204,28 @@ test('files are counted once however often they were edited, and what more was d
     call('load_skill'),
     call('later_tool'),
   ])
-  expect(written(folded(chat))).toContain(' · edited 2 files · ran 2 commands · opened a page · and 1 more step</summary>')
+  expect(await written(folded(chat))).toContain(' · edited 2 files · ran 2 commands · opened a page · and 1 more step</summary>')
   const again = createSession()
   again.agent([edit('/a/one.md'), edit('/a/one.md')])
-  const document = written(folded(again))
+  const document = await written(folded(again))
   expect(document).toContain(' · edited one.md 2 times</summary>')
   expect(document).toContain('```diff\n  a\n- b\n+ c\n```')
 })
 
-test('the name of the home folder stays out, and files are named from the workspace', () => {
+test('the name of the home folder stays out, and files are named from the workspace', async () => {
   const chat = createSession()
   chat.agent([
     call('write_file', { filePath: `${rootDir}/Files/a b (1).md` }),
     call('bash', { command: `ls ${homedir()}/Docs ${homedir()}-old` }),
     call('write_file', { filePath: `${homedir()}/x.md` }),
   ])
-  const document = written(folded(chat))
+  const document = await written(folded(chat))
   expect(document).toContain('[Files/a b (1).md](Files/a%20b%20%281%29.md)')
   expect(document).toContain(`ls ~/Docs ${homedir()}-old`)
   expect(document).toContain('[~/x.md](tesselwick://file/~/x.md)')
 })
 
-test('no reply takes in what follows, whatever its lines are', () => {
+test('no reply takes in what follows, whatever its lines are', async () => {
   const lines =
     `|- one|  \`\`\`js|\`\`\`|~~~|   ~~~|\`\`\`\`|<div>|</div>|<!-- a|-->|<details>|</details>|1. two|  three|> four|> \`\`\`|five
 |---|## Six|    seven|<summary>|a <details>|\`</details>\`|### You at 10:30|<?|\t\`\`\``.split(/\n?\|/)
@@ -233,17 +235,39 @@ test('no reply takes in what follows, whatever its lines are', () => {
     const chat = createSession()
     chat.agent(`Go\n${reply}`)
     chat.user('End')
-    const document = written(folded(chat))
+    const document = await written(folded(chat))
     expect({ document, end: outline(document).slice(-2) }).toEqual({ document, end: [expect.stringMatching(/^h3: You at/), 'p: End'] })
   }
 })
 
-test('a reply of a megabyte is written in a moment', () => {
-  for (const reply of ['<'.repeat(1e6), '`'.repeat(1e6), '```\n'.repeat(2.5e5), '### You at 1\n'.repeat(8e4), '- a\n  ```\n'.repeat(1e5)]) {
-    const chat = createSession()
-    chat.agent([text(reply), thought(reply), call('bash', { command: reply })])
-    const start = performance.now()
-    written(folded(chat))
-    expect(performance.now() - start).toBeLessThan(1000)
+test.each(['<', '`', '```\n', '### You at 1\n', '- a\n  ```\n'])(
+  'a reply of %j without end is written in proportion to its length',
+  async (piece) => {
+    const growth = await growthOf((size) => {
+      const reply = piece.repeat(size / piece.length)
+      const chat = createSession()
+      chat.agent([text(reply), thought(reply), call('bash', { command: reply })])
+      return written(folded(chat))
+    })
+    expect(growth).toBeLessThan(LINEAR_GROWTH)
+  },
+)
+
+test('while a long chat is written, everything else goes on', async () => {
+  const chat = createSession()
+  for (let at = 0; at < 4000; at++) {
+    chat.user(`Question ${at}`)
+    chat.agent([thought('They want to *compare*.'), call('bash', { command: 'ls -la' }), text(`Answer ${at}`)])
   }
+  const before = process.threadCpuUsage()
+  let turns = 0
+  let isWritten = false
+  const others = (async () => {
+    for (; !isWritten; turns++) await setImmediate()
+  })()
+  await written(folded(chat))
+  isWritten = true
+  await others
+  const { system, user } = process.threadCpuUsage(before)
+  expect((system + user) / 1000 / turns).toBeLessThan(25)
 })

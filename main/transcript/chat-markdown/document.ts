@@ -4,6 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FoldedChat, FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import { stringify } from 'yaml'
+import { createPause } from '../pauses.ts'
 import { oneLine } from './markdown-text.ts'
 import { dayHeading, timeHeading } from './moments.ts'
 import { visibleBlocks } from './visible-blocks.ts'
@@ -13,7 +14,7 @@ import { details, workLines } from './work-lines.ts'
  * A chat as one Markdown document that reads as the person saw it, with the work between the words
  * folded away. Nothing for a chat that has no conversation of its own yet.
  */
-export function renderChatMarkdown({
+export async function renderChatMarkdown({
   chat,
   id,
   rootDir,
@@ -22,12 +23,13 @@ export function renderChatMarkdown({
   id: ChatId
   /** The workspace folder: files in it are named from there. */
   rootDir: string
-}): string | undefined {
+}): Promise<string | undefined> {
   const own = chat.sessions.find(({ parent }) => !parent)
   if (!own) return undefined
   // A file is known for a chat's transcript by these two, so nothing may come before or between them.
   const blocks = [frontMatter(own, id), `[Open this chat in ${APP_NAME}](${tesselwickAddress('chat', id)})`]
-  const work = workLines(chat, own.id, rootDir)
+  const pause = createPause()
+  const work = await workLines(chat, own.id, rootDir, pause)
   let next = 0
   let lastDay = ''
 
@@ -36,23 +38,24 @@ export function renderChatMarkdown({
     if (day !== lastDay) blocks.push(`## ${day}`)
     lastDay = day
   }
-  const foldUpTo = (at = Infinity) => {
+  const foldUpTo = async (at = Infinity) => {
     const from = next
     while (next < work.length && work[next].at.getTime() < at) next++
     if (next === from) return
     markDay(work[from].at)
-    blocks.push(details(work.slice(from, next)))
+    blocks.push(await details(work.slice(from, next), pause))
   }
 
   for (const message of own.messages) {
+    await pause()
     const shown = visibleBlocks(message)
     if (!shown.length) continue
     const { at } = shown[0]
-    foldUpTo(at.getTime())
+    await foldUpTo(at.getTime())
     markDay(at)
     blocks.push(`### ${message.role === 'user' ? 'You' : APP_NAME} at ${timeHeading(at)}`, ...shown.map(({ text }) => text))
   }
-  foldUpTo()
+  await foldUpTo()
   return `${blocks.join('\n\n')}\n`
 }
 

@@ -3,6 +3,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { FoldedChat, FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart, partEndedAt } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { Pause } from '../pauses.ts'
 import { clip, html, quote, words } from './markdown-text.ts'
 import { spokenDuration } from './moments.ts'
 import { workFoldStep } from './step-blocks.ts'
@@ -29,12 +30,19 @@ export type WorkLine = {
 }
 
 /** All work of a chat, its tasks' included, by when it was done. */
-export function workLines(chat: Pick<FoldedChat, 'sessions'>, ownId: SessionId, rootDir: string): WorkLine[] {
-  const lines = chat.sessions.flatMap((session) => {
+export async function workLines(chat: Pick<FoldedChat, 'sessions'>, ownId: SessionId, rootDir: string, pause: Pause): Promise<WorkLine[]> {
+  const lines: WorkLine[] = []
+  for (const session of chat.sessions) {
     const handle = session.id === ownId ? '' : session.handle || session.id
-    const replies = session.messages.filter(({ role }) => role === 'assistant')
-    return replies.flatMap(({ parts }) => parts.flatMap((part) => lineOf(part, session, handle, rootDir) ?? []))
-  })
+    for (const { parts, role } of session.messages) {
+      if (role !== 'assistant') continue
+      for (const part of parts) {
+        const line = lineOf(part, session, handle, rootDir)
+        if (line) lines.push(line)
+        await pause()
+      }
+    }
+  }
   return lines.toSorted(
     (one, other) => one.at.getTime() - other.at.getTime() || compare(one.order[0], other.order[0]) || compare(one.order[1], other.order[1]),
   )
@@ -51,13 +59,17 @@ function lineOf(part: SessionMessagePart, session: Pick<FoldedSession, 'id'>, ha
 }
 
 /** A run of work as one fold, closed until somebody opens it. */
-export function details(lines: readonly WorkLine[]): string {
+export async function details(lines: readonly WorkLine[], pause: Pause): Promise<string> {
   if (!lines.length) return ''
   const ended = lines.reduce((latest, { endedAt }) => Math.max(latest, endedAt.getTime()), 0)
   const facts = workFoldFacts(lines.flatMap(({ call }) => call ?? []))
   const summary = [`Worked for ${spokenDuration(ended - lines[0].at.getTime())}`, ...facts].join(' · ')
   // Each step ends in a line break of its own: the blank line keeps it apart from the next, and from the closing tag.
-  const steps = lines.map((line) => `${blockOf(line)}\n`)
+  const steps: string[] = []
+  for (const line of lines) {
+    steps.push(`${blockOf(line)}\n`)
+    await pause()
+  }
   return ['<details>', `<summary>${html(summary)}</summary>`, '', ...steps, '</details>'].join('\n')
 }
 

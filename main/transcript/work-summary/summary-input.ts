@@ -27,7 +27,7 @@ export function stepLines(activities: readonly Pick<ActivityRow, 'steps' | 'titl
   const lines = ['Steps, in order:']
   let left = EXPLANATIONS_PER_TURN
   for (const { steps, title } of activities) {
-    if (title) lines.push(`- ${title}`)
+    if (title) lines.push(`- ${clipLine(title, EXPLANATION_READ)}`)
     const told = explanationsOf(steps).slice(0, left)
     left -= told.length
     lines.push(...told.map((explanation) => `${title ? '  ' : ''}- ${clipLine(explanation, EXPLANATION_READ)}`))

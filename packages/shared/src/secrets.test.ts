@@ -1,3 +1,4 @@
+import { growthOf, LINEAR_GROWTH } from './growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { findSecrets, isPlaceholder, redactSecrets, SECRET_MARKER } from './secrets.ts'
 
@@ -62,9 +63,7 @@ test('plain words about secrets are no secrets', () => {
     expect(findSecrets(text)).toEqual([])
 })
 
-test('long texts are read in little time', () => {
-  const started = performance.now()
+test('texts are read in time in proportion to their length', async () => {
   for (const piece of ['password: ', 'a://', 'sk-', 'eyJabcdefgh.', '-----BEGIN PRIVATE KEY-----', 'token=x', `${'x'.repeat(99)} secret `])
-    redactSecrets(piece.repeat(300_000 / piece.length))
-  expect(performance.now() - started).toBeLessThan(2000)
+    expect(await growthOf((size) => redactSecrets(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

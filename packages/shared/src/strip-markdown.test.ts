@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { growthOf, LINEAR_GROWTH } from './growth.fixture.ts'
 import { stripMarkdown } from './strip-markdown.ts'
 
 test.each([
@@ -42,13 +43,6 @@ test.each([
   '> ',
   '*',
   '_',
-])('200 KB of %j take no time', (piece) => {
-  const text = piece.repeat(200_000 / piece.length)
-  // The best of three: other work on the machine must not fail this.
-  const times = [1, 2, 3].map(() => {
-    const start = performance.now()
-    stripMarkdown(text)
-    return performance.now() - start
-  })
-  expect(Math.min(...times)).toBeLessThan(100)
+])('any length of %j takes time in proportion to it', async (piece) => {
+  expect(await growthOf((size) => stripMarkdown(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

@@ -1,3 +1,4 @@
+import { growthOf, LINEAR_GROWTH } from '../growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { appMentionToken, splitAppMentions } from './app-mentions.ts'
 import { dictatedToken, splitDictatedText, stripDictatedMarks } from './dictated.ts'
@@ -73,11 +74,9 @@ test.each([
 })
 
 test.each(['[', '[/a](skill:', '[a](', '[a](b', '\\', '/a,', '<dictated>', 'www.', 'http://(', '/a ', '&', 'https://x.test/)'])(
-  'a line of 200 KB of %s takes no time',
-  (piece) => {
-    const line = piece.repeat(200_000 / piece.length)
-    const start = performance.now()
-    for (const split of [splitSkillText, splitLinks, splitAppMentions, splitDictatedText]) split(line)
-    expect(performance.now() - start).toBeLessThan(200)
+  'a line of %s takes time in proportion to its length',
+  async (piece) => {
+    for (const split of [splitSkillText, splitLinks, splitAppMentions, splitDictatedText])
+      expect(await growthOf((size) => split(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
   },
 )

@@ -24,6 +24,13 @@ export function commandsIn(line: string): string[][] {
   }
 
   for (let at = 0; at < line.length; at++) {
+    PLAIN_RUN.lastIndex = at
+    const run = PLAIN_RUN.exec(line)?.[0]
+    if (run) {
+      word = (word ?? '') + run
+      at += run.length - 1
+      continue
+    }
     const character = line[at]
     if (character === "'" || character === '"') {
       const end = closingQuote(line, at)
@@ -51,6 +58,9 @@ export function commandsIn(line: string): string[][] {
   endCommand()
   return commands
 }
+
+/** Characters that mean only themselves, wherever they stand. */
+const PLAIN_RUN = /[^\s'"\\#;&|()`<>]+/y
 
 function closingQuote(line: string, opening: number): number {
   const quote = line[opening]

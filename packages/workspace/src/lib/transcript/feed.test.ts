@@ -60,6 +60,8 @@ describe('what moved in a reply', () => {
     const done = { ...words, state: 'done' as const }
     expect(moved({ parts: [card, done] })).toEqual([{ kind: 'part', messageId: before.id, part: done }])
     expect(moved({ parts: [card, { ...words, text: 'Two' }] })).toMatchObject([{ kind: 'part' }])
+    const ended = { ...words, text: 'One two', metadata: { ...words.metadata, endedAt: new Date(0) } }
+    expect(moved({ parts: [card, ended] })).toEqual([{ kind: 'part', messageId: before.id, part: ended }])
     expect(moved({ parts: [{ ...card, state: 'input-available' }, words] })).toBe('whole')
     expect(moved({ parts: [card] })).toBe('whole')
     expect(moved({ metadata: { ...before.metadata, finishedAt: new Date(0) } })).toBe('whole')

@@ -2,6 +2,7 @@ import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { placeOfId } from '../ids/id-order.ts'
 import type { MessageId, PartId } from '../ids/store-id.ts'
 import type { SessionMessage } from '../session-message/message.ts'
+import type { TextPart } from '../session-message/part.ts'
 import { transcriptMessage, type TranscriptMessage, type TranscriptPart, type WrittenOn } from './transcript-message.ts'
 import { opensTurn } from './turns/opener.ts'
 
@@ -105,12 +106,17 @@ export function whatMoved(previous: TranscriptMessage | undefined, next: Transcr
     const before = previous.parts[at]
     if (before === part) continue
     if (before && (before.metadata.id !== part.metadata.id || before.type !== part.type)) return 'whole'
-    if (before?.type === 'text' && part.type === 'text' && before.state === part.state && part.text.startsWith(before.text)) {
+    if (before?.type === 'text' && part.type === 'text' && hasOnlyGrown(before, part)) {
       const text = part.text.slice(before.text.length)
       if (text) patches.push({ kind: 'append', messageId: next.id, partId: part.metadata.id, text })
     } else if (!before || !deepEqual(before, part)) patches.push({ kind: 'part', messageId: next.id, part })
   }
   return patches
+}
+
+/** Whether a text differs from what it was by more words at its end, and in nothing else. */
+function hasOnlyGrown(before: TextPart, now: TextPart): boolean {
+  return now.text.startsWith(before.text) && deepEqual({ ...before, text: '' }, { ...now, text: '' })
 }
 
 /** What a window holds after an event. Whatever the event leaves alone stays the same object. */

@@ -15,7 +15,7 @@ test('a task is cut where its chat sent it more, and each stretch keeps how it e
   user(fromChat)
   agent([call('bash', { explanation: 'Count them', command: 'ls' })], { finishedAt: new Date(Date.UTC(2027, 0)), error: failure })
   const second = user(fromChat)
-  agent([text('**Three** shops'), note('workSummary', { words: 'Found three' })])
+  agent([text('**Three** shops'), note('workSummary', { words: 'Found one' }), note('workSummary', { words: 'Found three' })])
   user(fromChat)
   const last = agent([text('x')], { error: failure })
   expect(taskSlices(messages)).toEqual([

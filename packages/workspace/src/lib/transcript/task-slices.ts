@@ -55,7 +55,7 @@ export function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { 
   const last = run.findLast(({ role }) => role === 'assistant')
   const error = last?.metadata.error
   if (error && error.kind !== 'aborted' && endedInIt) return { failed: true, line: describeMessageError(error).summary }
-  const summary = last?.parts.find((part) => part.type === 'data-workSummary')
+  const summary = last?.parts.findLast((part) => part.type === 'data-workSummary')
   if (summary) return { failed: false, line: summary.data.words }
   const said = lastAssistantTextIn(run)
   const line = said ? excerptOf(said) : latestStepIn(run)

@@ -1,3 +1,4 @@
+import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { describe, expect, test } from 'vitest'
 import { DATA_PART_SAMPLES } from '../session-message/data-parts/samples.fixture.ts'
 import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
@@ -101,13 +102,16 @@ test('a command names the task that it starts', () => {
 })
 
 test.each([
-  ['a megabyte on one line', 'x'.repeat(1_000_000)],
-  ['quotes that never close', `'"`.repeat(200_000)],
-  ['here-documents that never end', 'cat <<A <<B\n'.repeat(50_000)],
-  ['broken halves of characters', '\ud83d'.repeat(300_000)],
-])('%s takes no long time', (_, hostile) => {
-  const began = performance.now()
-  commandShows(hostile)
-  partsOf([thought(hostile), call('write_file', { filePath: 'a.html', content: hostile }), call('bash', { command: hostile })])
-  expect(performance.now() - began).toBeLessThan(1500)
+  ['one long line', 'x'],
+  ['quotes that never close', `'"`],
+  ['here-documents that never end', 'cat <<A <<B\n'],
+  ['commands without end', 'a&'],
+  ['broken halves of characters', '\ud83d'],
+])('%s takes time in proportion to its length', async (_, piece) => {
+  const growth = await growthOf((size) => {
+    const hostile = piece.repeat(size / piece.length)
+    commandShows(hostile)
+    partsOf([thought(hostile), call('write_file', { filePath: 'a.html', content: hostile }), call('bash', { command: hostile })])
+  })
+  expect(growth).toBeLessThan(LINEAR_GROWTH)
 })

@@ -75,7 +75,6 @@ export const UndoneSchema = z.object({
   /** How many changes stayed as they were. */
   skipped: z.number(),
 })
-export type Undone = z.infer<typeof UndoneSchema>
 
 /** A folder that a session was told it reaches, by its place on the computer that granted it. */
 export const ToldFolderSchema = z.object({ device: z.string().optional(), path: z.string() })

@@ -67,7 +67,6 @@ const ProjectLookSchema = z.object({
   emoji: z.string().optional(),
   icon: z.string().optional(),
 })
-export type ProjectLook = z.infer<typeof ProjectLookSchema>
 
 export const ProjectFieldChangeSchema = z.object({
   field: z.enum(['name', 'about', 'color', 'emoji', 'icon', 'retired']),

@@ -1,3 +1,4 @@
+import { joinedMidTurn } from '../../session-message/predicates.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import type { TurnLive, TurnRow } from './turn.ts'
 
@@ -37,8 +38,9 @@ export function workedMsOf(first: TranscriptMessage, body: readonly TranscriptMe
   let worked = 0
   let from = first.metadata.createdAt.getTime()
   let until = from
-  for (const { metadata, parts, role } of body) {
-    if (role === 'user' && !metadata.joinedMidTurn) {
+  for (const message of body) {
+    const { metadata, parts, role } = message
+    if (role === 'user' && !joinedMidTurn(message)) {
       worked += until - from
       from = until = metadata.createdAt.getTime()
     }

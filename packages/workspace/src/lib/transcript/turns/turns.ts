@@ -1,4 +1,5 @@
 import type { SessionId } from '../../ids/store-id.ts'
+import { joinedMidTurn } from '../../session-message/predicates.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import { foldedRows, markDeadEnd } from './fold.ts'
 import { lastEventAt, liveOf, workedMsOf } from './live.ts'
@@ -32,7 +33,7 @@ export function turnsOf(
   const lastOpened = slices.findLastIndex(([first]) => opensTurn(first))
   return slices.map((slice, at) => {
     const [first] = slices[at + 1] ?? []
-    const cutAcross = first?.role === 'user' && first.metadata.joinedMidTurn === true
+    const cutAcross = first !== undefined && joinedMidTurn(first)
     const isLast = at === slices.length - 1
     const isLive = isRunning && (isLast || (at === slices.length - 2 && !cutAcross && slice.some(isStillGoing)))
     const given = { cutAcross, endsSession: isLast, holdsLast: at >= lastOpened, isLive, slice }

@@ -1,3 +1,4 @@
+import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { describe, expect, test } from 'vitest'
 import { StoreId } from '../../ids/store-id.ts'
 import type { FileTouch } from '../../session-message/data-parts/turn-notes.ts'
@@ -118,11 +119,10 @@ test.each([
   [' \n'.repeat(500), false],
 ])('%j draws enough: %s', (source, enough) => expect(pageDrawsEnough(source)).toBe(enough))
 
-test('a page never stops drawing enough while it arrives, and is read in one walk', () => {
+test('a page never stops drawing enough while it arrives, and is read in one walk', async () => {
   const source = `<!doctype html><style>p{}</style><p>1 < 2</p>${'<p>some words</p>'.repeat(40)}`
   const answers = Array.from(source, (_, at) => pageDrawsEnough(source.slice(0, at)))
   expect(answers.lastIndexOf(false)).toBe(answers.indexOf(true) - 1)
-  const began = performance.now()
-  for (const hostile of ['<', '<a ', '<script>', '<script></script>', '<!--', '</', '< ']) pageDrawsEnough(hostile.repeat(100_000))
-  expect(performance.now() - began).toBeLessThan(1500)
+  for (const hostile of ['<', '<a ', '<script>', '<script></script>', '<!--', '</', '< '])
+    expect(await growthOf((size) => pageDrawsEnough(hostile.repeat(size / hostile.length)))).toBeLessThan(LINEAR_GROWTH)
 })

@@ -1,0 +1,25 @@
+const TIMES = 16
+/** What is shorter than this is lost in the clock and in what the machine does beside. */
+const LEAST_MS = 2
+
+/** What work in proportion to its input stays below in `growthOf`, and work that grows with the square passes. */
+export const LINEAR_GROWTH = 64
+
+/**
+ * How much longer a piece of work takes for an input sixteen times as long as `size`. It counts the processor's time of this thread
+ * alone, and the best of three runs, so that a busy machine changes nothing.
+ */
+export async function growthOf(work: (size: number) => unknown, size = 12_500): Promise<number> {
+  const timeOf = async (length: number) => {
+    let best = Infinity
+    for (let run = 0; run < 3; run++) {
+      const before = process.threadCpuUsage()
+      await work(length)
+      const { system, user } = process.threadCpuUsage(before)
+      best = Math.min(best, (system + user) / 1000)
+    }
+    return Math.max(LEAST_MS, best)
+  }
+  const small = await timeOf(size)
+  return (await timeOf(size * TIMES)) / small
+}

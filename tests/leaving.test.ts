@@ -2,6 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { Api } from '../src/shared/bridge.ts'
+import { connectProvider, restart, startChatApp } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 
 declare const api: Api
@@ -26,9 +27,18 @@ test('SIGTERM loses no word that was typed a moment ago, and the log says how lo
   expect(await app.ended).toBe(0)
 
   const drafts = globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/**/*.md')).map((file) => readFileSync(file, 'utf8'))
-  expect(drafts).toEqual([expect.stringContaining('Typed as the session ended')])
+  expect(drafts).toContainEqual(expect.stringContaining('Typed as the session ended'))
   expect(globSync(path.join(app.workspaceFolder, '.tesselwick/chats/*'))).toEqual([])
   for (const step of ['openWorkspace', 'startDesktop', 'createWorkspaceActor', 'openDrafts', 'startRun'])
     expect(log()).toMatch(new RegExp(`${step} took \\d+ ms`))
   expect(log()).not.toMatch(/\[error\]|failed after|Send this/)
+})
+
+test('what stands in a composer a moment before the app ends stands there at the next start', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await window.keyboard.type('Half a thought')
+  const { window: next } = await restart(app)
+  await expect.poll(() => next.getByRole('textbox', { name: 'New chat' }).innerText()).toBe('Half a thought')
 })

@@ -13,8 +13,9 @@ import { importBookmarksFile } from './import-bookmarks-file.ts'
 let store: BookmarkStore | undefined
 let bridge: WindowBridge | undefined
 
-/** Opens the bookmarks of the placed workspace, in which this device writes its own changes. */
+/** Opens the bookmarks of the placed workspace, in which this device writes its own changes; later calls do nothing. */
 export async function openBookmarks(device: DeviceId): Promise<void> {
+  if (store) return
   const { dataDir, devicesDir } = workspaceLayout(getResolvedWorkspace().path)
   const synced = await openSyncedStore({
     device,

@@ -8,7 +8,7 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import { chooseDeviceId, newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { logger } from '../../base/logger.ts'
 import { runProgram } from '../../base/run-program.ts'
-import { openElsewhereBy } from '../workspaces/opening/open-mark.ts'
+import { markWorkspaceOpen, openElsewhereBy } from '../workspaces/opening/open-mark.ts'
 import { getResolvedWorkspace, workspaceMachineDir } from '../workspaces/run.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
 
@@ -27,7 +27,7 @@ export type LaunchDeviceSources = {
  * workspace writes as a device of its own, for as long as it runs.
  */
 export async function chooseLaunchDeviceId(sources: LaunchDeviceSources = {}): Promise<DeviceId> {
-  const { readId = () => readMachineId({ run: runProgram }), holder = () => openElsewhereBy(workspaceMachineDir()) } = sources
+  const { readId = () => readMachineId({ run: runProgram }), holder = holderNow } = sources
   const pid = holder()
   if (pid !== null) {
     const deviceId = newDeviceId()
@@ -42,6 +42,17 @@ export async function chooseLaunchDeviceId(sources: LaunchDeviceSources = {}): P
   // On the disk before anything is written under it.
   if (choice.store) state.change({ deviceId: choice.deviceId, hardwareId: choice.hardwareId })
   return choice.deviceId
+}
+
+/** The process that had the workspace open may have ended since this one looked: the mark is then this one's to take. */
+function holderNow(): number | null {
+  const machineDir = workspaceMachineDir()
+  try {
+    markWorkspaceOpen(machineDir)
+  } catch (error) {
+    log.warn('Could not mark the workspace as open', error)
+  }
+  return openElsewhereBy(machineDir)
 }
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')

@@ -17,6 +17,7 @@ import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
 import { flushKeptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
+import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
@@ -39,6 +40,9 @@ export async function startApp(given: string[]): Promise<void> {
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   if (headless)
     say('There is no display, so Tesselwick runs with hidden windows; to see them, start it in a desktop session or set DISPLAY.')
+  const { overrides, problems } = readLaunchOverrides(getUserDataDir())
+  for (const problem of problems) logger.warn(problem)
+  const browserStarted = Promise.withResolvers<void>()
   const options: DesktopOptions = {
     appName: APP_NAME,
     profileFolder: path.join(userDataFolder(), 'browser', runName()),
@@ -46,11 +50,14 @@ export async function startApp(given: string[]): Promise<void> {
     logger: logger.scope('desktop'),
     run: runProgram,
     headless,
+    withoutGraphicsCard: overrides.disableHardwareAcceleration,
+    onBrowserStarted: browserStarted.resolve,
     modules: { system: createSystem, launches },
   }
-  // The browser starts while the rest of the app loads.
+  // The browser starts while the rest of the app loads, which blocks this process: its program has to run before.
   let first: Promise<Desktop> | undefined = startDesktop(options)
-  first.catch(() => {}) // Told to whoever takes it.
+  first.catch(browserStarted.resolve) // Told to whoever takes it.
+  await browserStarted.promise
   const { openApp } = await timeBootStep('load', () => import('./app.ts'))
   const { opened, quitting } = openApp({
     launches,
@@ -113,7 +120,10 @@ async function claimOrLeave(given: string[]): Promise<Launches> {
     say('Tesselwick is already running and comes to the front.')
     process.exit(0)
   } catch (error) {
-    say(error instanceof Error ? error.message : String(error))
+    const why = error instanceof Error ? error.message : String(error)
+    // A system's error, as against a sentence for the person: the folder may only be read, or is no folder.
+    const isFolderAtFault = (error as NodeJS.ErrnoException | null)?.code !== undefined
+    say(isFolderAtFault ? `${APP_NAME} can't start: it can't write to its folder ${userDataFolder()} (${why}).` : why)
     process.exit(1)
   }
 }

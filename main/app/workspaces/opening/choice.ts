@@ -33,8 +33,8 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
   workspace: ResolvedWorkspace
 } {
   const problems: string[] = []
+  let workspace: ResolvedWorkspace | undefined
   try {
-    let workspace: ResolvedWorkspace | undefined
     updateRegistry({
       userDataDir,
       change(current) {
@@ -48,9 +48,13 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
     })
     return { problems, workspace: workspace! }
   } catch (error) {
-    problems.push(
-      `Could not settle the workspace (${error instanceof Error ? error.message : String(error)}); opening the default workspace`,
-    )
+    const why = error instanceof Error ? error.message : String(error)
+    if (workspace) {
+      // The choice stands, and only the note of it is missing, as on a full disk: chats in another workspace would look lost.
+      problems.push(`Could not note that the workspace was opened (${why})`)
+      return { problems, workspace }
+    }
+    problems.push(`Could not settle the workspace (${why}); opening the default workspace`)
     return { problems, workspace: resolvedFrom(fallbackIn(readRegistry(userDataDir), userDataDir), false) }
   }
 }

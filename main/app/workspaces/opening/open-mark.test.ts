@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { chooseLaunchDeviceId } from '../../start/launch-device.ts'
 import { populateWorkspace, readWorkspaceIdentity } from '../identity.ts'
+import { beginRun } from '../run.ts'
 import { markWorkspaceOpen, openElsewhereBy, releaseOpenMark } from './open-mark.ts'
 
 let root = ''
@@ -41,6 +44,26 @@ test('the first process keeps the mark until it ends, however it ends; a copied 
   expect(existsSync(path.join(folder, 'open.json'))).toBe(false)
   writeFileSync(path.join(folder, 'open.json'), 'damaged')
   expect(openElsewhereBy(folder)).toBeNull()
+})
+
+test('a process that stood beside another takes the mark when that one has ended, before it writes under the same device id', async () => {
+  const machineDir = path.join(root, 'machine')
+  mkdirSync(machineDir)
+  const other = start(`
+    import { markWorkspaceOpen } from ${moduleAt('open-mark.ts')}
+    markWorkspaceOpen(${JSON.stringify(machineDir)})
+    console.log('marked')
+    setInterval(() => {}, 1000)`)
+  await once(other.stdout, 'data')
+  beginRun({ kind: 'placed', workspace: { path: root, machineDir } as never })
+  markWorkspaceOpen(machineDir)
+  other.kill('SIGKILL')
+  await once(other, 'exit')
+  const deviceId = newDeviceId()
+  const state = { all: () => ({ deviceId }), change() {} }
+  expect(await chooseLaunchDeviceId({ readId: async () => ({ kind: 'unreadable', why: 'none' }), state })).toBe(deviceId)
+  expect(JSON.parse(readFileSync(path.join(machineDir, 'open.json'), 'utf8'))).toMatchObject({ pid: process.pid })
+  releaseOpenMark()
 })
 
 test('processes that open a new workspace together agree on its id', { timeout: 30_000 }, async () => {

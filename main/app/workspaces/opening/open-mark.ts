@@ -23,6 +23,7 @@ let own: HeldFile | undefined
  * the same workspace beside it reads who has it, and writes its records under an id of its own.
  */
 export function markWorkspaceOpen(machineDir: string): void {
+  if (own) return
   const file = markFile(machineDir)
   const mark = { pid: process.pid, program: path.basename(process.execPath), folder: machineDir }
   // A second try takes the place of a process that ended without letting go.

@@ -49,9 +49,9 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
   settlePlatformApi(getMachinePreferences().get('platformApiServer'))
   if (verdict.kind === 'placed' && verdict.startedOver) openedWithoutRecords = { path: verdict.workspace.path, at: Date.now() }
   beginRun(verdict)
+  process.once('exit', releaseOpenMark)
   try {
     markWorkspaceOpen(workspaceMachineDir())
-    process.once('exit', releaseOpenMark)
   } catch (error) {
     log.warn('Could not mark the workspace as open', error)
   }

@@ -136,6 +136,13 @@ test('a folder that is gone is reported, not replaced; its keys wait for it', ()
   expect(keyOf(machineDir)).toBe('mine')
 })
 
+test('a registry that cannot be written, as on a full disk, still opens the workspace that the person left', () => {
+  const { id, machineDir } = openedOnce('mine')
+  mkdirSync(path.join(userDataDir, `.~workspaces.json.${process.pid}.tmp`))
+  expect(placed(launch()).workspace).toMatchObject({ id, machineDir })
+  expect(problems).toEqual([expect.stringContaining('Could not note that the workspace was opened')])
+})
+
 test("a workspace in the app's own data that is gone gives way to the default", () => {
   const { id, path: folder } = createWorkspace({ color: 'red', developerMode: false, name: 'Made', userDataDir })
   setActive(id)

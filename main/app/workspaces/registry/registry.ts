@@ -13,6 +13,8 @@ const LOCK_WAIT_MS = 5000
 /** Longer than any change takes, so that a lock of this age was left by a process that ended. */
 const LOCK_STALE_MS = 20_000
 const LOCK_PAUSE_MS = 10
+/** What no waiting changes: the disk is full, or may only be read. */
+const UNWRITABLE: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT', 'EROFS'])
 
 const EntrySchema = z.looseObject({
   /** It names folders, so it is one plain name. */
@@ -110,7 +112,8 @@ function takeRegistryLock(file: string): HeldFile | undefined {
     try {
       const held = takeLockFile(file, String(process.pid))
       if (held) return held
-    } catch {
+    } catch (error) {
+      if (UNWRITABLE.has((error as NodeJS.ErrnoException).code)) return undefined
       // The folder cannot be written, or Windows still lets go of the last lock: the deadline decides.
     }
     const other = readLockFile(file)

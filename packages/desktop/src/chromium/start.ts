@@ -22,7 +22,7 @@ const WITHOUT_GUESTS =
 export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const path = locateBrowser(options.browserPath)
   const profile = await openProfile(options.profileFolder)
-  const { appName, interfaceFolder, headless = false } = options
+  const { appName, interfaceFolder, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
 
   let base = ''
@@ -35,7 +35,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     socket: bridge.openSocket,
   }
   const surfaceOptions: SurfaceOptions = {
-    launch: { path, profile: profile.folder, headless, flags: [] },
+    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [] },
     profile,
     appName,
     interfaceFolder,

@@ -25,6 +25,10 @@ export type DesktopOptions = {
   browserPath?: string
   /** Windows are drawn but not shown: for machines without a display. */
   headless?: boolean
+  /** For a graphics card whose driver fails: the browser draws without it. */
+  withoutGraphicsCard?: boolean
+  /** Called when the browser's program runs: work that blocks this process had better begin after that. */
+  onBrowserStarted?: () => void
   /** The parts of the desktop that need no browser. What is not handed in is missing from `capabilities`. */
   modules?: { system?: (ground: SystemGround) => System; launches?: Launches }
 }

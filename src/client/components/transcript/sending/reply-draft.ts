@@ -4,6 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftOp, DraftPath } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { putOff } from '../../../lib/put-off.ts'
 import { pathOf, type AttachedItem } from '../../composer/attachments/attached-item.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { itemOf } from '../../composer/use-folder-items.ts'
@@ -24,7 +25,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   /** What the draft and the box last agreed on. */
   let agreed: Content = EMPTY
   let isTouched = false
-  let unsaved: { content: Content; timer: ReturnType<typeof setTimeout> } | undefined
+  let unsaved: { content: Content; callOff: () => void } | undefined
 
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined)
@@ -56,8 +57,8 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   /** Writes what waits to be written, now. */
   async function flush(): Promise<void> {
     if (!unsaved) return
-    const { content, timer } = unsaved
-    clearTimeout(timer)
+    const { content, callOff } = unsaved
+    callOff()
     unsaved = undefined
     await save(content)
   }
@@ -68,12 +69,12 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     flush: () => void flush().catch(captureException),
     /** Takes in what the box holds after a change. */
     keep(content: Content): void {
-      clearTimeout(unsaved?.timer)
+      unsaved?.callOff()
       unsaved = undefined
       if (isSame(content, agreed)) return
       isTouched = true
-      const timer = setTimeout(() => void flush().catch(captureException), KEEP_AFTER_MS)
-      unsaved = { content: { items: content.items, prompt: content.prompt }, timer }
+      const callOff = putOff(() => flush().catch(captureException), KEEP_AFTER_MS)
+      unsaved = { content: { items: content.items, prompt: content.prompt }, callOff }
     },
     /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
     follow(): ComposerSnapshot | undefined {
@@ -93,7 +94,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 
     /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */
     beginReplySend(content: Content): { draftId: string; claimed: Promise<void> } {
-      clearTimeout(unsaved?.timer)
+      unsaved?.callOff()
       unsaved = undefined
       isTouched = true
       const draft = held() ?? newDraft(content)

@@ -3,6 +3,7 @@ import { ulid } from 'ulid'
 import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { putOff } from '../../../lib/put-off.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { contentOf, isSame, pathsOf } from '../../transcript/sending/reply-draft.ts'
 import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
@@ -28,7 +29,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   let addressed: string | null | undefined
   /** What the draft and the box last agreed on. */
   let agreed: Content = EMPTY
-  let unsaved: { content: Content; timer: ReturnType<typeof setTimeout> } | undefined
+  let unsaved: { content: Content; callOff: () => void } | undefined
 
   const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
@@ -76,13 +77,13 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
 
   function takeUnsaved(): Content | undefined {
     const content = unsaved?.content
-    clearTimeout(unsaved?.timer)
+    unsaved?.callOff()
     unsaved = undefined
     return content
   }
-  function flush(): void {
+  async function flush(): Promise<void> {
     const content = takeUnsaved()
-    if (content) save(content).catch(captureException)
+    if (content) await save(content).catch(captureException)
   }
   /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
   function leave(): void {
@@ -106,7 +107,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
       if (id !== null) store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
       takeUnsaved()
       if (isSame(content, agreed) && content.items.length === agreed.items.length) return
-      unsaved = { content: { items: content.items, prompt: content.prompt }, timer: setTimeout(flush, KEEP_AFTER_MS) }
+      unsaved = { content: { items: content.items, prompt: content.prompt }, callOff: putOff(flush, KEEP_AFTER_MS) }
     },
     /** What the box is to show now that the address or the drafts have changed; nothing where it shows that already. */
     follow(addressedNow: string | undefined): ComposerSnapshot | undefined {

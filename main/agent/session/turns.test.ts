@@ -326,7 +326,7 @@ test.each([
   expect(replies).toHaveLength(requests)
   const { error } = replies.at(-1)!.metadata
   expect(error && describeMessageError(error).summary).toBe(summary)
-  if (!summary) expect(textForMessage(replies.at(-1)!)).toBe('Here.')
+  expect(summary ?? textForMessage(replies.at(-1)!)).toBe(summary ?? 'Here.')
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
 })
 

@@ -121,3 +121,40 @@ test('an app that ends in the middle of a reply comes back to it, with the words
   await inbox(next).getByRole('button', { name: 'Spring tour' }).click()
   await transcript(next).getByText('It costs 3,281 euros').waitFor()
 })
+
+test('words for a new chat wait where they were begun, and the inbox comes over the chat of a narrow window', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  const box = (of: Page) => of.getByRole('textbox', { name: 'New chat' })
+  await window.keyboard.type('Half a thought')
+  const notSent = window.getByRole('region', { name: 'Not sent yet' })
+  await expect
+    .poll(async () => {
+      await window.getByRole('button', { name: 'New', exact: true }).click()
+      return notSent.count()
+    })
+    .toBe(1)
+  expect(await box(window).textContent()).toBe('')
+  await notSent.getByRole('button', { name: 'Half a thought' }).click()
+  await expect.poll(() => box(window).textContent()).toBe('Half a thought')
+
+  const next = (await restart(app)).window
+  await expect.poll(() => box(next).textContent()).toBe('Half a thought')
+  provider.answer('And here is the other half.')
+  await box(next).press('Enter')
+  await transcript(next).getByText('And here is the other half.').waitFor()
+  // Going back does not lead to a box with words that are sent.
+  await next.getByRole('button', { name: 'New', exact: true }).click()
+  await expect.poll(() => box(next).textContent()).toBe('')
+  expect(await next.getByRole('region', { name: 'Not sent yet' }).count()).toBe(0)
+
+  await next.setViewportSize({ width: 900, height: 800 })
+  const chat = inbox(next).getByRole('button', { name: 'Spring tour' })
+  const isOut = () => chat.evaluate((row) => !row.closest('[inert]'))
+  await expect.poll(isOut).toBe(false)
+  await next.keyboard.press('Control+Shift+l')
+  await expect.poll(isOut).toBe(true)
+  await chat.click()
+  await transcript(next).getByText('And here is the other half.').waitFor()
+  await expect.poll(isOut).toBe(false)
+})

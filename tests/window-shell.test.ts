@@ -7,7 +7,6 @@ import { startApp } from './app/start-app.ts'
 
 const zoomOf = (window: Page) =>
   window.evaluate(() => Number(getComputedStyle(document.querySelector('#root > div')!).getPropertyValue('--app-zoom'))).catch(() => 0)
-const nameOf = (window: Page) => window.getByRole('main').textContent()
 
 test('a window begins in the kept theme and zoom, and stands where it stood', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
@@ -41,7 +40,7 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
   ])
   expect([await zoomOf(window), await window.locator('#first-frame').isVisible()]).toEqual([1.1, false])
   await window.keyboard.press('Alt+ArrowLeft')
-  await expect.poll(() => nameOf(window)).toBe('Your chats will be here.')
+  await window.getByRole('complementary', { name: 'Inbox' }).waitFor()
 })
 
 test('zoom steps along the ladder in every window, and each press and menu row counts once', async () => {

@@ -1,13 +1,15 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { ChatTabsToggle } from '../chat-columns/chat-tabs.tsx'
 import { ChatName } from '../chat-list/name/chat-name.tsx'
 import { WrittenFolders } from './written-folders.tsx'
 
 /** The bar over a chat: its name, and the ways to what belongs to it. */
-export const ChatHead = ({ chat }: { chat?: ChatId }) => (
+export const ChatHead = ({ chat, group }: { chat?: ChatId; group?: string }) => (
   <header className="flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
-    {chat !== undefined && <HeadOfChat chat={chat} />}
+    {chat === undefined ? <span className="flex-1" /> : <HeadOfChat chat={chat} />}
+    {group !== undefined && <ChatTabsToggle group={group} />}
   </header>
 )
 

@@ -1,27 +1,35 @@
 import { useRouter } from '@tanstack/react-router'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { KeyboardEvent } from 'react'
+import { useState, type KeyboardEvent } from 'react'
 import { INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
+import { ChatTabs } from '../chat-columns/chat-tabs.tsx'
 import { NewChatView } from '../new-chat/new-chat-view.tsx'
+import { SHOWN_PARTS } from '../openers/shown-parts.ts'
 import { ChatHead } from './chat-head.tsx'
 import { ChatScreenInPlace } from './chat-screen-in-place.tsx'
 
-/** A chat in the window's place, or the box of a new one. The inbox beside it is the window's. */
+/** A chat in the window's place, or the box of a new one, with its tabs beside it. The inbox is the window's. */
 export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
   const isUp = useIsActiveTab()
   const tabId = useTabId() ?? ''
   const { history } = useRouter()
+  const [row, setRow] = useState<HTMLElement | null>(null)
+  const group = chat ?? (draft === undefined ? undefined : draftGroupOf(draft))
   return (
-    <div className="flex h-full min-h-0 flex-col" onKeyDown={leaveEmptyComposer}>
-      <ChatHead chat={chat} />
-      <div className="min-h-0 flex-1">
-        {chat === undefined ? (
-          <NewChatView draftId={draft} isUp={isUp} tabId={tabId} />
-        ) : (
-          <ChatScreenInPlace chatId={chat} isUp={isUp} onGone={() => history.replace(INBOX_HREF)} />
-        )}
+    <div className="flex h-full min-h-0" ref={setRow}>
+      <div className="flex min-w-0 flex-1 flex-col" onKeyDown={leaveEmptyComposer}>
+        <ChatHead chat={chat} group={group} />
+        <div className="min-h-0 flex-1">
+          {chat === undefined ? (
+            <NewChatView draftId={draft} isUp={isUp} tabId={tabId} />
+          ) : (
+            <ChatScreenInPlace chatId={chat} isUp={isUp} onGone={() => history.replace(INBOX_HREF)} />
+          )}
+        </div>
       </div>
+      {SHOWN_PARTS.panes && row && group !== undefined && <ChatTabs group={group} row={row} />}
     </div>
   )
 }

@@ -1,0 +1,58 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+const widthOf = async (part: Locator) => Math.round((await part.boundingBox())?.width ?? 0)
+const partsOf = (page: Page) => ({
+  chat: page.getByRole('main'),
+  inbox: page.getByRole('separator', { name: 'Resize the inbox' }),
+  pane: page.getByRole('complementary', { name: 'Tabs beside the chat' }),
+})
+
+async function drag(page: Page, part: Locator, by: number) {
+  const { height, width, x, y } = (await part.boundingBox())!
+  const [left, top] = [x + width / 2, y + height / 2]
+  await page.mouse.move(left, top)
+  await page.mouse.down()
+  await page.mouse.move(left + by / 2, top)
+  await page.mouse.move(left + by, top)
+  await page.mouse.up()
+}
+
+test('the inbox keeps the width it is dragged to, stops at its widest, and shuts when dragged too narrow', async () => {
+  const page = await openScene(import.meta.url, 'Columns', { size: { width: 1200, height: 600 } })
+  const { chat, inbox } = partsOf(page)
+  const room = () => widthOf(chat)
+  expect(await room()).toBe(1200 - 296)
+  await drag(page, inbox, 40)
+  expect(await room()).toBe(1200 - 336)
+  await drag(page, inbox, 400)
+  expect(await room()).toBe(1200 - 416)
+  await drag(page, inbox, -300)
+  await expect.poll(room).toBe(1200)
+  await page.getByRole('button', { name: 'Inbox' }).click()
+  await expect.poll(room).toBe(1200 - 416)
+})
+
+test('a chat’s tabs open beside it at their share, leave it its width as the window grows, and take a narrow row whole', async () => {
+  const page = await openScene(import.meta.url, 'Columns', { size: { width: 1296, height: 600 } })
+  const { chat, pane } = partsOf(page)
+  await page.getByRole('button', { name: 'Show tabs' }).click()
+  await pane.getByRole('tab', { name: 'New tab' }).waitFor()
+  await expect.poll(() => widthOf(chat)).toBe(500)
+  expect(await widthOf(pane)).toBe(500)
+
+  await page.setViewportSize({ width: 1396, height: 600 })
+  await expect.poll(() => widthOf(pane)).toBe(600)
+  expect(await widthOf(chat)).toBe(500)
+  await page.setViewportSize({ width: 1000, height: 600 })
+  await expect.poll(() => widthOf(pane)).toBe(300)
+
+  await drag(page, page.getByRole('separator', { name: 'Resize the tabs' }), -20)
+  await expect.poll(() => widthOf(pane)).toBe(320)
+  await page.setViewportSize({ width: 900, height: 600 })
+  await expect.poll(() => widthOf(pane)).toBe(604)
+  await page.setViewportSize({ width: 1296, height: 600 })
+  await page.getByRole('button', { name: 'Hide tabs' }).click()
+  await expect.poll(() => widthOf(chat)).toBe(1000)
+})

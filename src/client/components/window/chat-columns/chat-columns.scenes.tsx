@@ -1,0 +1,44 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { LucideProvider } from 'lucide-react'
+import { useState } from 'react'
+import { INBOX_WIDTH } from '../../../atoms/window-layout.ts'
+import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+
+serveInPage({})
+const { sharedQueryClient } = await import('../../../rpc/query-client.ts')
+const { TooltipProvider } = await import('../../ui/tooltip.tsx')
+const { ChatColumn } = await import('./chat-column.tsx')
+const { ChatTabs, PaneSwitch } = await import('./chat-tabs.tsx')
+const { useWindowGroupRouters } = await import('../tab-routers/use-group-tab-routers.ts')
+
+const CHAT = '2026-10-14-plans-x1'
+
+/** A chat between its two columns, in a window that the test resizes. */
+export function Columns() {
+  const [isOpen, setOpen] = useState(true)
+  const [row, setRow] = useState<HTMLElement | null>(null)
+  useWindowGroupRouters()
+  return (
+    <QueryClientProvider client={sharedQueryClient}>
+      <LucideProvider {...ICON_CONTEXT_VALUE}>
+        <TooltipProvider>
+          <div className="flex h-screen bg-shell text-sm text-foreground">
+            <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} onCollapse={() => setOpen(false)}>
+              <p className="p-3">Inbox</p>
+            </ChatColumn>
+            <div className="flex min-w-0 flex-1 bg-background" ref={setRow}>
+              <main className="min-w-0 flex-1 p-3">
+                <button onClick={() => setOpen(!isOpen)} type="button">
+                  Inbox
+                </button>
+                <PaneSwitch group={CHAT} />
+              </main>
+              {row && <ChatTabs group={CHAT} row={row} />}
+            </div>
+          </div>
+        </TooltipProvider>
+      </LucideProvider>
+    </QueryClientProvider>
+  )
+}

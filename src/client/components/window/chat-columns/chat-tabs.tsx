@@ -1,0 +1,60 @@
+import { useAtomValue } from 'jotai'
+import { useCallback, useSyncExternalStore } from 'react'
+import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
+import { SHOWN_PARTS } from '../openers/shown-parts.ts'
+import { GroupItem } from '../tab-content/group-item.tsx'
+import { selectedTabIn, tabsIn } from '../tab-model/group-model.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { PaneToggle } from './pane-toggle.tsx'
+import { PaneTabs } from './pane-tabs.tsx'
+import { paneFillsRow, panePress } from './pane-widths.ts'
+import { RightPane } from './right-pane.tsx'
+
+function useGroupTabs(group: string) {
+  const state = useAtomValue(windowTabsAtom)
+  const isOpen = useAtomValue(paneOpenByGroupAtom)[group] ?? false
+  const up = selectedTabIn(state, group)
+  return { isShowing: isOpen && up !== undefined, tabs: tabsIn(state, group), up }
+}
+
+/** Opens and shuts the tabs of a chat or draft. Nothing while no tab can show anything. */
+export const ChatTabsToggle = ({ group }: { group: string }) => SHOWN_PARTS.panes && <PaneSwitch group={group} />
+
+export function PaneSwitch({ group }: { group: string }) {
+  const { isShowing, tabs, up } = useGroupTabs(group)
+  const { openScreen, select } = useWindowTabActions()
+  const toggle = () => {
+    const press = panePress({ group, hasTabs: tabs.length > 0, isShowing, up })
+    const newest = tabs.at(-1)
+    if (press === 'select-newest' && newest) select(newest.id)
+    if (press === 'new-tab') openScreen(NEW_TAB_HREF, { group, select: true })
+    setPaneOpen(group, press !== 'shut')
+  }
+  return <PaneToggle isOpen={isShowing} onToggle={toggle} />
+}
+
+/** The tabs of a chat or draft beside its conversation. */
+export function ChatTabs({ group, row }: { group: string; row: HTMLElement }) {
+  const { isShowing, tabs, up } = useGroupTabs(group)
+  const fills = useFillsRow(row)
+  return (
+    <RightPane fills={fills} isOpen={isShowing} paneKey={group} row={row}>
+      <PaneTabs group={group} tabs={tabs} up={up} />
+      {up && <GroupItem up={up} />}
+    </RightPane>
+  )
+}
+
+function useFillsRow(row: HTMLElement): boolean {
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      const observer = new ResizeObserver(onChange)
+      observer.observe(row)
+      return () => observer.disconnect()
+    },
+    [row],
+  )
+  return useSyncExternalStore(subscribe, () => row.clientWidth > 0 && paneFillsRow(row.clientWidth))
+}

@@ -1,0 +1,38 @@
+import { Globe } from 'lucide-react'
+import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { screenPresentation, type ScreenNames } from '../screen-presentation.tsx'
+import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
+import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
+import { TabStrip } from '../tab-strip/tab-strip.tsx'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+
+export type PaneTabRow = { key: string; title: string; url?: string }
+
+/** A group's tab as the pane lists it: a page by its title, or else by the site. */
+export function paneTabRow(tab: WindowTab, names: ScreenNames = {}): PaneTabRow {
+  if (tab.kind === 'screen') return { key: keyOf(tab), title: screenPresentation(tab.href, names).title }
+  const url = tab.url ?? tab.openedUrl
+  return { key: keyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }
+}
+
+/** The tabs beside a chat, as a strip over the one that is up. */
+export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly WindowTab[]; up?: WindowTab }) {
+  const { close, openScreen, reorder, select } = useWindowTabActions()
+  const idOf = (key: string) => tabs.find((tab) => keyOf(tab) === key)?.id ?? key
+  return (
+    <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5">
+      <TabStrip
+        label="Tabs of this chat"
+        newTab={<NewTabButton onClick={() => openScreen(NEW_TAB_HREF, { group, select: true })} />}
+        onClose={(key) => close(idOf(key))}
+        onReorder={(keys) => reorder(group, keys)}
+        onSelect={(key) => select(idOf(key))}
+        selectedKey={up ? keyOf(up) : null}
+        tabs={tabs.map((tab) => ({
+          ...paneTabRow(tab),
+          icon: tab.kind === 'screen' ? screenPresentation(tab.href).icon : <Globe />,
+        }))}
+      />
+    </div>
+  )
+}

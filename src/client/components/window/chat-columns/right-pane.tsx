@@ -1,0 +1,131 @@
+import { useAtom } from 'jotai'
+import { animate, motion, useMotionValue, type AnimationPlaybackControls, type MotionValue } from 'motion/react'
+import { useEffect, useLayoutEffect, useRef, type PointerEvent, type ReactNode, type RefObject } from 'react'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { RAIL_SLIDE_TRANSITION } from '../../../lib/motion.ts'
+import { PANE_NARROWEST_PX, paneShareAtom, widthBeside, widthOfShare } from './pane-widths.ts'
+
+type RightPaneProps = {
+  /** What the pane and the conversation stand in. */
+  row: HTMLElement
+  /** The pane takes the whole row. */
+  fills: boolean
+  isOpen: boolean
+  /** Whose tabs it shows. */
+  paneKey: string
+  children: ReactNode
+}
+
+/** The tabs beside a conversation. The row keeps room for them, into which the pane slides at its full width. */
+export function RightPane({ children, fills, isOpen, paneKey, row }: RightPaneProps) {
+  const [share, setShare] = useAtom(paneShareAtom)
+  const reserved = useMotionValue(0)
+  const width = useMotionValue(0)
+  const reservedPart = useRef<HTMLDivElement>(null)
+  const pane = useRef<HTMLDivElement>(null)
+  const dragRef = useRef<{ startX: number; startWidth: number; zoom: number }>(undefined)
+  const drawnRef = useRef<{ key?: string; isUnmeasured: boolean }>({ isUnmeasured: true })
+  const isAtOnce = useReducedMotion()
+  useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width })
+
+  // The layout follows the row before the next drawing.
+  useEffect(() => {
+    let conversation: number | undefined
+    const follow = () => {
+      const room = row.clientWidth
+      if (!room || dragRef.current || !isOpen || (reserved.get() === 0 && !drawnRef.current.isUnmeasured)) return
+      conversation ??= room - widthOfShare(share, room)
+      const next = fills ? room : widthBeside(conversation, room)
+      drawnRef.current.isUnmeasured = false
+      if (Math.abs(next - width.get()) < 1) return
+      for (const [value, part] of [
+        [reserved, reservedPart],
+        [width, pane],
+      ] as const) {
+        value.jump(next)
+        if (part.current) part.current.style.width = `${next}px`
+      }
+    }
+    const observer = new ResizeObserver(follow)
+    observer.observe(row)
+    return () => observer.disconnect()
+  }, [fills, isOpen, reserved, row, share, width])
+
+  const begin = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    const zoom = Number(getComputedStyle(event.currentTarget).getPropertyValue('--app-zoom')) || 1
+    dragRef.current = { startX: event.clientX, startWidth: width.get(), zoom }
+  }
+  const move = ({ clientX }: PointerEvent) => {
+    if (!dragRef.current) return
+    const { startWidth, startX, zoom } = dragRef.current
+    const asked = startWidth - (clientX - startX) / zoom
+    const next = Math.min(widthOfShare(1, row.clientWidth), Math.max(PANE_NARROWEST_PX, asked))
+    reserved.set(next)
+    width.set(next)
+  }
+  const end = () => {
+    if (!dragRef.current) return
+    dragRef.current = undefined
+    setShare(Math.min(1, width.get() / row.clientWidth))
+  }
+
+  return (
+    <motion.div className="relative h-full flex-none overflow-x-clip" ref={reservedPart} style={{ width: reserved }}>
+      <motion.aside
+        aria-label="Tabs beside the chat"
+        className="absolute inset-y-0 left-0 flex flex-col border-l border-border bg-background"
+        inert={!isOpen}
+        ref={pane}
+        style={{ width }}
+      >
+        {children}
+        {!fills && (
+          <div
+            aria-label="Resize the tabs"
+            aria-orientation="vertical"
+            className="absolute inset-y-0 left-0 z-10 w-1.5 cursor-col-resize touch-none transition-colors hover:bg-accent active:bg-accent"
+            onPointerCancel={end}
+            onPointerDown={begin}
+            onPointerMove={move}
+            onPointerUp={end}
+            role="separator"
+          />
+        )}
+      </motion.aside>
+    </motion.div>
+  )
+}
+
+type Sliding = Pick<RightPaneProps, 'fills' | 'isOpen' | 'paneKey' | 'row'> & {
+  dragRef: RefObject<unknown>
+  drawnRef: RefObject<{ key?: string; isUnmeasured: boolean }>
+  isAtOnce: boolean
+  reserved: MotionValue<number>
+  share: number
+  width: MotionValue<number>
+}
+
+/** Another chat's tabs are simply there; the same one's slide in and out. */
+function useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width }: Sliding) {
+  useLayoutEffect(() => {
+    if (dragRef.current) return undefined
+    const room = row.clientWidth
+    const target = fills && isOpen ? room : isOpen ? widthOfShare(share, room) : 0
+    const isSame = drawnRef.current.key === paneKey
+    drawnRef.current = { key: paneKey, isUnmeasured: room === 0 }
+    if (isAtOnce || !isSame || room === 0) {
+      reserved.jump(target)
+      if (isOpen) width.jump(target)
+      return undefined
+    }
+    if (isOpen && reserved.get() === 0) width.jump(target)
+    const running: AnimationPlaybackControls[] = [animate(reserved, target, RAIL_SLIDE_TRANSITION)]
+    if (isOpen) running.push(animate(width, target, RAIL_SLIDE_TRANSITION))
+    return () => {
+      for (const animation of running) animation.stop()
+    }
+  }, [dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width])
+}

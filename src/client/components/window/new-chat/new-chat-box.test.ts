@@ -1,0 +1,86 @@
+import { createStore } from 'jotai'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { createNewChatBox } from './new-chat-box.ts'
+
+vi.mock('../../../rpc/client.ts', () => ({ rpcClient: {} }))
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** The box of a tab as its screen uses it: what it shows, and the address that follows. */
+function openBox(draftId?: string) {
+  const store = createStore()
+  store.sub(draftsAtom, () => {})
+  void store.set(
+    applyDraftOpsAtom,
+    store.get(draftsAtom).map(({ id }) => ({ type: 'remove', id })),
+  )
+  let address = draftId
+  const box = createNewChatBox({ store, tabId: 'tab', replaceAddress: (id) => (address = id ?? undefined), now: () => 1 })
+  let shown = box.open(address)
+  const look = () => {
+    shown = box.follow(address) ?? shown
+    return shown.prompt
+  }
+  return {
+    box,
+    look,
+    store,
+    address: () => address,
+    goTo: (draft: string | undefined) => {
+      address = draft
+      return look()
+    },
+    type: (prompt: string) => {
+      shown = { prompt, items: [] }
+      box.keep(shown)
+    },
+    drafts: () => store.get(draftsAtom).map(({ id, words }) => [id, words]),
+  }
+}
+
+test('the first words become a draft that the address names, and emptying the box takes it away', async () => {
+  const { address, drafts, look, type } = openBox()
+  type('Half a')
+  type('Half a thought')
+  expect(drafts()).toEqual([])
+  await vi.advanceTimersByTimeAsync(300)
+  expect(drafts()).toEqual([[address(), 'Half a thought']])
+  expect(look()).toBe('Half a thought')
+  type('')
+  await vi.advanceTimersByTimeAsync(300)
+  expect([drafts(), address(), look()]).toEqual([[], undefined, ''])
+})
+
+test('a tab that goes elsewhere leaves its words in their draft, written or not, and finds them on its way back', async () => {
+  const { address, drafts, goTo, look, type } = openBox()
+  type('First')
+  await vi.advanceTimersByTimeAsync(300)
+  const first = address()
+  look()
+  type('First, longer')
+  expect(goTo(undefined)).toBe('')
+  type('Second')
+  expect(goTo(first)).toBe('First, longer')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(drafts().map(([, words]) => words)).toEqual(['First, longer', 'Second'])
+  expect(look()).toBe('First, longer')
+})
+
+test('words that are being written stay when the address’s draft comes late, and what was sent elsewhere goes', async () => {
+  const { drafts, goTo, look, store, type } = openBox('late')
+  const create = (id: string, words: string) =>
+    store.set(applyDraftOpsAtom, [{ type: 'create', draft: { id, words, createdAt: 1, updatedAt: 1 } }])
+  type('Mine')
+  void create('late', 'Late')
+  expect(look()).toBe('Mine')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(look()).toBe('Mine')
+  expect(drafts().map(([, words]) => words)).toEqual(['Late', 'Mine'])
+
+  expect(goTo('late')).toBe('Late')
+  void store.set(applyDraftOpsAtom, [{ type: 'update', id: 'late', set: { words: 'Changed in another window' } }])
+  expect(look()).toBe('Changed in another window')
+  void store.set(applyDraftOpsAtom, [{ type: 'sent', id: 'late' }])
+  expect(look()).toBe('')
+})

@@ -1,0 +1,41 @@
+import { RouterProvider } from '@tanstack/react-router'
+import type { ReactNode } from 'react'
+import { TabLocationRow } from '../location-row/tab-location-row.tsx'
+import { useRowSlots } from '../row-slots.ts'
+import { screenPresentation } from '../screen-presentation.tsx'
+import type { WindowTab } from '../tab-model/window-tab.ts'
+import { getGroupTabRouter } from '../tab-routers/group-routers.ts'
+import type { OuterHistory } from '../tab-steps.ts'
+import { useTabSteps } from '../use-tab-steps.ts'
+import { GroupTabProvider } from './group-tab.ts'
+
+type GroupItemProps = {
+  up: WindowTab
+  /** What lies before a page that stands in the strip by itself: its row leaves the arrows to the window. */
+  before?: OuterHistory
+}
+
+/** The tab that a group has up, under the row that says where it stands. */
+export function GroupItem({ before, up }: GroupItemProps) {
+  const steps = useTabSteps(up, before ? { outer: before } : {})
+  const { refs } = useRowSlots()
+  const { icon, title } = up.kind === 'screen' ? screenPresentation(up.href) : { icon: null, title: up.title ?? up.url ?? 'Page' }
+  const router = getGroupTabRouter(up.id)
+  return (
+    <Bare head={<TabLocationRow icon={icon} slots={refs} title={title} {...(!before && { steps })} />}>
+      {up.kind === 'screen' && router && (
+        <GroupTabProvider value={up}>
+          <RouterProvider key={up.id} router={router} />
+        </GroupTabProvider>
+      )}
+    </Bare>
+  )
+}
+
+/** Reaches the edges of what it stands in. */
+export const Bare = ({ children, head }: { children: ReactNode; head: ReactNode }) => (
+  <div className="flex min-h-0 flex-1 flex-col bg-background">
+    {head}
+    <div className="min-h-0 flex-1 overflow-auto">{children}</div>
+  </div>
+)

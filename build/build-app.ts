@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { takeTurn } from './take-turn.mjs'
 
 const root = path.resolve(import.meta.dirname, '..')
 
@@ -19,16 +20,27 @@ const KEPT_MS = 24 * 60 * 60 * 1000
 
 /** Builds the window's interface and the main process where a source changed since the last time; answers whether that went well. */
 export async function buildApp(): Promise<boolean> {
-  mkdirSync(path.join(root, 'dist'), { recursive: true })
-  const outdated = PARTS.flatMap(({ name, config, sources }) => {
+  if (!outdatedParts().length) return true
+  const giveBack = takeTurn(path.join(root, 'dist'))
+  try {
+    return await build(outdatedParts())
+  } finally {
+    giveBack()
+  }
+}
+
+function outdatedParts() {
+  return PARTS.flatMap(({ name, config, sources }) => {
     const mark = path.join(root, 'dist', `.${name}`)
     const state = stateOf([...sources, ...ALWAYS, config])
     return existsSync(mark) && readFileSync(mark, 'utf8') === state ? [] : [{ name, config, mark, state }]
   })
-  if (!outdated.length) return true
-  console.log('Building what changed …')
+}
+
+async function build(parts: ReturnType<typeof outdatedParts>) {
+  if (parts.length) console.log('Building what changed …')
   const went = await Promise.all(
-    outdated.map(async ({ name, config, mark, state }) => {
+    parts.map(async ({ name, config, mark, state }) => {
       rmSync(mark, { force: true }) // a build that is broken off must not count
       const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
         cwd: root,

@@ -8,6 +8,7 @@ import {
   openWindow,
   programOf,
   startTestDesktop,
+  WAYS_TO_NOWHERE,
   withoutIsolatedApps,
   type TestHome,
 } from './testing/start-test-desktop.ts'
@@ -58,6 +59,14 @@ test.each([
   )
   expect([name, error]).toEqual([name, expect.any(DesktopError)])
   expect(error).toMatchObject({ kind, message: expect.stringMatching(/^[A-Z][^\n]+\.$/) })
+})
+
+test.runIf(process.platform === 'linux')('a full disk gives its sentence, whether the browser would open a window or not', () => {
+  const folder = path.join(home.folder, 'full')
+  const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')
+  const line = ['--dev-bind', '/', '/', '--size', '1000000', '--tmpfs', folder, process.execPath, script, folder, home.interfaceFolder]
+  const { stderr } = spawnSync('bwrap', line, { encoding: 'utf8', timeout: 20_000 })
+  expect(stderr).toContain('The disk is full: make some room and start Tesselwick again. Nothing was lost.')
 })
 
 test('a second start on the same profile is refused and the first goes on', async () => {
@@ -137,7 +146,14 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   await one.run(`location.href = 'https://one.invalid/'`)
   await vi.waitFor(() => expect(outside).toEqual(['https://one.invalid/']))
   expect(await one.run('location.pathname')).toBe('/one')
+  for (const [, way] of WAYS_TO_NOWHERE) {
+    await one.run(way)
+    await vi.waitFor(async () => expect(await one.run('[location.pathname, globalThis.boot?.number]')).toEqual(['/one', 1]), 5000)
+  }
   // What a page of the window gets is refused to everybody else.
   const { port } = new URL(String(await one.run('location.origin')))
   expect(await statusOf({ port, path: '/boot', method: 'POST', headers: { host: `shell.localhost:${port}` } })).toBe(403)
+  // The browser forgets what it holds for this run with its last window.
+  for (const window of [one, two]) await window.close()
+  expect(await (await openWindow(desktop, { bootValues: { number: 3 } })).run('boot.number')).toBe(3)
 })

@@ -1,5 +1,7 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { createTestHome, heard, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import { STACK_WATCHED_AFTER_MS, type OwnWindow } from './chromium/app-window.ts'
+import { createTestHome, heard, openWindow, startTestDesktop, WAYS_TO_NOWHERE, type TestHome } from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { WindowState } from './types/windows.ts'
 
@@ -98,16 +100,31 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
     `slot.innerHTML = '<a href="https://four.invalid/">x</a>'; slot.firstChild.click()`,
     `slot.innerHTML = '<a target="_blank" href="https://five.invalid/">x</a>'; slot.firstChild.click()`,
     `void open('/second', '_blank')`,
-    `location.href = 'data:text/html,six'`,
+    `void open('about:blank')`,
+    `void open(URL.createObjectURL(new Blob(['six'], { type: 'text/html' })), '', 'popup')`,
+    // These addresses hold the run's secret, which other programs must not get.
+    `void open(tesselwickDesktop.base + '/at/files/seven')`,
+    `location.href = tesselwickDesktop.base + '/at/files/eight'`,
+    `location.href = 'data:text/html,nine'`,
   ]
   for (const way of ways) await window.run(way)
   await vi.waitFor(() => expect(outside.map((address) => address.slice(8, -9))).toEqual(['one', 'two', 'three', 'four', 'five']))
   expect(await window.run('location.pathname')).toBe('/here')
   expect(desktop.windows.list()).toEqual([window])
+  const { targetInfos } = await (window as OwnWindow).session.send('Target.getTargets')
+  expect(targetInfos.filter(({ type }) => type === 'page' || type === 'app')).toHaveLength(1)
+})
+
+test.each(WAYS_TO_NOWHERE)('a window that %s comes back to where it was', async (_name, way) => {
+  const window = await openWindow(desktop, { path: '/here', bootValues: { still: 'here' } })
+  await window.run(way)
+  await vi.waitFor(async () => expect(await window.run('[location.pathname, globalThis.boot?.still]')).toEqual(['/here', 'here']), 5000)
 })
 
 test('a page that hangs is told with the place where it is busy, and so is its return', async () => {
   const window = await openWindow(desktop)
+  // From then on its stack can be seen.
+  await wait(STACK_WATCHED_AFTER_MS + 200)
   const [hung, answering] = [heard(window, 'hung'), heard(window, 'answering')]
   const busy = window.run(`(function countForLong() { for (const end = Date.now() + 9500; Date.now() < end; ); })()`)
   expect((await hung).stack).toContain('countForLong')

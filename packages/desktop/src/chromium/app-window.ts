@@ -1,7 +1,7 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import { LINK_NAME, startLink, type PageLink } from '../page/link.ts'
-import { watchPage, type PageNews } from '../page/watch-page.ts'
+import { openAsLinks, watchPage, type PageNews } from '../page/watch-page.ts'
 import type { AppWindow, BootValues, Bounds, WindowEvents, WindowState } from '../types/windows.ts'
 import { readStack, watchStack } from './page-stack.ts'
 import type { Session } from './pipe.ts'
@@ -11,7 +11,7 @@ const PING_EVERY_MS = 3000
 const HUNG_AFTER_MS = 5000
 const DRAWN_WITHIN_MS = 400
 /** From a page's load to its stack being watched. It can hardly hang before. */
-const STACK_WATCHED_AFTER_MS = 1000
+export const STACK_WATCHED_AFTER_MS = 1000
 /** Between setting out to load a page anew and its question whether it may be left. */
 const LOADS_ANEW_WITHIN_MS = 2000
 /** The world of the app's own listeners in a page; its scripts see nothing of it. */
@@ -23,6 +23,9 @@ export type FreshPage = { session: Session; targetId: string }
 
 export type WindowGround = {
   browser: Session
+  /** Where the app's pages live, and where this window begins. */
+  origin: string
+  address: string
   /** Where the private host answers this window. */
   base: string
   /** Scripts given over the pipe come before an isolated page's own. To a plain window, the server hands the link over. */
@@ -37,6 +40,8 @@ export type OwnWindow = AppWindow & {
   readonly session: Session
   /** What the page gets at its next load. */
   link(): PageLink
+  /** Whether a plain window's page knows which window it is in. It forgets that when it leaves the app. */
+  isNamed: boolean
   /** The page's boot values, as soon as they are there. */
   bootValues(): Promise<BootValues>
   /** Tells the page's listeners; kept while the page begins. */
@@ -71,6 +76,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let loadingSince = 0
   let isWatched = false
   let toldPlace = ''
+  /** The page's address in the app, and whether the window is on its way back there. */
+  let address = ''
+  let isReturning = false
 
   const link = (): PageLink => ({ window: id, base: ground.base, bootValues: values })
   /** The values may be there only after the page has begun; then the script is renewed for its next load. */
@@ -93,7 +101,17 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
 
   // The page's scripts have run, and listen. A window that is not isolated begins with an empty page.
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (!frame.parentId) hasBegun = false
+    if (frame.parentId) return
+    hasBegun = false
+    const isInApp = frame.url.startsWith(`${ground.origin}/`)
+    if (isInApp) address = frame.url
+    else self.isNamed = false
+    // The browser keeps the window from other sites, but not from an empty page, a page's own data or an error.
+    if (!isInApp && address && !isReturning) session.tell('Page.navigate', { url: address })
+    isReturning = !isInApp
+  })
+  session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    if (frameId === targetId) address = url
   })
   session.on('Page.domContentEventFired', () => {
     hasBegun = true
@@ -101,6 +119,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     for (const [name, value] of untold.splice(0)) self.tell(name, value)
   })
   session.on('Page.loadEventFired', () => {
+    // A plain window's page may have come before anybody listened.
+    if (!address) [address, isReturning] = [ground.address, false]
     // What watches the page would hold up its first picture.
     if (!isWatched) {
       reportFrom(session, { keepsLinks: true, chords: [] })
@@ -212,6 +232,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     targetId,
     session,
     link,
+    isNamed: false,
     bootValues: () => arriving,
     isOpen: () => isOpen,
     show,
@@ -282,7 +303,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
 const ASK_BEFORE_CLOSE = `if (window === window.top) addEventListener('beforeunload', (event) => event.preventDefault())`
 
 /** Only the window's own page gets the link, no frame in it. */
-const bootSource = (link: PageLink) => `if (window === window.top) (${startLink.toString()})('${LINK_NAME}', ${literal(link)})`
+const bootSource = (link: PageLink) =>
+  `if (window === window.top) { (${startLink.toString()})('${LINK_NAME}', ${literal(link)}); (${openAsLinks.toString()})() }`
 
 /** A value as an expression. Written as a text that is parsed, no key of it can mean anything else. */
 const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`

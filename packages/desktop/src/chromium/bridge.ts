@@ -8,6 +8,7 @@ import { LINK_NAME } from '../page/link.ts'
 import type { Bridge, Port } from '../types/bridge.ts'
 import type { AppWindow } from '../types/windows.ts'
 import type { OwnWindow } from './app-window.ts'
+import { decodePath } from './interface-files.ts'
 
 /** The most that one message of a page may hold: a large pasted picture or document. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
@@ -51,8 +52,8 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
       const window = windowOf(id)
       if (!window) return void response.writeHead(404).end()
       try {
-        const value = await answerOf(what, window, more, request)
-        response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(value ?? null))
+        const text = JSON.stringify((await answerOf(what, window, more, request)) ?? null)
+        response.writeHead(200, { 'content-type': 'application/json' }).end(text)
       } catch (error) {
         logger.error(`A page's ask "${more || what}" failed`, error)
         // The page's own error says as much; no stack leaves this process.
@@ -64,11 +65,12 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
     openSocket(rest, request, socket, head) {
       const [id, name = ''] = rest.split('/', 2)
       const window = windowOf(id)
-      if (!window) return void socket.destroy()
+      const wanted = decodePath(name)
+      if (!window || wanted === undefined) return void socket.destroy()
       sockets.handleUpgrade(request, socket, head, (port) => {
         // A page that went away breaks its socket; "close" follows.
         port.on('error', (error) => logger.debug('A page broke its socket', error))
-        ports.publish(decodeURIComponent(name), { window, port })
+        ports.publish(wanted, { window, port })
       })
     },
     stop() {

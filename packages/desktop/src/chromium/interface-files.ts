@@ -67,8 +67,7 @@ export async function answerInterfaceFile(files: InterfaceFiles, request: Incomi
   if (wanted === '/.well-known/manifest.webmanifest') return send('application/manifest+json', JSON.stringify(manifest(files.appName)))
   if (wanted === '/icon.png') return send('image/png', files.icon)
   const extension = path.extname(wanted) in TYPES ? path.extname(wanted) : ''
-  // Joining from the root keeps every `..` inside the folder.
-  const file = path.join(files.folder, path.posix.join('/', extension ? wanted : 'index.html'))
+  const file = fileWithin(files.folder, extension ? wanted : 'index.html')
   const body = await readFile(file).catch(() => undefined)
   if (!body) return response.writeHead(404).end()
   if (!extension || extension === '.html')
@@ -76,6 +75,10 @@ export async function answerInterfaceFile(files: InterfaceFiles, request: Incomi
   // The build puts a hash into the names below `assets`.
   return send(TYPES[extension], body, wanted.startsWith('/assets/') ? { 'cache-control': 'max-age=31536000, immutable' } : {})
 }
+
+/** Joining from the root, by the system's own rules, keeps every `..` inside the folder. */
+export const fileWithin = (folder: string, wanted: string, system: path.PlatformPath = path) =>
+  system.join(folder, system.join('/', wanted))
 
 function manifest(name: string) {
   return {

@@ -98,7 +98,7 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
 }
 
 function endOf(profile: string, hasSpoken: boolean, code: number | null, signal: string | null, said: string): DesktopError {
-  if (freeBytes(profile) < LEAST_FREE_BYTES) return diskFull()
+  if (isFull(profile)) return diskFull()
   // With a display, it hands its work to the other browser and is content.
   if (code === PROFILE_IN_USE || (code === 0 && !hasSpoken))
     return new DesktopError('profile-in-use', 'Tesselwick is already running with this workspace.')
@@ -109,6 +109,9 @@ function endOf(profile: string, hasSpoken: boolean, code: number | null, signal:
       : `it gave the exit code ${code}`
   return new DesktopError('browser-ended', `The browser that draws the windows has ended: ${reason}.`, { cause: said.trim() })
 }
+
+/** A browser on a full disk may open its windows all the same, and then lose what is done in them. */
+export const isFull = (folder: string) => freeBytes(folder) < LEAST_FREE_BYTES
 
 export function diskFull(cause?: unknown) {
   return new DesktopError('disk-full', 'The disk is full: make some room and start Tesselwick again. Nothing was lost.', { cause })

@@ -1,5 +1,10 @@
-import { expect, test } from 'vitest'
-import { rangeOf } from './origin.ts'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { fileWithin } from './interface-files.ts'
+import { createOrigin, rangeOf } from './origin.ts'
 
 test.each([
   [undefined, undefined],
@@ -14,3 +19,32 @@ test.each([
   ['bytes=0-1,4-5', undefined],
   ['bytes=-', undefined],
 ])('of ten bytes, the range %s is %o', (header, range) => expect(rangeOf(header, 10)).toEqual(range))
+
+test('content that is not as long as it was said to be spoils no answer after it', async () => {
+  const { answer, origin } = createOrigin(() => '', silentLogger)
+  const server = http.createServer((request, response) => void answer(request.url!.slice(1), request, response)).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  const agent = new http.Agent({ keepAlive: true, maxSockets: 1 })
+  onTestFinished(() => agent.destroy())
+  origin.handle('bytes', ({ path: length }) => ({
+    size: 5,
+    read: async function* () {
+      yield Buffer.alloc(Number(length), 'x')
+    },
+  }))
+  await new Promise((resolve) => server.once('listening', resolve))
+  const ask = (length: number) =>
+    new Promise<string>((resolve) => {
+      const address = { agent, port: (server.address() as AddressInfo).port, path: `/bytes/${length}`, host: '127.0.0.1' }
+      http.get(address, async (response) => {
+        let text = ''
+        response.setEncoding('utf8').on('data', (part: string) => (text += part))
+        response.on('error', () => resolve('broken off')).on('end', () => resolve(text))
+      })
+    })
+  expect(await Promise.all([5, 9, 5, 3, 5].map(ask))).toEqual(['xxxxx', 'xxxxx', 'xxxxx', 'broken off', 'xxxxx'])
+}, 3000)
+
+test.each(['/..\\..\\above.json', '/../above.json', '/a/../../above.json'])('on Windows too, %s stays within the interface', (wanted) =>
+  expect(fileWithin('D:\\app\\client', wanted, path.win32)).toBe('D:\\app\\client\\above.json'),
+)

@@ -73,10 +73,21 @@ async function sendRange(answer: RangedAnswer, wanted: string | undefined, isHea
       ...answer.headers,
     })
     if (isHead || start === end) response.end()
-    else await pipeline(toStream(answer.read(start, end)), response)
+    else await pipeline(toStream(exactly(end - start, answer.read(start, end))), response)
   } finally {
     answer.done?.()
   }
+}
+
+/** As much as was promised, or an error: a file that shrank or grew meanwhile would spoil what follows on the same connection. */
+async function* exactly(length: number, body: AsyncIterable<Uint8Array>) {
+  let left = length
+  for await (const part of body) {
+    yield part.length > left ? part.subarray(0, left) : part
+    left -= part.length
+    if (left <= 0) return
+  }
+  throw new Error(`The content ended ${left} bytes early`)
 }
 
 const toStream = (body: AsyncIterable<Uint8Array>) => (body instanceof Readable ? body : Readable.from(body, { objectMode: false }))

@@ -42,7 +42,6 @@ const BOOT_SCRIPT = `if (window === window.top) {
  */
 export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
   const cookie = randomBytes(32).toString('hex')
-  const told = new Set<string>()
   return {
     setCookie: (browser: Session) =>
       browser.send('Storage.setCookies', {
@@ -58,17 +57,18 @@ export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
       const [, given = ''] = /(?:^|; )boot=([^;]*)/.exec(request.headers.cookie ?? '') ?? []
       const isOurs = given.length === cookie.length && timingSafeEqual(Buffer.from(given), Buffer.from(cookie))
       if (!isOurs || request.method !== 'POST' || request.headers['sec-fetch-site'] !== 'same-origin') response.writeHead(403).end()
-      else void tellLink(request, response)
+      // A page that goes away while it asks needs no answer.
+      else tellLink(request, response).catch(() => response.destroy())
       return true
     },
   }
 
   async function tellLink(request: IncomingMessage, response: ServerResponse) {
     const windows = rooms()
-    // A page that was not opened by another has no name yet: it is the one that never asked.
-    const window = windows?.byId(await text(request)) ?? windows?.all().find(({ id }) => !told.has(id)) ?? (await windows?.opening())
+    // A page that was not opened by another has no name yet: it is the one that has not asked.
+    const window = windows?.byId(await text(request)) ?? windows?.all().find(({ isNamed }) => !isNamed) ?? (await windows?.opening())
     if (!window) return response.writeHead(404).end()
-    told.add(window.id)
+    window.isNamed = true
     const link: PageLink = { ...window.link(), bootValues: await window.bootValues() }
     return response.writeHead(200, { 'content-type': 'application/json', 'cache-control': 'no-store' }).end(JSON.stringify(link))
   }

@@ -102,13 +102,18 @@ export async function startPlain(options: SurfaceOptions): Promise<Surface> {
   port = server.port
   try {
     const { running } = await launchBrowser(launch, (pipe: Pipe) => boot.setCookie(pipe.browser))
+    const make = makePlainWindow(running.pipe.browser, launch)
     return {
       running,
       server,
       isIsolated: false,
       origin: `http://${INTERFACE_HOST}:${port}`,
       base: `http://${PRIVATE_HOST}:${port}/${secret}`,
-      make: makePlainWindow(running.pipe.browser, launch),
+      async make(request) {
+        // The browser forgets it with its last window.
+        await boot.setCookie(running.pipe.browser)
+        await make(request)
+      },
     }
   } catch (error) {
     server.stop()

@@ -12,6 +12,9 @@ const FOCUS_SETTLES_MS = 80
 /** A window is bounded by its page's coming up: longer than any start of a browser's window takes. */
 const OPENING_WAIT_MS = 20_000
 
+/** What only the browser that has it can show. */
+const INSIDE_BROWSER = /^(?:$|(?:about|blob|chrome|chrome-\w+|data|devtools|filesystem|javascript|view-source):)/
+
 export type WindowRequest = { id: string; address: string; options: WindowOptions; opener: OwnWindow | undefined }
 /** How one kind of window is made. Its page comes up meanwhile or soon after. */
 export type MakeWindow = (request: WindowRequest) => Promise<void>
@@ -81,19 +84,27 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
     asked.isMade = true
     const window = createAppWindow(id, page, options.bootValues, {
       browser,
+      origin,
+      address: asked.address,
       base: ground.base,
       isIsolated: ground.isIsolated,
       logger,
       onNews: (said) => hear(window, said),
     })
     open = options.focus === false ? [...open, window] : [window, ...open]
-    if (!ground.isIsolated) keepOnOrigin(page, origin, (address) => news.publish('outside', { address, window }))
+    if (!ground.isIsolated) keepOnOrigin(page, origin, (address) => tellOutside(address, window))
     made.resolve(window)
     news.publish('opened', window)
   }
 
+  /** Tells of an address that another program can show. Those of the private host hold this run's secret: they go to nobody. */
+  function tellOutside(address: string, window: OwnWindow | undefined) {
+    const isOwn = address.startsWith(`${origin}/`) || address.startsWith(new URL(ground.base).origin)
+    if (!isOwn && !INSIDE_BROWSER.test(address)) news.publish('outside', { address, window })
+  }
+
   function hear(window: OwnWindow, said: PageNews) {
-    if (said.kind === 'outside') news.publish('outside', { address: said.address, window })
+    if (said.kind === 'outside') tellOutside(said.address, window)
     if (said.kind === 'focus' || said.kind === 'blur') focusMoved(window, window.targetId, said.kind === 'focus')
   }
 
@@ -114,11 +125,13 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
     const window = open.find((one) => one.targetId === info.openerId) ?? open[0]
     const turn = (address: string) => {
       stop()
-      if (/^(https?|mailto|tel):/.test(address) && !address.startsWith(`${origin}/`)) news.publish('outside', { address, window })
+      tellOutside(address, window)
       browser.tell('Target.closeTarget', { targetId })
     }
     // A page that another opened says where it goes only once it sets out.
     const stop = session.on('Page.frameStartedNavigating', ({ url }) => turn(url))
+    // An empty page goes nowhere.
+    session.on('Page.loadEventFired', () => turn(''))
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
     session.tell('Page.enable')
     session.tell('Runtime.runIfWaitingForDebugger')

@@ -66,3 +66,18 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
   addEventListener('click', keepLink)
   addEventListener('auxclick', keepLink)
 }
+
+/**
+ * Pages open no windows of their own: what they would show there is a link that the person follows. Opened the browser's way, a
+ * window would flash up before it is turned away, and one for the page's own data stops this page for ever. Handed over as text.
+ */
+export function openAsLinks() {
+  window.open = (address = '', target = '_blank') => {
+    const link = document.createElement('a')
+    Object.assign(link, { href: String(address), target, hidden: true })
+    document.documentElement.append(link)
+    link.click()
+    link.remove()
+    return null
+  }
+}

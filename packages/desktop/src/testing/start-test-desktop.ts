@@ -85,6 +85,13 @@ export async function openWindow(desktop: Awaited<ReturnType<typeof startDesktop
   return window
 }
 
+/** What a page can do to its own window although the browser keeps it from other sites. */
+export const WAYS_TO_NOWHERE = [
+  ['is emptied', `location.href = 'about:blank'`],
+  ['shows data of its own', `location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`],
+  ['sends a form', `slot.innerHTML = '<form method="post" action="/sent">'; slot.firstChild.submit()`],
+] as const
+
 /** A site on loopback that the app knows nothing of. */
 export async function serveSite(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const asked: string[] = []

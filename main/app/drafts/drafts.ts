@@ -39,6 +39,9 @@ export function openDrafts(): void {
   )
 }
 
+/** Before the app ends: what a full disk, say, kept from being written is tried once more. */
+export const finishDrafts = async (): Promise<void> => store?.reconcile()
+
 /** Registers with the bridge, once, before there is any window. */
 export function serveDrafts(windows: WindowBridge): void {
   bridge = windows

@@ -12,6 +12,8 @@ import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 /** Files that can run scripts once they are shown. */
 const PAGE = /\.(?:x?html?|xht|mhtml?|svgz?|xml)$/i
 const MARK_TIMEOUT_MS = 2000
+/** No system takes a longer one, and following each of its folders would hold the app up. */
+const MAX_PATH_LENGTH = 4096
 
 export type PathChecks = {
   home: string
@@ -41,6 +43,7 @@ export const pathChecks = (): PathChecks => ({
 /** What the window is to do about a path from a link. The path opens nothing that runs without the person's own click. */
 export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<WindowAsk | undefined> {
   const { home, hostPathOf, isRefused, placeOf, isDownloaded } = checks
+  if (given.length > MAX_PATH_LENGTH) return undefined
   // First, so that every check sees where the path leads.
   const isFromHome = given === '~' || given.startsWith('~/')
   const hostPath = hostPathOf(isFromHome ? urlPathOf(home) + given.slice(1) : given)

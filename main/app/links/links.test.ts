@@ -65,6 +65,7 @@ test.each<[string, unknown[] | undefined]>([
   ['tesselwick://file/~/notes/innocent/default/keys/k.json', undefined],
   ['tesselwick://file/~/Mine/.tesselwick/workspace.json', undefined],
   ['tesselwick://file/~/../../etc/passwd', undefined],
+  [`tesselwick://file/${'a/'.repeat(20_000)}`, undefined],
   ['tesselwick://file/~/notes/%2e%2e/%2e%2e/etc/passwd', undefined],
   ['tesselwick://file//server/share/a.md', undefined],
   ['tesselwick://files?path=notes/a.md&path=//server/a&path=/a/../b', undefined],

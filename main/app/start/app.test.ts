@@ -1,4 +1,4 @@
-import { globSync, readFileSync, statSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
@@ -78,6 +78,27 @@ test('the end of a login asks nobody, and loses no word either', async () => {
   expect(draftTexts(workspace)).toEqual([expect.stringContaining('Typed as the session ended')])
 })
 
+test('a disk that cannot be written keeps no window from opening or closing, and what was typed meanwhile is written once it can', async () => {
+  const { exited, home, load, opened, windows, workspace } = await openTestApp()
+  await opened
+  const { api, window } = await load()
+  await vi.waitFor(() => expect(api.drafts.initial.areAllHere).toBe(true))
+  const inTheWay = [`${home}/data/machines/workspace/window/.~window-state.json.${process.pid}.tmp`, `${workspace}/.tesselwick/drafts`]
+  rmSync(inTheWay[1], { recursive: true })
+  mkdirSync(inTheWay[0])
+  writeFileSync(inTheWay[1], '')
+  const draft = { id: 'draft-1', words: 'On a full disk', createdAt: 1, updatedAt: 1 }
+  await expect(api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] })).rejects.toThrow('Could not write draft')
+  const second = await windows.openNewAppWindow()
+  expect(windows.list()).toHaveLength(2)
+  await second?.close()
+
+  rmSync(inTheWay[1])
+  window.closeByPerson()
+  expect(await exited).toBe(0)
+  expect(draftTexts(workspace)).toEqual([expect.stringContaining('On a full disk')])
+})
+
 test('a workspace that failed to start is started again over the same actor, and its windows load anew', async () => {
   const { createWorkspaceActor } = await import('../../agent/session/workspace-actor.ts')
   const createActor = vi.fn<typeof createWorkspaceActor>()
@@ -101,6 +122,14 @@ test('a workspace that failed to start is started again over the same actor, and
   expect(getWorkspaceRun().kind).toBe('started')
   // Its page knew nothing of the workspace.
   await reloaded
+  // One store has the bookmarks: a second would tell windows of changes that it never heard of.
+  const { api } = await load()
+  const acks: unknown[] = []
+  api.bookmarks.onChange((snapshot) => acks.push(snapshot.acks))
+  const bookmark = { id: 'a', order: 0, title: 'A', url: 'https://a.example/' }
+  await api.bookmarks.apply({ client: 'page', seq: 1, ops: [{ type: 'add', bookmark }] })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(new Set(acks.map((each) => JSON.stringify(each)))).toEqual(new Set(['{"page":1}']))
   expect([createActor.mock.calls.length, follow.mock.calls.length]).toEqual([1, 2])
   expect(lines.filter((line) => /^startRun (took|failed after) \d+ ms$/.test(line))).toHaveLength(2)
   for (const step of ['startDesktop', 'chooseDeviceId', 'createWorkspaceActor', 'serveBookmarks', 'openDrafts', 'startDeviceStatus'])

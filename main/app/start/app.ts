@@ -11,6 +11,7 @@ import { createKeyringProtector } from '../../providers/configurations/keyring-p
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
 import { runningJobNames } from '../../shell/processes/background/session-processes.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
+import { finishDrafts } from '../drafts/drafts.ts'
 import { flushKeptState } from '../kept-state/kept-state.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
@@ -78,6 +79,7 @@ export function openApp(ground: AppGround): App {
     },
     { name: 'window places', withinMs: 1000, run: () => windows.leave() },
     { name: 'kept state', withinMs: 1000, run: flushKeptState },
+    { name: 'drafts', withinMs: 1000, run: finishDrafts },
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
     { name: 'agents and chats', withinMs: 5000, run: close },
     // From here on the next start is a first one again.

@@ -67,7 +67,7 @@ export type Placement = Omit<WindowStateStore, 'placeOf'> & {
 
 export function createPlacement(options: PlacementOptions): Placement {
   const { folder, system, logger, isDevelopment = false, platform = process.platform, environment = process.env, now } = options
-  const { placeOf, ...store } = createWindowStateStore({ folder, now })
+  const { placeOf, ...store } = createWindowStateStore({ folder, logger, now })
   /** By screen: what a maximised window fills is what the desktop really lets a window have. */
   const learnedWorkAreas = new Map<string, Bounds>()
   let known: Screen[] = []
@@ -130,11 +130,7 @@ export function createPlacement(options: PlacementOptions): Placement {
         if (state === 'maximized' && place !== at && screen) learnedWorkAreas.set(screen.id, bounds)
         const isVisible = !known.length || known.some((one) => isWindowWithinBounds(bounds, one.bounds))
         if (state === 'normal' && isVisible) lastVisibleBounds = bounds
-        try {
-          store.setWindowState(name, { bounds: shrink(lastVisibleBounds), isMaximized: state === 'maximized' })
-        } catch (error) {
-          logger.warn('The place of a window could not be kept', error)
-        }
+        store.setWindowState(name, { bounds: shrink(lastVisibleBounds), isMaximized: state === 'maximized' })
       }
       function saveSoon() {
         clearTimeout(timer)

@@ -1,4 +1,5 @@
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import { createSettingsStore } from '../../../base/settings-store.ts'
 
@@ -24,10 +25,23 @@ export const WindowStateSchema = z.object({
 export type RememberedPlace = { bounds?: Bounds; isMaximized: boolean }
 export type WindowStateStore = ReturnType<typeof createWindowStateStore>
 
-export function createWindowStateStore({ folder, now = Date.now }: { folder: string; now?: () => number }) {
+type WindowStateOptions = { folder: string; logger: Pick<Logger, 'warn'>; now?: () => number }
+
+/** Windows open and close whether or not the disk can be written: what could not be noted stays as it was. */
+export function createWindowStateStore({ folder, logger, now = Date.now }: WindowStateOptions) {
   const store = createSettingsStore({ folder, name: 'window-state', schema: WindowStateSchema, title: 'window state' })
   const without = <Value>(record: Record<string, Value>, gone: readonly string[]): Record<string, Value> =>
     Object.fromEntries(Object.entries(record).filter(([id]) => !gone.includes(id)))
+  /** Answers whether the change was noted. */
+  function change(changed: Partial<z.infer<typeof WindowStateSchema>>): boolean {
+    try {
+      store.change(changed)
+      return true
+    } catch (error) {
+      logger.warn('What is remembered of the windows could not be written', error)
+      return false
+    }
+  }
   const others = (list: readonly string[], id: string) => list.filter((one) => one !== id)
 
   return {
@@ -38,33 +52,33 @@ export function createWindowStateStore({ folder, now = Date.now }: { folder: str
       return { isMaximized, ...(bounds && { bounds: { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height } }) }
     },
     setWindowState(name: string, { bounds: { left, top, width, height }, isMaximized }: Required<RememberedPlace>): void {
-      store.set('windows', { ...store.get('windows'), [name]: { bounds: { x: left, y: top, width, height }, isMaximized } })
+      change({ windows: { ...store.get('windows'), [name]: { bounds: { x: left, y: top, width, height }, isMaximized } } })
     },
     rememberedWindowIds: () => ({ open: store.get('openIds').slice(), closed: store.get('closedIds').slice() }),
     closedAt: (id: string): number | undefined => store.get('closedAt')[id],
     /** Puts an open window last, as the one in front. It no longer counts as closed. */
     rememberWindowInFront(id: string): void {
       const { openIds, closedIds, closedAt } = store.all()
-      store.change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
+      change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
     },
     /** The order of the open windows, the one in front last. */
-    rememberFrontOrder: (ids: string[]): void => store.set('openIds', ids),
+    rememberFrontOrder: (ids: string[]): void => void change({ openIds: ids }),
     /** Answers the windows that can no longer come back: what they kept goes too. */
     rememberWindowClosed(id: string): string[] {
       const { openIds, closedIds, closedAt, windows } = store.all()
       const closed = [id, ...others(closedIds, id)]
       const gone = closed.slice(MAX_CLOSED_WINDOWS)
-      store.change({
+      const isNoted = change({
         closedAt: { ...without(closedAt, gone), [id]: now() },
         closedIds: closed.slice(0, MAX_CLOSED_WINDOWS),
         openIds: others(openIds, id),
         windows: without(windows, gone),
       })
-      return gone
+      return isNoted ? gone : []
     },
     forgetWindow(id: string): void {
       const { openIds, closedIds, closedAt, windows } = store.all()
-      store.change({
+      change({
         closedAt: without(closedAt, [id]),
         closedIds: others(closedIds, id),
         openIds: others(openIds, id),

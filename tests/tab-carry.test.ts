@@ -71,6 +71,25 @@ test('letting a tab go over its own row changes nothing on disk', async () => {
   expect(keptStrips(app)).toEqual(before)
 }, 60_000)
 
+test('a right click beside the tabs gathers the tabs of all windows', async () => {
+  const display = await startDisplay()
+  const app = await startApp({ display })
+  const window = await app.window()
+  await window.getByRole('button', { name: 'Apps' }).click()
+  await window.keyboard.press('Control+n')
+  const other = await app.window(1)
+  await other.getByRole('button', { name: 'Files' }).click()
+  const plus = (await other.getByRole('button', { name: 'New tab' }).boundingBox())!
+  const [x, y] = await other.evaluate(() => [screenX, screenY])
+  // A real pointer: what moves a window never tells its page of a press.
+  await promisify(execFile)('xdotool', ['mousemove', `${x + plus.x + 60}`, `${y + 20}`, 'click', '3'], {
+    env: { ...process.env, DISPLAY: display },
+  })
+  await other.getByRole('menuitem', { name: 'Bring all tabs to this window' }).click()
+  await expect.poll(() => window.isClosed()).toBe(true)
+  await expect.poll(() => names(other)).toEqual([expect.stringMatching(/home/), 'Apps'])
+}, 60_000)
+
 test('a window’s only tab is carried by its window, and closes it over another strip', async () => {
   const display = await startDisplay()
   const app = await startApp({ display })

@@ -68,7 +68,12 @@ export type AppWindows = ReturnType<typeof createAppWindows>
 export function createAppWindows(ground: AppWindowsGround) {
   const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = ground
   const windows = createOpenAppWindows({ ...ground, isSetupUp, mayClose, onClosed, onFocus: releaseToFront })
-  const pages = createWindowPages({ onGone: releaseToFront })
+  const pages = createWindowPages({
+    onGone(windowId) {
+      releaseToFront()
+      inBackground(tabCarry.pageGone(windowId))
+    },
+  })
   /** While several windows come back: the id of the one that will stand in front, whether or not it is open yet. */
   let comingToFront: string | undefined
   let waitingForSetup: string[] = []

@@ -37,7 +37,6 @@ export type Carry = Pick<CarryStart, 'grab' | 'isOnlyTab' | 'moving' | 'pointInT
   phase: Phase<OpenAppWindow>
   point?: Point
   isOffRow: boolean
-  unwatch: () => void
 }
 
 export type TabCarry = ReturnType<typeof createTabCarry>
@@ -78,10 +77,7 @@ export function createTabCarry(ground: CarryGround) {
       return { window, bounds, isShown: shown !== 'minimized' }
     })
     const others = canPlaceWindows ? (await Promise.all(places)).filter(({ isShown, window }) => isShown && window !== from) : []
-    // A window that goes, or is loaded anew, lets go of nothing any more.
-    const stops = (['closed', 'crashed', 'ready'] as const).map((event) => from.window.on(event, () => void stopCarry()))
-    const unwatch = () => stops.forEach((stop) => stop())
-    return { ...start, from, origin, state, others, phase: { kind: 'row' }, isOffRow: false, unwatch }
+    return { ...start, from, origin, state, others, phase: { kind: 'row' }, isOffRow: false }
   }
 
   /** The person drags a tab off its row. Answers whether it is carried. */
@@ -142,7 +138,6 @@ export function createTabCarry(ground: CarryGround) {
   function drop(): Carry | undefined {
     const dropped = carry
     carry = undefined
-    dropped?.unwatch()
     return dropped
   }
 
@@ -184,6 +179,10 @@ export function createTabCarry(ground: CarryGround) {
     updateCarry,
     endTabCarry,
     stopCarry,
+    /** A page that went lets go of nothing any more. */
+    async pageGone(windowId: string): Promise<void> {
+      if (carry?.from.window.id === windowId) await stopCarry()
+    },
     /** The window that the tab lies over says where among its tabs it would land. */
     placeTabCarry(windowId: string | undefined, index: number): void {
       if (carry?.phase.kind === 'docked' && carry.phase.window.window.id === windowId) carry.phase.landsAt = index
@@ -192,7 +191,6 @@ export function createTabCarry(ground: CarryGround) {
     async moveTabNow(windowId: string | undefined, { to, ...asked }: Pick<CarryStart, 'isOnlyTab' | 'moving'> & { to: TabDestination }) {
       const held = await startCarry(windowId, { ...asked, grab: { x: 0, y: 0 }, pointInTab: 0 })
       if (!held) return 'none'
-      held.unwatch()
       return releasing(async () => {
         if ('kind' in to) return release.standAlone(held, canPlaceWindows ? await placement.cascadedBounds(held.from.window) : undefined)
         const into = ground.windows().find(({ id }) => id === to.id)

@@ -152,15 +152,27 @@ test('sixty tabs scroll, keep the one that is up in sight, and are dragged at th
   const { x: from, y } = await middle(tabs(page).nth(30))
   await page.mouse.move(from, y)
   await page.mouse.down()
-  const busy = page.evaluate(async () => {
-    let longest = 0
-    const watched = new PerformanceObserver((list) => (longest = Math.max(longest, ...list.getEntries().map(({ duration }) => duration))))
-    watched.observe({ type: 'longtask' })
-    await new Promise((resolve) => setTimeout(resolve, 1500))
-    return longest
-  })
-  for (let step = 0; step < 60; step++) await page.mouse.move(from - step * 8, y)
-  expect(await busy).toBe(0)
+  const session = await page.context().newCDPSession(page)
+  // Of the page's own thread: how busy the machine is doesn't count.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const worked = async () =>
+    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+  const before = await worked()
+  for (let step = 1; step <= 100; step++) await page.mouse.move(from - step * 5, y)
+  expect((await worked()) - before).toBeLessThan((100 * 1000) / 60)
   await page.mouse.up()
   expect((await orderOf(page)).split(' ').indexOf('t30')).toBeLessThan(30)
+})
+
+test('the pointer’s rest on a tab tells what the tab has no room for, under it', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await expect.poll(() => names(page)).toContain('Choir tour budget')
+  const tooltip = page.getByRole('tooltip')
+  await tabs(page).nth(0).hover()
+  await expect.poll(() => tooltip.allTextContents()).toEqual(['Choir tour budgetI’ve listed what it costs.'])
+  const [tab, told] = await Promise.all([tabs(page).nth(0).boundingBox(), tooltip.boundingBox()])
+  expect(Math.abs(tab!.x - told!.x)).toBeLessThan(2)
+  // "Browser" says everything.
+  await tabs(page).nth(2).hover()
+  await expect.poll(() => tooltip.count()).toBe(0)
 })

@@ -40,7 +40,7 @@ export function AppTabStrip() {
   const hrefOf = (key: string) => tabs.find(({ id }) => id === key)?.pathname ?? ''
 
   return (
-    <>
+    <div className="relative">
       <title>{up ? presentationOf(up.pathname).title : 'Tesselwick'}</title>
       <TabStrip
         {...carry}
@@ -65,7 +65,7 @@ export function AppTabStrip() {
       />
       <StripTooltip tab={hovered} tooltipOf={(key) => tabTooltip(hrefOf(key), presentationOf(hrefOf(key)))} />
       <TabMenuAtPoint at={menu?.at} onDismiss={() => setMenu(undefined)} rows={menu?.rows ?? []} />
-    </>
+    </div>
   )
 }
 

@@ -5,12 +5,12 @@ import type { TabTooltip } from '../tab-tooltip.tsx'
 const OPENS_AFTER_MS = 600
 
 type StripTooltipProps = {
-  /** The tab under the pointer. */
+  /** The tab under the pointer; the strip's tabs begin where this is drawn. */
   tab: HTMLElement | undefined
   tooltipOf: (key: string) => TabTooltip | undefined
 }
 
-/** One tooltip for all tabs of a strip. A name that a tab shows whole is not said again. */
+/** One tooltip for all tabs of a strip. */
 export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
   const [shown, setShown] = useState<HTMLElement>()
   useEffect(() => {
@@ -25,7 +25,7 @@ export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
     }
   }, [tab])
   const key = shown?.dataset.tabKey
-  const tooltip = key === undefined ? undefined : tooltipOf(key)
+  const tooltip = key === undefined ? undefined : (tooltipOf(key) ?? cutNameOf(shown))
   const row = shown?.closest('[role=tablist]')
   if (!shown || !tooltip || !row) return null
   const { detail, title } = tooltip
@@ -44,4 +44,12 @@ export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
       </TooltipContent>
     </Tooltip>
   )
+}
+
+/** A name that its tab has no room for. */
+function cutNameOf(tab: HTMLElement | undefined): TabTooltip | undefined {
+  const name = tab?.querySelector('[data-tab-name]')
+  const isWhole = name && name.scrollWidth <= name.clientWidth
+  const title = tab?.getAttribute('aria-label')
+  return isWhole || !title ? undefined : { title, detail: undefined }
 }

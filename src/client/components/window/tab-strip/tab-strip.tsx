@@ -154,6 +154,8 @@ export function TabStrip(props: TabStripProps) {
           {newTab}
         </div>
       )}
+      {/* What moves the window gets no right click, so the first stretch beside the tabs doesn't. */}
+      {isAppStrip && <div className="h-full max-w-16 flex-1 basis-0 [app-region:no-drag]" />}
     </div>
   )
 }

@@ -50,7 +50,11 @@ export const Tab = memo(function Tab({
     >
       <span className="grid size-3.5 flex-none place-items-center [&_svg]:size-3.5">{icon}</span>
       {/* Without room for both, the tab that is up shows how to close it, and the others their names. */}
-      {(density === 'full' || (density === 'closable' && !isSelected)) && <span className="min-w-0 flex-1 truncate">{title}</span>}
+      {(density === 'full' || (density === 'closable' && !isSelected)) && (
+        <span className="min-w-0 flex-1 truncate" data-tab-name>
+          {title}
+        </span>
+      )}
       {density !== 'mark' && (
         <button
           aria-label="Close tab"

@@ -1,5 +1,6 @@
 import { fail, type Result } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
@@ -19,6 +20,16 @@ export async function onFile<Output>(
   } catch (error) {
     return disk.failure(error, resolved.value)
   }
+}
+
+/**
+ * Changes one file after whatever else the tools are doing to it: a chat and its tasks work in the same folders,
+ * and an edit writes back the whole text that it has read.
+ */
+export async function inFileTurn<Answer>({ hostPath }: ToolFs, resolved: string, change: () => Promise<Answer>): Promise<Answer> {
+  // What is not there yet has no other name.
+  const place = await hostPath(resolved).catch(() => resolved)
+  return inTurn(`file of the agent's ${place}`, change)
 }
 
 /** When the file last changed, in milliseconds. */

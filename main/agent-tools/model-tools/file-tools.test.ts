@@ -56,6 +56,17 @@ test('an edit keeps the line endings and every byte around it', async () => {
   expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\n3\r\n')
 })
 
+test('changes that a chat and its tasks make to one file at once all count, whatever name they use for it', async () => {
+  const disk = createChatDisk()
+  const file = disk.write(path.join(disk.work, 'list.txt'), Array.from({ length: 12 }, (_, index) => `item ${index};`).join('\n'))
+  symlinkSync(file, path.join(disk.work, 'linked.txt'))
+  const edits = Array.from({ length: 12 }, (_, index) =>
+    callTool(EditFile, { filePath: index % 2 ? 'linked.txt' : file, oldString: `item ${index};`, newString: `done ${index};` }),
+  )
+  for (const edit of await Promise.all(edits)) expect(edit).not.toHaveProperty('error')
+  expect(disk.read(file)).not.toContain('item')
+})
+
 test('what cannot be edited is left as it is, with a word on what to do', async () => {
   const disk = createChatDisk()
   const latin = path.join(disk.work, "it's.txt")

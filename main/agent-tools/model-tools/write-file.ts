@@ -3,7 +3,7 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { WriteFileInputSchema, WriteFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { defineCapability } from '../capabilities/capability.ts'
-import { modifiedAt, onFile } from './file-tool.ts'
+import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
 import { modelTool } from './model-tool.ts'
 
 const DESCRIPTION = `Writes a file, creating parent directories as needed.
@@ -26,13 +26,15 @@ export const WriteFile = modelTool(
         output: WriteFileOutputSchema,
         timeoutMs: () => 30_000,
         execute: (call) =>
-          onFile(call, async (disk, resolved) => {
-            const { content } = call.input
-            const isNewFile = !(await disk.fs.exists(resolved))
-            await disk.fs.mkdir(path.posix.dirname(resolved), { recursive: true })
-            await disk.fs.writeFile(resolved, content)
-            return ok({ content, filePath: disk.shown(resolved), isNewFile, modifiedAt: await modifiedAt(disk, resolved) })
-          }),
+          onFile(call, (disk, resolved) =>
+            inFileTurn(disk, resolved, async () => {
+              const { content } = call.input
+              const isNewFile = !(await disk.fs.exists(resolved))
+              await disk.fs.mkdir(path.posix.dirname(resolved), { recursive: true })
+              await disk.fs.writeFile(resolved, content)
+              return ok({ content, filePath: disk.shown(resolved), isNewFile, modifiedAt: await modifiedAt(disk, resolved) })
+            }),
+          ),
         toModelOutput: ({ output: { filePath, isNewFile } }) => ({
           type: 'text',
           value: `Successfully ${isNewFile ? 'wrote new' : 'overwrote existing'} file ${filePath}`,

@@ -72,6 +72,14 @@ test('what cannot be looked through is logged as a mark', () => {
   expect(redactPart(new DOMException(key, 'AbortError'))).toMatchObject({ name: 'AbortError', message: '[secret removed]' })
 })
 
+test('what stands under the name of a secret is logged nowhere, however it is nested', () => {
+  const logged = { headers: { 'set-cookie': ['sid=plain'], accept: 'text' }, credentials: { basic: { user: 'plain' } } }
+  expect(redactPart(logged)).toEqual({
+    headers: { 'set-cookie': ['[secret removed]'], accept: 'text' },
+    credentials: { basic: { user: '[secret removed]' } },
+  })
+})
+
 test('calls are noted with their outcome, streams only when they fail', async () => {
   const failure = new Error('gone')
   const call = (path: string, next: () => Promise<unknown>) => breadcrumbRPC({ path: path.split('.'), next })

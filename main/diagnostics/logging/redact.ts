@@ -19,15 +19,15 @@ export function redactText(text: string): string {
  * A copy of a logged value with every text in it redacted. What cannot be looked through (too deep,
  * or an object of a class) is replaced by a short mark. The logged value itself is never changed.
  */
-export function redactPart(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') return redactText(value)
+export function redactPart(value: unknown, depth = 0, isSecret = false): unknown {
+  if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : redactText(value)
   if (typeof value !== 'object' || value === null) return value
   try {
     if (depth >= MAX_DEPTH) return mark(value)
     if (value instanceof Error) return redactError(value, depth)
-    if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => redactPart(item, depth + 1))
+    if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => redactPart(item, depth + 1, isSecret))
     const prototype: unknown = Object.getPrototypeOf(value)
-    return prototype === null || prototype === Object.prototype ? redactFields(value, depth) : mark(value)
+    return prototype === null || prototype === Object.prototype ? redactFields(value, depth, isSecret) : mark(value)
   } catch {
     return mark(value)
   }
@@ -35,14 +35,12 @@ export function redactPart(value: unknown, depth = 0): unknown {
 
 const mark = (value: object) => scrubber.deep(normalize(value, 0))
 
-function redactFields(value: object, depth: number) {
+/** Whatever stands under the name of a secret goes whole, however it is nested. */
+function redactFields(value: object, depth: number, isSecret = false) {
   return Object.fromEntries(
     Object.entries(value)
       .slice(0, MAX_ITEMS)
-      .map(([key, field]) => {
-        const isSecret = isSecretName(key) && typeof field === 'string' && field !== ''
-        return [key, isSecret ? SECRET_MARKER : redactPart(field, depth + 1)]
-      }),
+      .map(([key, field]) => [key, redactPart(field, depth + 1, isSecret || isSecretName(key))]),
   )
 }
 

@@ -31,6 +31,15 @@ test('a private key is taken out whole, also when its end was cut off', () => {
   expect(redactSecrets(`a ${begin}\nMIIE`)).toBe(`a ${SECRET_MARKER}`)
 })
 
+test.each([0, 1, 2])('a secret is found in JSON that lies in %s further texts of JSON', (times) => {
+  let text = JSON.stringify({ access_token: made('', 24), password: 'k9\\$Xv72Lq0pRt', user: 'ann' })
+  for (let time = 0; time < times; time++) text = JSON.stringify({ body: text })
+  const redacted = redactSecrets(text)
+  expect(redacted).not.toMatch(/a1B2|Xv72/)
+  expect(redacted.split(SECRET_MARKER)).toHaveLength(3)
+  expect(redacted).toContain('ann')
+})
+
 test('of two findings that overlap the first is named, and nothing of the second stays readable', () => {
   const token = made('ghp' + '_', 36)
   const text = `token=abc.${token}#tail9`
@@ -64,6 +73,16 @@ test('plain words about secrets are no secrets', () => {
 })
 
 test('texts are read in time in proportion to their length', async () => {
-  for (const piece of ['password: ', 'a://', 'sk-', 'eyJabcdefgh.', '-----BEGIN PRIVATE KEY-----', 'token=x', `${'x'.repeat(99)} secret `])
+  for (const piece of [
+    'password: ',
+    'a://',
+    'sk-',
+    'eyJabcdefgh.',
+    '-----BEGIN PRIVATE KEY-----',
+    'token=x',
+    'pwd=\\\\\\',
+    'token\\\\',
+    `${'x'.repeat(99)} secret `,
+  ])
     expect(await growthOf((size) => redactSecrets(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

@@ -69,6 +69,10 @@ const key = (label: string, keyword: string, pattern: RegExp): SecretRule => ({
   plausible: isGenerated,
 })
 
+/** Between a name and its value. Within JSON that is itself a text of JSON, quotes have backslashes. */
+const QUOTE = String.raw`(?:\\{0,7}["'\x60])?`
+const SETS = String.raw`${QUOTE}\s{0,3}[:=]\s{0,3}${QUOTE}`
+
 export const RULES: SecretRule[] = [
   {
     label: 'private key',
@@ -126,14 +130,14 @@ export const RULES: SecretRule[] = [
   {
     label: 'password',
     keywords: ['password', 'passwd', 'passphrase', 'pwd', 'passwort'],
-    pattern: /(?:passw(?:ord|d|ort)|passphrase|pwd)["'`]?\s{0,3}[:=]\s{0,3}["'`]?([^\s"'`,;&]{6,200})/gi,
+    pattern: new RegExp(String.raw`(?:passw(?:ord|d|ort)|passphrase|pwd)${SETS}((?:[^\s"'\x60,;&\\]|\\(?!\\{0,7}["'\x60])){6,200})`, 'gi'),
     group: true,
     plausible: isGenerated,
   },
   {
     label: 'key or token',
     keywords: ['secret', 'token', 'key'],
-    pattern: /(?:secret|token|(?:api|access|private|secret|auth)[-_ ]?key)["'`]?\s{0,3}[:=]\s{0,3}["'`]?([\w.~+/=$!@#%^*-]{8,200})/gi,
+    pattern: new RegExp(String.raw`(?:secret|token|(?:api|access|private|secret|auth)[-_ ]?key)${SETS}([\w.~+/=$!@#%^*-]{8,200})`, 'gi'),
     group: true,
     plausible: isGenerated,
   },

@@ -105,6 +105,9 @@ test.each([
   ['a revoked proxy', revoked.proxy],
   ['a JSON form without end', Object.assign(new Error('m'), endless(), { more: endless() })],
   ['a JSON form that throws', { toJSON: throwing, a: 1 }],
+  ['a list of errors that refuses everything', Object.assign(new Error('m'), { errors: new Proxy([], { get: throwing }) })],
+  ['a list without end of what are no errors', Object.assign(new Error('m'), { errors: Array(2 ** 28) })],
+  ['a large buffer', new Uint8Array(20_000_000)],
   ['a huge value', Object.assign(new Error('m'.repeat(5_000_000)), { data: wide(3) })],
   ['an object without a class', Object.assign(Object.create(null), { toString: null })],
 ])('%s gives a small error and no failure', (_name, thrown) => {

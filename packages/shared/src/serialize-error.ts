@@ -61,7 +61,9 @@ function serializeOne(error: object, budget: { left: number }): SerializedError 
   if (cause !== undefined && !isError(cause)) data.cause = normalize(cause, DATA_DEPTH)
   follow(cause, 'cause')
   const members = read(error, 'errors')
-  if (isList(members)) for (let i = 0; i < members.length && budget.left > 0; i++) follow(read(members, i), `errors[${i}]`)
+  // Such a list can also hold millions of things that are no errors.
+  const count = isList(members) ? Math.min(Number(read(members, 'length')) || 0, MAX_PROPERTIES) : 0
+  for (let i = 0; i < count && budget.left > 0; i++) follow(read(members as object, i), `errors[${i}]`)
   const suppressed = read(error, 'suppressed')
   const over = read(error, 'error')
   if (over !== undefined && suppressed !== undefined) {
@@ -225,7 +227,8 @@ function plainText(value: unknown): string {
 
 function ownKeys(value: object): string[] {
   try {
-    return Object.keys(value)
+    // Every byte of a buffer is a key.
+    return ArrayBuffer.isView(value) ? [] : Object.keys(value)
   } catch {
     return []
   }

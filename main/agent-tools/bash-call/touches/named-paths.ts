@@ -19,6 +19,8 @@ const QUOTED = /"([^"\n]*)"|'([^'\n]*)'|`([^`\n]*)`/g
 const BARE = /[^\s"'`<>|;&()=,:*?[\]]+/g
 /** It has a slash with something beside it, or ends like a file's name. */
 const LOOKS_LIKE_A_PATH = /\/[^\s/]|[^\s/]\/|^[^\s/][^/]*\.[A-Za-z\d]{1,8}$/
+/** It ends a sentence. Only a run's first sign begins a match, so that a long row of them is read once. */
+const CLOSING_SIGNS = /(?<![.!])[.!]+$/
 const WEB_ADDRESS = /^(?:[a-z]+:)?\/\//
 const LONE_VARIABLE = /(?<=^|[\s"'=])\$(?:\{(\w+)\}|(\w+))(?=$|[\s"';&|)])/g
 
@@ -26,7 +28,7 @@ const LONE_VARIABLE = /(?<=^|[\s"'=])\$(?:\{(\w+)\}|(\w+))(?=$|[\s"';&|)])/g
 export function pathsNamedIn(text: string): string[] {
   const quoted = Array.from(text.matchAll(QUOTED), ([, ...each]) => (each.find((word) => word !== undefined) ?? '').trim())
   const bare = text.replace(QUOTED, ' ').match(BARE) ?? []
-  const words = [...quoted.filter((word) => word.length < MAX_WORD_LENGTH), ...bare.map((word) => word.replace(/[.!]+$/, ''))]
+  const words = [...quoted.filter((word) => word.length < MAX_WORD_LENGTH), ...bare.map((word) => word.replace(CLOSING_SIGNS, ''))]
   return [...new Set(words.filter((word) => LOOKS_LIKE_A_PATH.test(word) && !WEB_ADDRESS.test(word)))]
 }
 
@@ -74,6 +76,9 @@ export async function sharedPlacesNamed(command: string, from: NamingFrom & { sh
     .filter((place) => !isAtOrIn(work, place) && shared.some((folder) => isAtOrIn(folder, place)) && isTheWork(place))
   const apart: string[] = []
   // Sorted, a folder comes before all that lies in it.
-  for (const place of [...new Set(places)].toSorted()) if (!apart.some((folder) => isAtOrIn(folder, place))) apart.push(place)
-  return apart.slice(0, NAMED_PATHS_CHECKED)
+  for (const place of [...new Set(places)].toSorted()) {
+    if (apart.length === NAMED_PATHS_CHECKED) break
+    if (!apart.some((folder) => isAtOrIn(folder, place))) apart.push(place)
+  }
+  return apart
 }

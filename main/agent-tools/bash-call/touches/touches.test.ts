@@ -109,3 +109,13 @@ test('a folder with more files than are looked at is told of as far as it can be
   })
   expect([many.length, many.at(-1)]).toEqual([101, '30 more'])
 }, 30_000)
+
+test('a call with a great many words or signs is looked at as quickly as any other', async () => {
+  const { files, touched } = workedIn()
+  const began = process.threadCpuUsage()
+  expect(pathsNamedIn(`${'.'.repeat(100_000)}x ./a.txt.`)).toContain('./a.txt')
+  const names = Array.from({ length: 8000 }, (_, index) => path.join(files, `${index}.txt`))
+  expect(await touched(`touch ${names.join(' ')}`)).toEqual([])
+  const { user } = process.threadCpuUsage(began)
+  expect(user / 1000).toBeLessThan(4000)
+}, 60_000)

@@ -1,11 +1,16 @@
 import { isUtf8 } from 'node:buffer'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { EditFileInputSchema, EditFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
+import {
+  EditFileInputSchema,
+  EditFileOutputSchema,
+  type EditFileInput,
+  type EditFileOutput,
+} from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
-import { modifiedAt, onFile } from '../file-tool.ts'
+import { inFileTurn, modifiedAt, onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
 import { editDiff, trimDiff } from './diff.ts'
 import { convertToLineEnding, detectLineEnding, normalizeLineEndings } from './line-endings.ts'
@@ -35,22 +40,26 @@ export const EditFile = modelTool(
         execute: (call) =>
           onFile(call, async (disk, resolved) => {
             const file = await disk.existing(resolved)
-            const text = await readText(disk, file)
-            if (!text.ok) return text
-            const content = normalizeLineEndings(text.value)
-            const [oldString, newString] = [call.input.oldString, call.input.newString].map(normalizeLineEndings) as [string, string]
-            const found = findReplaced(content, oldString, newString, call.input.replaceAll)
-            if (!found.ok) return found
-            await disk.fs.writeFile(file, convertToLineEnding(withReplaced(content, found.value, newString), detectLineEnding(text.value)))
-            const filePath = disk.shown(file)
-            const diff = trimDiff(editDiff(filePath, content, found.value, newString))
-            return ok({ diff, filePath, modifiedAt: await modifiedAt(disk, file) })
+            return inFileTurn(disk, file, () => edit(disk, file, call.input))
           }),
         toModelOutput: ({ output }) => ({ type: 'text', value: `Successfully edited ${output.filePath}` }),
       },
     },
   }),
 )
+
+async function edit(disk: ToolFs, file: string, input: EditFileInput): Promise<Result<EditFileOutput>> {
+  const text = await readText(disk, file)
+  if (!text.ok) return text
+  const content = normalizeLineEndings(text.value)
+  const [oldString, newString] = [normalizeLineEndings(input.oldString), normalizeLineEndings(input.newString)]
+  const found = findReplaced(content, oldString, newString, input.replaceAll)
+  if (!found.ok) return found
+  await disk.fs.writeFile(file, convertToLineEnding(withReplaced(content, found.value, newString), detectLineEnding(text.value)))
+  const filePath = disk.shown(file)
+  const diff = trimDiff(editDiff(filePath, content, found.value, newString))
+  return ok({ diff, filePath, modifiedAt: await modifiedAt(disk, file) })
+}
 
 async function readText(disk: ToolFs, file: string): Promise<Result<string>> {
   let bytes: Uint8Array

@@ -103,7 +103,13 @@ test('in a large text only the exact text is looked for', () => {
 
 test('a text full of repeats is searched by every matcher in a moment', () => {
   const block = '}\n'.repeat(60_000)
-  const hostile = ['}\n'.repeat(2000) + 'x', `}\n${' '.repeat(500)}\n}\nq`, `${'a '.repeat(20_000)}\n}`, '}\n"\n}']
+  const hostile = [
+    '}\n'.repeat(2000) + 'x',
+    `}\n${' '.repeat(500)}\n}\nq`,
+    `${'a '.repeat(20_000)}\n}`,
+    '}\n"\n}',
+    'x \n'.repeat(8_000_000),
+  ]
   const began = performance.now()
   for (const oldString of hostile) expect(replace(block, oldString, 'y').ok).toBe(false)
   expect(performance.now() - began).toBeLessThan(3000)

@@ -31,7 +31,7 @@ export function findReplaced(content: string, oldString: string, newString: stri
   if (oldString === newString) return fail(new Error(SAME))
   if (!oldString) return fail(new Error(EMPTY))
   // White space alone is like any other white space, so only the very same is meant.
-  const isExactOnly = !oldString.trim() || content.length > MAX_FILE_SIZE
+  const isExactOnly = !oldString.trim() || Math.max(content.length, oldString.length) > MAX_FILE_SIZE
   for (const matcher of isExactOnly ? [SimpleReplacer] : MATCHERS) {
     let found: Match | undefined
     for (const search of matcher(content, oldString)) {

@@ -73,6 +73,19 @@ test('a photo on its side stands up', async () => {
   expect([at(5, 5), at(75, 5), at(5, 115), at(75, 115)]).toEqual([255, 255, 0, 0])
 })
 
+test('a picture is never decoded past the budget, whatever its header says', async () => {
+  const [width, height] = [16_000, 12_000]
+  const header = Buffer.alloc(14)
+  header.write('qoif')
+  header.writeUInt32BE(width, 4)
+  header.writeUInt32BE(height, 8)
+  header[12] = 4
+  // Each byte stands for 62 pixels.
+  const bomb = Buffer.concat([header, Buffer.alloc((width * height) / 62 + 1, 0xfd), Buffer.from([0, 0, 0, 0, 0, 0, 0, 1])])
+  expect(measureImage(bomb)).toBeUndefined()
+  expect(await renderImage({ bytes: bomb, maxBytes: 100_000, target: { width: 16, height: 12 } })).toEqual({ state: 'failed' })
+}, 30_000)
+
 test('a playlist that is called a picture reads no other file', async () => {
   const other = path.join(folder, 'closed.ts')
   execFileSync('ffmpeg', ['-y', '-loglevel', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x64:d=1', other])

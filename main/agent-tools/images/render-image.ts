@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { execa } from 'execa'
 import { closedFolder } from '../closed-folder.ts'
-import { exceedsDecodeBudget, measureImage } from './measure-image.ts'
+import { exceedsDecodeBudget, MAX_DECODED_PIXELS, measureImage } from './measure-image.ts'
 
 export type Size = { width: number; height: number }
 export type Crop = Size & { left: number; top: number }
@@ -71,12 +71,16 @@ type Staged = Omit<Asked, 'bytes'> & { file: string; input: string }
 async function firstThatFits({ target, ...staged }: Staged): Promise<RenderAnswer> {
   let size = target
   for (let step = 0; step < SHRINK_STEPS; step++) {
+    let isTooLarge = false
     for (const encoding of ['png' as const, ...JPEG_STEPS]) {
       const encoded = await runFfmpeg({ ...staged, target: size }, encoding)
       if (encoded === 'unavailable') return { state: 'unavailable' }
-      if (encoded !== 'failed')
+      if (encoded === 'too-large') isTooLarge = true
+      else if (encoded !== 'failed')
         return { state: 'rendered', image: { ...size, bytes: encoded, mediaType: encoding === 'png' ? 'image/png' : 'image/jpeg' } }
     }
+    // What cannot be decoded is not helped by another size.
+    if (!isTooLarge) break
     const shrink = (side: number) => Math.max(1, Math.floor(side * SHRINK_FACTOR))
     size = { width: shrink(size.width), height: shrink(size.height) }
     if (size.width === 1 && size.height === 1) break
@@ -100,7 +104,7 @@ const options = (signal: AbortSignal | undefined) =>
 async function runFfmpeg(
   { file, input, maxBytes, region, signal, target: { height, width } }: Staged,
   encoding: 'png' | (typeof JPEG_STEPS)[number],
-): Promise<Uint8Array | 'failed' | 'unavailable'> {
+): Promise<Uint8Array | 'failed' | 'too-large' | 'unavailable'> {
   const crop = region ? [`crop=${region.width}:${region.height}:${region.left}:${region.top}`] : []
   const steps = [...crop, `scale=${width}:${height}:flags=lanczos`].join(',')
   // What is transparent becomes white, as on a page, where the encoding has no transparency.
@@ -113,11 +117,14 @@ async function runFfmpeg(
     encoding === 'png'
       ? ['-c:v', 'png']
       : ['-c:v', 'mjpeg', '-pix_fmt', encoding.pixelFormat ?? 'yuvj444p', '-q:v', String(encoding.quality)]
-  const reading = ['-y', '-hide_banner', '-loglevel', 'error', '-format_whitelist', PICTURE_READERS, '-i', file]
+  // Not every format is measured here, and a header can say one size and the picture have another.
+  const budget = ['-max_pixels', String(MAX_DECODED_PIXELS)]
+  const reading = ['-y', '-hide_banner', '-loglevel', 'error', '-format_whitelist', PICTURE_READERS, ...budget, '-i', file]
   const args = [...reading, ...filtering, '-frames:v', '1', '-f', 'image2', ...encoder, 'pipe:1']
   const run = await execa('ffmpeg', args, { ...options(signal), maxBuffer: { stdout: maxBytes + 1 } })
   // It is stopped as soon as it has written too much.
-  if (run.isMaxBuffer) return 'failed'
+  if (run.isMaxBuffer) return 'too-large'
   if (run.exitCode === undefined) return 'unavailable'
-  return run.exitCode === 0 && run.stdout.length > 0 && run.stdout.length <= maxBytes ? run.stdout : 'failed'
+  if (run.exitCode !== 0 || run.stdout.length === 0) return 'failed'
+  return run.stdout.length <= maxBytes ? run.stdout : 'too-large'
 }

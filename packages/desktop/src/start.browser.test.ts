@@ -61,6 +61,18 @@ test.each([
   expect(error).toMatchObject({ kind, message: expect.stringMatching(/^[A-Z][^\n]+\.$/) })
 })
 
+test('a browser that starts and says nothing is given up with a sentence', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const browserPath = await programOf(home, 'silent-browser', 'sleep 20')
+  const hasStarted = Promise.withResolvers<void>()
+  const started = startTestDesktop(home, { browserPath, onBrowserStarted: hasStarted.resolve })
+  const refused = expect(started).rejects.toMatchObject({ kind: 'browser-ended', message: expect.stringContaining('did not answer') })
+  await hasStarted.promise
+  vi.advanceTimersByTime(61_000)
+  await refused
+})
+
 test.runIf(process.platform === 'linux')('a full disk gives its sentence, whether the browser would open a window or not', () => {
   const folder = path.join(home.folder, 'full')
   const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')
@@ -148,7 +160,10 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   expect(await one.run('location.pathname')).toBe('/one')
   for (const [, way] of WAYS_TO_NOWHERE) {
     await one.run(way)
-    await vi.waitFor(async () => expect(await one.run('[location.pathname, globalThis.boot?.number]')).toEqual(['/one', 1]), 5000)
+    await vi.waitFor(
+      async () => expect(await one.run(`[location.pathname, globalThis.boot?.number, typeof slot]`)).toEqual(['/one', 1, 'object']),
+      5000,
+    )
   }
   // What a page of the window gets is refused to everybody else.
   const { port } = new URL(String(await one.run('location.origin')))

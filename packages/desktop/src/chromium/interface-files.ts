@@ -77,7 +77,7 @@ export async function answerInterfaceFile(files: InterfaceFiles, request: Incomi
 }
 
 /** Joining from the root, by the system's own rules, keeps every `..` inside the folder. */
-export const fileWithin = (folder: string, wanted: string, system: path.PlatformPath = path) =>
+export const fileWithin = (folder: string, wanted: string, system: Pick<typeof path, 'join'> = path) =>
   system.join(folder, system.join('/', wanted))
 
 function manifest(name: string) {

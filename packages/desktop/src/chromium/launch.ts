@@ -10,6 +10,8 @@ const PROFILE_IN_USE = 21
 /** A browser that is on its way out holds its profile a little longer. */
 const PROFILE_WAIT_MS = 2000
 const PROFILE_RETRY_MS = 100
+/** A busy computer may take this long for the first answer; after it, none will come. */
+const ANSWER_WAIT_MS = 60_000
 /** Below this, the browser cannot write its profile. */
 const LEAST_FREE_BYTES = 20 * 1024 * 1024
 /** The browser keeps pictures in shared memory and crashes where there is little, as in containers. */
@@ -64,10 +66,17 @@ export async function launchBrowser(
   if (freeBytes(options.profile) < LEAST_FREE_BYTES) throw diskFull()
   for (const latest = Date.now() + PROFILE_WAIT_MS; ; await wait(PROFILE_RETRY_MS)) {
     const running = spawnBrowser(options)
+    let isSilent = false
+    const limit = setTimeout(() => {
+      isSilent = true
+      running.kill()
+    }, ANSWER_WAIT_MS)
     const refusal = await first(running.pipe).then(
       () => undefined,
       (error: Error) => error.message,
     )
+    clearTimeout(limit)
+    if (isSilent) throw new DesktopError('browser-ended', `The browser ${options.path} started but did not answer within a minute.`)
     if (running.pipe.isOpen()) return { running, refusal }
     const reason = await running.ended
     if (reason.kind !== 'profile-in-use' || Date.now() > latest) throw reason
@@ -91,7 +100,11 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
   })
   const ended = new Promise<DesktopError>((resolve) => {
     child.once('error', (error) => resolve(new DesktopError('no-browser', `The browser ${options.path} cannot be run.`, { cause: error })))
-    child.once('exit', (code, signal) => resolve(endOf(options.profile, pipe.hasSpoken(), code, signal, said)))
+    child.once('exit', (code, signal) => {
+      resolve(endOf(options.profile, pipe.hasSpoken(), code, signal, said))
+      // A process that it has left behind may still hold its ends.
+      for (const stream of [child.stdio[3], child.stdio[4]]) stream?.destroy()
+    })
   })
   void ended.then(() => process.off('exit', kill))
   return { pipe, pid: child.pid ?? 0, ended, kill }

@@ -21,12 +21,12 @@ test.each([
 ])('of ten bytes, the range %s is %o', (header, range) => expect(rangeOf(header, 10)).toEqual(range))
 
 test('content that is not as long as it was said to be spoils no answer after it', async () => {
-  const { answer, origin } = createOrigin(() => '', silentLogger)
-  const server = http.createServer((request, response) => void answer(request.url!.slice(1), request, response)).listen(0, '127.0.0.1')
+  const room = createOrigin(() => '', silentLogger)
+  const server = http.createServer((request, response) => void room.answer(request.url!.slice(1), request, response)).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   const agent = new http.Agent({ keepAlive: true, maxSockets: 1 })
   onTestFinished(() => agent.destroy())
-  origin.handle('bytes', ({ path: length }) => ({
+  room.origin.handle('bytes', ({ path: length }) => ({
     size: 5,
     read: async function* () {
       yield Buffer.alloc(Number(length), 'x')
@@ -36,7 +36,7 @@ test('content that is not as long as it was said to be spoils no answer after it
   const ask = (length: number) =>
     new Promise<string>((resolve) => {
       const address = { agent, port: (server.address() as AddressInfo).port, path: `/bytes/${length}`, host: '127.0.0.1' }
-      http.get(address, async (response) => {
+      http.get(address, (response) => {
         let text = ''
         response.setEncoding('utf8').on('data', (part: string) => (text += part))
         response.on('error', () => resolve('broken off')).on('end', () => resolve(text))

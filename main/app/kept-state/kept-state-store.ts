@@ -7,6 +7,9 @@ import { writeWholeFile } from '../../base/write-whole-file.ts'
 /** A burst of changes reaches the disk once, this long after its first one. */
 export const WRITE_DELAY_MS = 200
 
+/** An app window's id names the file of what it keeps. */
+export const isWindowId = (id: string): boolean => /^[\w-]+$/.test(id)
+
 export const keptFileName = (file: KeptFile): string => `${file}.json`
 
 export type KeptStateStoreOptions = {

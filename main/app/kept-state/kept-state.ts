@@ -17,14 +17,14 @@ import { KeptTabGroupSchema, NO_TABS, TabsModelSchema, type TabsModel } from '..
 import { logger as appLogger } from '../../base/logger.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { workspaceMachineDir } from '../workspaces/run.ts'
-import { createKeptStateStore, type KeptStateStore } from './kept-state-store.ts'
+import { createKeptStateStore, isWindowId, type KeptStateStore } from './kept-state-store.ts'
 
 /** Where this computer keeps the state of a workspace's windows. */
 export const workspaceWindowDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.window)
 
 /** Each app window's own file lies here, named by the window's id. */
 export const WINDOWS_FOLDER = 'windows'
-/** The one window of earlier builds. */
+/** The one window of earlier builds, and the first of a workspace that never had one. */
 export const FIRST_WINDOW_ID = 'app'
 
 /** What windows keep across launches: two files that all share, and one of each app window. */
@@ -37,8 +37,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   function windowStoreOf(windowId: string): KeptStateStore {
     const known = windowStores.get(windowId)
     if (known) return known
-    // The id names a file.
-    if (!/^[\w-]+$/.test(windowId)) throw new Error(`${JSON.stringify(windowId)} is no window's id`)
+    if (!isWindowId(windowId)) throw new Error(`${JSON.stringify(windowId)} is no window's id`)
     const store = createKeptStateStore({ dirOf: windowsDir, keptFiles: [WINDOW_KEPT_FILE], nameOf: () => `${windowId}.json`, logger })
     windowStores.set(windowId, store)
     if (windowId === FIRST_WINDOW_ID) takeFromLayout(store)
@@ -64,7 +63,10 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     } catch {
       // No window has kept anything yet.
     }
-    const ids = names.flatMap((name) => /^([\w-]+)\.json$/.exec(name)?.[1] ?? [])
+    const ids = names
+      .filter((name) => name.endsWith('.json'))
+      .map((name) => name.slice(0, -'.json'.length))
+      .filter(isWindowId)
     return new Set([...ids, ...windowStores.keys()])
   }
 

@@ -1,3 +1,6 @@
+import { cpSync, mkdirSync, mkdtempSync, renameSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -9,7 +12,7 @@ import { NAMED_JOBS_MAX, quitPrompt } from '../quit/quit-prompt.ts'
 import { SEND_FRESH_MS, startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId } from './launch-device.ts'
-import type { MachineState } from './machine-state.ts'
+import { openMachineState, type MachineState } from './machine-state.ts'
 import { getNetworkStatus, startNetworkStatus } from './network-status.ts'
 import { stepPage } from './step-page.ts'
 
@@ -115,4 +118,16 @@ test('Files takes the Finder’s layout once, on a Mac, and a step page fills it
   expect(kept).toBe('columns')
   expect(stepPage({ title: 'Moving', body: [], progress: 33.333, buttons: [] })).toContain('width: 33.3%')
   expect(stepPage({ title: 'Moving', body: [], progress: 150, buttons: [] })).toContain('width: 100.0%')
+})
+
+test('a copied user-data folder writes under a device id of its own, a moved one under the id that it had', () => {
+  const root = mkdtempSync(path.join(tmpdir(), 'machine-state-'))
+  const [first, copy, moved] = ['first', 'copy', 'moved'].map((name) => path.join(root, name))
+  mkdirSync(first)
+  openMachineState(first).change({ deviceId: 'dev_1', hardwareId: 'h' })
+  expect(openMachineState(first).all()).toMatchObject({ deviceId: 'dev_1', hardwareId: 'h' })
+  cpSync(first, copy, { recursive: true })
+  expect(openMachineState(copy).all()).toEqual({ folder: copy })
+  renameSync(first, moved)
+  expect(openMachineState(moved).all()).toEqual({ deviceId: 'dev_1', folder: moved, hardwareId: 'h' })
 })

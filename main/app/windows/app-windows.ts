@@ -9,7 +9,7 @@ import { clampZoom } from '../../../src/shared/zoom.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
-import type { createKeptState } from '../kept-state/kept-state.ts'
+import { FIRST_WINDOW_ID, type createKeptState } from '../kept-state/kept-state.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { createAppWindowAsks } from './asks-queue.ts'
 import { mergeStrips } from './merge-strips.ts'
@@ -19,8 +19,6 @@ import { settledWithin } from './settled-within.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
 import { createWindowPages } from './window-pages.ts'
 
-/** The app window of a workspace that never had one. */
-const FIRST_WINDOW_ID = 'app'
 /** How long another window may take to say whether it still has a tab. */
 export const SHOW_TAB_WAIT_MS = 1000
 const FINISH_BEFORE_MERGING_MS = 1000

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
@@ -26,7 +26,7 @@ function start(options: Partial<PlacementOptions> = {}) {
   const make = (more: Partial<PlacementOptions> = {}) =>
     createPlacement({ folder, system: () => system, logger: silentLogger, platform: 'darwin', environment: {}, ...options, ...more })
   const stored = (): unknown => JSON.parse(readFileSync(path.join(folder, 'window-state.json'), 'utf8'))
-  return { desktop, answers: system.answers, placement: make(), make, stored }
+  return { desktop, answers: system.answers, folder, placement: make(), make, stored }
 }
 
 test.each([
@@ -86,6 +86,13 @@ test('what is kept is the last place as an ordinary window that a screen shows, 
   window.move({ bounds: bounds(30, 40, 500, 400) })
   await window.close()
   expect(stored()).toMatchObject(kept(false, 20))
+})
+
+test('ids that name no window, from a damaged file, open none', () => {
+  const { make, placement, stored, folder } = start()
+  placement.rememberWindowInFront('w1')
+  writeFileSync(path.join(folder, 'window-state.json'), JSON.stringify({ ...(stored() as object), openIds: ['../w0', '', 'w1'] }))
+  expect(make().rememberedWindowIds().open).toEqual(['w1'])
 })
 
 test('only so many closed windows can come back, the latest first', () => {

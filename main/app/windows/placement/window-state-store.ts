@@ -2,13 +2,17 @@ import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import { createSettingsStore } from '../../../base/settings-store.ts'
+import { isWindowId } from '../../kept-state/kept-state-store.ts'
 
 /** How many closed app windows can come back. */
 export const MAX_CLOSED_WINDOWS = 10
 
 const StoredBoundsSchema = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
 const EntrySchema = z.object({ bounds: StoredBoundsSchema.optional(), isMaximized: z.boolean().optional() })
-const ids = z.array(z.string()).default([])
+const ids = z
+  .array(z.string())
+  .default([])
+  .transform((all) => all.filter(isWindowId))
 
 /** What this computer remembers of a workspace's windows besides what is in them. */
 export const WindowStateSchema = z.object({

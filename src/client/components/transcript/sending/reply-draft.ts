@@ -10,7 +10,7 @@ import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { itemOf } from '../../composer/use-folder-items.ts'
 
 /** Words are written to the draft's file once a person pauses for as long. */
-const KEEP_AFTER_MS = 300
+export const KEEP_AFTER_MS = 300
 
 type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
 type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }

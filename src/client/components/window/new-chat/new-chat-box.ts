@@ -5,11 +5,8 @@ import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { putOff } from '../../../lib/put-off.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { contentOf, isSame, pathsOf } from '../../transcript/sending/reply-draft.ts'
+import { contentOf, isSame, KEEP_AFTER_MS, pathsOf } from '../../transcript/sending/reply-draft.ts'
 import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
-
-/** Words are written to the draft's file once a person pauses for as long. */
-const KEEP_AFTER_MS = 300
 
 type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
 type NewChatBoxOptions = {

@@ -67,10 +67,8 @@ test('a browser that starts and says nothing is given up with a sentence', async
   const browserPath = await programOf(home, 'silent-browser', 'sleep 20')
   const hasStarted = Promise.withResolvers<void>()
   const started = startTestDesktop(home, { browserPath, onBrowserStarted: hasStarted.resolve })
-  const refused = expect(started).rejects.toMatchObject({ kind: 'browser-ended', message: expect.stringContaining('did not answer') })
-  await hasStarted.promise
-  vi.advanceTimersByTime(61_000)
-  await refused
+  void hasStarted.promise.then(() => vi.advanceTimersByTime(61_000))
+  await expect(started).rejects.toMatchObject({ kind: 'browser-ended', message: expect.stringContaining('did not answer') })
 })
 
 test.runIf(process.platform === 'linux')('a full disk gives its sentence, whether the browser would open a window or not', () => {

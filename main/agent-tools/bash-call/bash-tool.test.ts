@@ -8,6 +8,7 @@ import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { defineCommand } from '../../shell/contracts.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { killSessionBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
@@ -18,6 +19,7 @@ import { z } from 'zod'
 import { BashTool } from './bash-tool.ts'
 import { endWaits } from './interruptible-wait.ts'
 import { recordHandOff } from './left-behind.ts'
+import { installBashNeighbours } from './neighbours.ts'
 
 setBashWorkerFactory(startBashWorker)
 
@@ -60,6 +62,22 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
     truncated: true,
     output: expect.stringMatching(/^1\n2\n[^]*bytes omitted[^]*\n20000\n$/),
   })
+})
+
+test('a command that is too long for the shell is refused at once', async () => {
+  const { call } = openChat()
+  const began = process.threadCpuUsage()
+  expect(await call(`cat > out <<E\n${'some/line of text\n'.repeat(1_000_000)}E`)).toEqual({ error: expect.stringContaining('write_file') })
+  expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(1000)
+})
+
+test('a page that cannot be read after a browser command takes nothing from what the call did', async () => {
+  const { call } = openChat()
+  onTestFinished(() => installBashNeighbours({}))
+  const opened = defineCommand('agent-browser', async () => ({ exitCode: 0, stdout: 'opened\n', stderr: '' }))
+  const gone = () => Promise.reject(new Error('The tab is gone'))
+  installBashNeighbours({ browser: { command: () => opened, follow: gone, guide: gone } })
+  expect((await call('agent-browser open example.org')).output).toMatchObject({ exitCode: 0, output: 'opened\n' })
 })
 
 test('a closed folder that a command names leads to what the agent can ask the person for', async () => {

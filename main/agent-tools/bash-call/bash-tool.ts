@@ -30,6 +30,7 @@ import { followBrowser } from './follow-browser.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { bashNeighbours } from './neighbours.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
+import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
 import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
 
@@ -40,6 +41,9 @@ const AMPERSAND_START_MS = 3000
 
 const AMPERSAND_REFUSAL =
   'Nothing ran: a command may leave one thing running, with a single `&` at its very end. Give each thing that is to keep running a call of its own, without `nohup`, `disown` or a shell inside; each gets a process id for `fg`, `jobs` and `kill`.'
+
+const tooLong = (command: string) =>
+  `Nothing ran: the command has ${command.length} characters, and the shell takes at most ${MAX_COMMAND_LENGTH}. Put what it holds into files with \`${TOOL_NAMES.writeFile}\`, and name those.`
 
 type BashCall = ToolCall<BashInput & ToolLabels>
 
@@ -70,6 +74,7 @@ export const BashTool = modelTool(bashCapability)
 async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const { chatId, input, messageId, model, partId, sessionId, signal } = call
   const { command, counts, explanation } = input
+  if (command.length > MAX_COMMAND_LENGTH) return fail(new Error(tooLong(command)))
   const use = await ampersandUse(command)
   if (use === 'refused') return fail(new Error(AMPERSAND_REFUSAL))
 

@@ -2,6 +2,7 @@ import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contra
 import type { BashOutput } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { toolFs } from '../../shell/file-system/tool-fs.ts'
+import { captureFor } from '../../base/capture-exception.ts'
 import { readSession } from '../capabilities/session-view.ts'
 import { browserScreenshot } from '../model-tools/read-file/preview.ts'
 import { guideToDeliver } from './browser-guide.ts'
@@ -9,12 +10,22 @@ import type { LeftBehind } from './call-run.ts'
 import { BROWSER_COMMAND } from './call-shell.ts'
 import { bashNeighbours } from './neighbours.ts'
 
-/** What a call's browser commands bring with its output: the page as it is now, a screenshot, and the first time their guide. */
-export async function followBrowser(
-  call: ToolCall,
-  layout: Layout,
-  { browserFollowUp, commandRuns }: LeftBehind,
-): Promise<Pick<BashOutput, 'browserSkill' | 'pageAfter' | 'screenshot'>> {
+type Followed = Pick<BashOutput, 'browserSkill' | 'pageAfter' | 'screenshot'>
+
+/**
+ * What a call's browser commands bring with its output: the page as it is now, a screenshot, and the first time
+ * their guide. The command has done its work by now, so a page that cannot be read fails no call.
+ */
+export async function followBrowser(call: ToolCall, layout: Layout, left: LeftBehind): Promise<Followed> {
+  try {
+    return await follow(call, layout, left)
+  } catch (error) {
+    captureFor('agent-browser')(error)
+    return {}
+  }
+}
+
+async function follow(call: ToolCall, layout: Layout, { browserFollowUp, commandRuns }: LeftBehind): Promise<Followed> {
   const { browser } = bashNeighbours()
   if (!browser || !commandRuns.rows().some(({ name }) => name === BROWSER_COMMAND)) return {}
   const [followed, guide, seen] = await Promise.all([

@@ -133,7 +133,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
         <div
           aria-label="Chats"
           data-chat-list=""
-          className={cn('min-h-0 flex-1 overflow-y-auto overscroll-contain px-2', isScrollable && 'scroll-fade')}
+          className={cn('min-h-0 flex-1 overflow-y-auto overscroll-contain pl-2 [scrollbar-gutter:stable]', isScrollable && 'scroll-fade')}
           onContextMenuCapture={menu.onContextMenu}
           onFocus={({ target }) => {
             const index = entryIndexOf(target)

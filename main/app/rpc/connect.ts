@@ -1,5 +1,5 @@
 import { ORPCError } from '@orpc/server'
-import { RPCHandler, type MinimalWebsocket } from '@orpc/server/websocket'
+import { RPCHandler } from '@orpc/server/websocket'
 import type { Port } from '@tesselwick/desktop/types/bridge.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { captureServerException } from '../../base/capture-exception.ts'
@@ -8,6 +8,7 @@ import type { ProcedureContext } from '../../base/procedures.ts'
 import { breadcrumbRPC } from '../../diagnostics/logging/breadcrumbs.ts'
 import { notStarted } from '../not-started.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { pacedPort } from './paced-port.ts'
 import { meterRPCPayloads } from './payload-meter.ts'
 import { recordProcedure } from './recorded-actions.ts'
 import { router } from './router.ts'
@@ -47,5 +48,5 @@ export function connect(window: AppWindow, port: Port): void {
       : { workspaceConfig: notStarted<ProcedureContext['workspaceConfig']>(), workspaceRef: notStarted<ProcedureContext['workspaceRef']>() }
   meterRPCPayloads(port, window.id)
   port.addEventListener('close', () => log.info(`Window ${window.id}'s RPC port closed`))
-  handler.upgrade(port as MinimalWebsocket, { context: { webContentsId: window.id, workspaceConfig, workspaceRef } })
+  handler.upgrade(pacedPort(port), { context: { webContentsId: window.id, workspaceConfig, workspaceRef } })
 }

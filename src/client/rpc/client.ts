@@ -4,10 +4,17 @@ import type { RouterClient } from '@orpc/server'
 import { createTanstackQueryUtils } from '@orpc/tanstack-query'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import type { Router } from '../../../main/app/rpc/router.ts'
+import { TAKEN_STEP, takenMessage } from '../../shared/port-pace.ts'
 import { captureException } from '../lib/exception-capture/capture.ts'
 import { answerClosedPort } from './closed-port.ts'
 
 const port = openPort()
+// So that what streams to this page waits while it stands still.
+let taken = 0
+port.addEventListener('open', () => port.send(takenMessage(taken)))
+port.addEventListener('message', () => {
+  if (++taken % TAKEN_STEP === 0) port.send(takenMessage(taken))
+})
 const lost = Promise.withResolvers<void>()
 port.addEventListener('close', () =>
   answerClosedPort({

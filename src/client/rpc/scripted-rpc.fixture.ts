@@ -7,6 +7,7 @@
  */
 import { RPCHandler, type MinimalWebsocket } from '@orpc/server/websocket'
 import { LINK_NAME } from '@tesselwick/desktop/page/link.ts'
+import { takenIn } from '../../shared/port-pace.ts'
 
 type Procedures = ConstructorParameters<typeof RPCHandler<object>>[0]
 
@@ -26,6 +27,8 @@ export function serveInPage(procedures: Procedures): void {
       handler.upgrade(this.far as unknown as MinimalWebsocket, { context: {} })
     }
     send(data: unknown) {
+      // A scene's procedures are never ahead of it.
+      if (takenIn(data) !== undefined) return
       queueMicrotask(() => this.far?.dispatchEvent(new MessageEvent('message', { data })))
     }
     close() {

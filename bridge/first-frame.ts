@@ -1,10 +1,11 @@
 import type { Api } from '../src/shared/bridge.ts'
+import { firstInboxWidth } from '../src/shared/inbox-column.ts'
 import { ZOOM_KEY } from '../src/shared/kept-files.ts'
 import { clampZoom } from '../src/shared/zoom.ts'
 
 /**
- * Gives the page's root what its first frame is drawn by: the person's theme, and the zoom of the frame that stands in the page until
- * its interface is there. Only a window of the app has that frame.
+ * Gives the page's root what its first frame is drawn by: the person's theme, and the zoom and the inbox of the frame that stands in
+ * the page until its interface is there. Only a window of the app has that frame.
  */
 export function prepareFirstFrame(
   root: HTMLElement,
@@ -15,5 +16,8 @@ export function prepareFirstFrame(
   root.classList.add(isDark ? 'dark' : 'light')
   if (windowType !== 'app' || initialSetupState?.facts.hasWorkspace === false) return
   root.dataset.firstFrame = platform
-  root.style.setProperty('--first-zoom', String(clampZoom(keptState.initial.view?.[ZOOM_KEY])))
+  const kept = keptState.initial
+  const zoom = clampZoom(kept.view?.[ZOOM_KEY])
+  root.style.setProperty('--first-zoom', String(zoom))
+  root.style.setProperty('--first-inbox', `${firstInboxWidth(kept, { width: innerWidth, zoom })}px`)
 }

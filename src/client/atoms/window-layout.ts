@@ -1,3 +1,4 @@
+import { INBOX_OPEN_KEY, INBOX_WIDTH, INBOX_WIDTH_KEY, inboxWidthOf } from '../../shared/inbox-column.ts'
 import { WINDOW_KEPT_FILE, ZOOM_KEY } from '../../shared/kept-files.ts'
 import { clampZoom, ZOOM_DEFAULT } from '../../shared/zoom.ts'
 import { keptAtom } from '../lib/kept-state.ts'
@@ -5,14 +6,8 @@ import { keptAtom } from '../lib/kept-state.ts'
 /** The interface's own zoom, one for all windows. Whatever is kept, a window can be used at it. */
 export const zoomAtom = keptAtom<number>('view', ZOOM_KEY, ZOOM_DEFAULT, clampZoom)
 
-export const INBOX_WIDTH = { first: 296, narrowest: 224, widest: 416 } as const
-export const INBOX_OPEN_KEY = 'inbox-open.v1'
-export const INBOX_WIDTH_KEY = 'inbox-width.v1'
-
 /** Whether the window's inbox column is out. */
 export const inboxOpenAtom = keptAtom<boolean>(WINDOW_KEPT_FILE, INBOX_OPEN_KEY, true)
 
 /** The width of the inbox column in CSS pixels. */
-export const inboxWidthAtom = keptAtom<number>('layout', INBOX_WIDTH_KEY, INBOX_WIDTH.first, (kept, first) =>
-  typeof kept === 'number' && Number.isFinite(kept) ? Math.min(INBOX_WIDTH.widest, Math.max(INBOX_WIDTH.narrowest, kept)) : first,
-)
+export const inboxWidthAtom = keptAtom<number>('layout', INBOX_WIDTH_KEY, INBOX_WIDTH.first, inboxWidthOf)

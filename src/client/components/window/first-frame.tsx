@@ -31,6 +31,7 @@ export const firstFrame = renderToStaticMarkup(
             }
           />
         }
+        column={<div className="flex-none" style={{ width: 'var(--first-inbox)' }} />}
         rail={<AppRail />}
       />
     </div>

@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
 import { useState } from 'react'
-import { INBOX_WIDTH } from '../../../atoms/window-layout.ts'
+import { INBOX_WIDTH } from '../../../../shared/inbox-column.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 

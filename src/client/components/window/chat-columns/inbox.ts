@@ -1,9 +1,7 @@
 import { atom, useAtom, useAtomValue } from 'jotai'
 import { useMemo, useSyncExternalStore } from 'react'
+import { isNarrowWindow } from '../../../../shared/inbox-column.ts'
 import { inboxOpenAtom, zoomAtom } from '../../../atoms/window-layout.ts'
-
-/** Under so many layout pixels a window has no room for a column beside its chat. */
-const NARROW_WINDOW_PX = 1000
 
 function subscribe(onChange: () => void) {
   addEventListener('resize', onChange)
@@ -13,7 +11,7 @@ function subscribe(onChange: () => void) {
 /** Whether the window is narrow, be it by its size or by its zoom. */
 export function useIsNarrowWindow(): boolean {
   const zoom = useAtomValue(zoomAtom)
-  return useSyncExternalStore(subscribe, () => innerWidth / zoom < NARROW_WINDOW_PX)
+  return useSyncExternalStore(subscribe, () => isNarrowWindow(innerWidth, zoom))
 }
 
 /** In a narrow window the inbox comes for a moment, over the chat. It is no habit to be kept. */

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
@@ -22,7 +23,7 @@ import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from '.
 import { startAskDriver } from './ask-driver.ts'
 import { messageWith, noActor, notesOf, recordedWakes } from './asks.fixture.ts'
 import { ChatAsks } from './chat-asks.ts'
-import { asksOf, cardLine } from './drawn-asks.ts'
+import { asksOf } from './drawn-asks.ts'
 import { installAskedApps, installMacAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
 
 beforeAll(() => installWorkspaceHost({ publisher }))

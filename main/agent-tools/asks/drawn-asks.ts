@@ -138,5 +138,3 @@ export async function signInOfCall(
   const state = ofCall.find(({ live }) => live) ?? ofCall.at(-1)
   return state ? { ...signInAskOf(state, await drawerFor([state], here)), live: state.live } : null
 }
-
-export { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'

@@ -20,6 +20,9 @@ export function measureImage(given: Uint8Array): MeasuredImage | undefined {
   }
 }
 
+/** Texts can begin with "BM" too; what follows it tells them apart. */
+const BMP_HEADER_BYTES: readonly number[] = [40, 52, 56, 64, 108, 124]
+
 type Header = Omit<MeasuredImage, 'mediaType'>
 
 function readHeader(bytes: Buffer): Header | undefined {
@@ -28,7 +31,7 @@ function readHeader(bytes: Buffer): Header | undefined {
   if (begins.startsWith('\xFF\xD8')) return readJpeg(bytes)
   if (/^GIF8[79]a/.test(begins)) return { format: 'gif', width: bytes.readUInt16LE(6), height: bytes.readUInt16LE(8) }
   if (/^RIFF.{4}WEBP/s.test(begins)) return readWebp(bytes)
-  if (begins.startsWith('BM') && bytes.readUInt32LE(14) >= 40)
+  if (begins.startsWith('BM') && BMP_HEADER_BYTES.includes(bytes.readUInt32LE(14)))
     return { format: 'bmp', width: bytes.readInt32LE(18), height: Math.abs(bytes.readInt32LE(22)) }
   if (/^(?:II\*\0|MM\0\*)/.test(begins)) return readTiff(bytes)
   const brand = /^.{4}ftyp(.{4})/s.exec(begins)?.[1]

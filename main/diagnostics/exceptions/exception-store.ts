@@ -10,6 +10,8 @@ import { ExceptionEventSchema, type ExceptionEvent } from './event-schema.ts'
 const StoredExceptionsSchema = z.object({ events: z.array(ExceptionEventSchema).default([]) })
 /** A problem seen again within this time is counted in memory first. */
 const REPEAT_MS = 1000
+/** Problems whose last writing is remembered. */
+const MAX_REMEMBERED = 1000
 const MAX_RECENT_BYTES = 8 * 1024 * 1024
 
 export type ExceptionStore = {
@@ -40,6 +42,10 @@ export function createExceptionStore(folder: string): ExceptionStore {
   function append(event: ExceptionEvent, now = Date.now()) {
     written.delete(event.fingerprint)
     written.set(event.fingerprint, { at: now })
+    for (const [oldest, { since }] of written) {
+      if (written.size <= MAX_REMEMBERED || since) break
+      written.delete(oldest)
+    }
     // The line feed before it keeps the event apart from a line that a crash or a full disk has torn.
     appendFileSync(recentFile, `\n${JSON.stringify(event)}\n`, { mode: 0o600 })
   }

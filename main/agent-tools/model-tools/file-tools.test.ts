@@ -47,13 +47,13 @@ test('a file is written with its folders, and written over with other words', as
 
 test('an edit keeps the line endings and every byte around it', async () => {
   const disk = createChatDisk()
-  const file = disk.write(path.join(disk.work, 'notes.txt'), '\uFEFFone \r\n\ttwo\r\nthree’\r\n')
+  const file = disk.write(path.join(disk.work, 'notes.txt'), '\uFEFFone \r\n\ttwo\r\nthree’\r\nfour\r\r\n\rfive')
   const edit = await callTool(EditFile, { filePath: 'notes.txt', oldString: 'two\nthree’', newString: '2\n3' })
   expect(edit).toMatchObject({
     text: 'Successfully edited ./notes.txt',
     output: { diff: expect.stringContaining('-\ttwo\n-three’\n+\t2\n+3\n') },
   })
-  expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\n3\r\n')
+  expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\n3\r\nfour\r\r\n\rfive')
 })
 
 test('changes that a chat and its tasks make to one file at once all count, whatever name they use for it', async () => {

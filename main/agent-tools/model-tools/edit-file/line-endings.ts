@@ -4,5 +4,5 @@ export const detectLineEnding = (text: string): LineEnding => (text.includes('\r
 
 export const normalizeLineEndings = (text: string): string => text.replaceAll('\r\n', '\n')
 
-export const convertToLineEnding = (text: string, ending: LineEnding): string =>
-  ending === '\n' ? text : normalizeLineEndings(text).replaceAll('\n', ending)
+/** Takes a normalized text back. Normalizing it once more would take from lines that end in more than one return. */
+export const convertToLineEnding = (text: string, ending: LineEnding): string => text.replaceAll('\n', ending)

@@ -253,6 +253,23 @@ test.each(['<', '`', '```\n', '### You at 1\n', '- a\n  ```\n'])(
   },
 )
 
+test('what one message defines makes no links in another’s words', async () => {
+  const chat = createSession()
+  chat.user('Look at [the plan] and [^1]')
+  chat.agent(
+    'See [mine][own].\n\n[The  plan]: https://a.example\n> [^1]: Said by nobody\n\n[own]: https://b.example\n\n```\n[the plan]: x\n```',
+  )
+  const document = await written(folded(chat))
+  expect(document).toContain('\n[the plan]: x\n')
+  const links = (node: Pick<Root, 'children'>): unknown[] =>
+    node.children.flatMap((child) =>
+      'children' in child ? [...(child.type === 'element' && child.tagName === 'a' ? [child.properties.href] : []), ...links(child)] : [],
+    )
+  const root = reader.runSync(reader.parse(document)) as Root
+  expect(links(root).filter((href) => !String(href).startsWith('tesselwick:'))).toEqual(['https://b.example', 'https://a.example'])
+  expect(read(document).find(({ says }) => says.startsWith('Look'))?.says).toBe('Look at [the plan] and [^1]')
+})
+
 test('while a long chat is written, everything else goes on', async () => {
   const chat = createSession()
   for (let at = 0; at < 4000; at++) {

@@ -3,10 +3,12 @@ import { tesselwickAddress } from '@tesselwick/shared/app-links.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FoldedChat, FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.ts'
+import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { stringify } from 'yaml'
 import { createPause } from '../pauses.ts'
 import { oneLine } from './markdown-text.ts'
 import { dayHeading, timeHeading } from './moments.ts'
+import { sharedLabels } from './self-contained.ts'
 import { visibleBlocks } from './visible-blocks.ts'
 import { details, workLines } from './work-lines.ts'
 
@@ -30,6 +32,7 @@ export async function renderChatMarkdown({
   const blocks = [frontMatter(own, id), `[Open this chat in ${APP_NAME}](${tesselwickAddress('chat', id)})`]
   const pause = createPause()
   const work = await workLines(chat, own.id, rootDir, pause)
+  const shared = await sharedLabels(own.messages.map(textForMessage), pause)
   let next = 0
   let lastDay = ''
 
@@ -48,7 +51,7 @@ export async function renderChatMarkdown({
 
   for (const message of own.messages) {
     await pause()
-    const shown = visibleBlocks(message)
+    const shown = visibleBlocks(message, shared)
     if (!shown.length) continue
     const { at } = shown[0]
     await foldUpTo(at.getTime())

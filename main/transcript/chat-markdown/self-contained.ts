@@ -2,15 +2,17 @@ import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { Nodes, RootContent } from 'mdast'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
+import type { Pause } from '../pauses.ts'
 import { fenced } from './markdown-text.ts'
 
 /**
  * A message's own Markdown, kept from reaching past its end or from speaking as somebody else. A reply
  * that was cut off may leave a code block or a fold open, which would take in all that follows; and a
- * heading that reads like one of the document's would put words into another's mouth.
+ * heading that reads like one of the document's would put words into another's mouth. What it defines for
+ * links holds in the whole document too, so a definition that other messages would follow (`shared`) stays words.
  */
-export function selfContained(text: string): string {
-  const { isSure, open, safe } = scan(text)
+export function selfContained(text: string, shared: ReadonlySet<string> = new Set()): string {
+  const { isSure, open, safe } = scan(text, shared)
   if (isSure) return open ? `${safe}\n${open}` : safe
   return text.length > LONGEST_PARSED ? fenced('markdown', text) : closed(safe)
 }
@@ -36,7 +38,7 @@ const TAKES_IN =
   /<(\/?)(details|dialog|div|iframe|noscript|object|script|section|select|style|summary|svg|table|template|textarea|title|video)\b/gi
 
 /** Goes through the lines once. Only blocks that may hold blank lines can reach past a message's end. */
-function scan(text: string): Scan {
+function scan(text: string, shared: ReadonlySet<string>): Scan {
   let fence = ''
   /** How far the lines of a fence stand in that may belong to a list. As long as all do, both readings agree. */
   let margin = 0
@@ -76,9 +78,27 @@ function scan(text: string): Scan {
     const isUnderline = /^ {0,3}-+\s*$/.test(line)
     const isOurs = heading ? isOwnHeading(heading[1].length, line) : isUnderline && isOwnHeading(2, paragraph)
     paragraph = heading || isUnderline ? '' : `${paragraph.slice(0, LONGEST_OWN_HEADING)} ${line.slice(0, LONGEST_OWN_HEADING)}`
-    return isOurs ? line.replace(/[#-]/, String.raw`\$&`) : line
+    if (isOurs) return line.replace(/[#-]/, String.raw`\$&`)
+    const defined = !isInTag && DEFINITION.exec(line)
+    return defined && shared.has(labelOf(defined[1])) ? line.replace('[', String.raw`\[`) : line
   })
   return { safe: lines.join('\n'), open: fence || (end?.by ?? ''), isSure: isSure && !(fence && margin) }
+}
+
+/** A link's or a footnote's definition, which may stand in a quote or a list. */
+const DEFINITION = /^(?: {0,3}(?:>|[-+*]|\d{1,9}[.)]))* {0,3}\[([^[\]]+)\]:/
+const labelOf = (written: string) => written.trim().replace(/\s+/g, ' ').toLowerCase()
+
+/** The labels in brackets that more than one of the texts hold. */
+export async function sharedLabels(texts: readonly string[], pause: Pause): Promise<Set<string>> {
+  const known = new Set<string>()
+  const shared = new Set<string>()
+  for (const text of texts) {
+    const own = new Set(Array.from(text.matchAll(/\[([^[\]]+)\]/g), ([, label]) => labelOf(label)))
+    for (const label of own) (known.has(label) ? shared : known).add(label)
+    await pause()
+  }
+  return shared
 }
 
 function endsFence(line: string, fence: string): boolean {

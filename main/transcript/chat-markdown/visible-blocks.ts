@@ -12,20 +12,20 @@ import { CLIP_LENGTH } from './work-lines.ts'
 
 export type VisibleBlock = { at: Date; text: string }
 
-/** What everybody sees of a message, a block for each part that shows something. */
-export function visibleBlocks({ parts, role }: Pick<SessionMessage, 'parts' | 'role'>): VisibleBlock[] {
+/** What everybody sees of a message, a block for each part that shows something. `shared`: see `selfContained`. */
+export function visibleBlocks({ parts, role }: Pick<SessionMessage, 'parts' | 'role'>, shared?: ReadonlySet<string>): VisibleBlock[] {
   if (role === 'session-context') return []
   return parts.flatMap((part) => {
-    const text = visibleBlock(part)
+    const text = visibleBlock(part, shared)
     return text ? [{ at: part.metadata.createdAt, text }] : []
   })
 }
 
-function visibleBlock(part: SessionMessagePart): string {
+function visibleBlock(part: SessionMessagePart, shared?: ReadonlySet<string>): string {
   if (isToolPart(part)) return card(part)
   switch (part.type) {
     case 'text':
-      return selfContained(stripDictatedMarks(part.text).trim())
+      return selfContained(stripDictatedMarks(part.text).trim(), shared)
     case 'file':
       return `${words(part.filename || 'A file')} (${words(part.mediaType)})`
     case 'data-attachments': {

@@ -62,7 +62,14 @@ function HashLink({ children, ...props }: ComponentProps<'a'>) {
 
 function MarkdownDetails({ children, node, ...props }: With<'details'>) {
   if (node && frontMatterIds.has(String(node.properties.id))) return <FrontMatter text={textOf(node)} />
-  return <details {...props}>{children}</details>
+  const hasSummary = node?.children.some((child) => child.type === 'element' && child.tagName === 'summary')
+  return (
+    <details {...props}>
+      {/* The browser's own one would let it number every list of the page anew. */}
+      {!hasSummary && <summary>Details</summary>}
+      {children}
+    </details>
+  )
 }
 
 /** Numbers of several digits need their room, or they would stand out of the column. */

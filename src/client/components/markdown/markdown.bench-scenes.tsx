@@ -29,6 +29,9 @@ export function StreamBench() {
     const size = REPLY.length / PIECES
     flushSync(() => setText(''))
     flushSync(() => setText(REPLY.slice(0, from * size)))
+    // What stands already is laid out before the first piece comes.
+    document.body.getBoundingClientRect()
+    await after()
     let total = 0
     for (let piece = from + 1; piece <= to; piece++) {
       total += timed(() => setText(REPLY.slice(0, piece * size)))

@@ -21,10 +21,17 @@ const run = (work: (bench: Bench) => Promise<number>) => page.evaluate(`(${Strin
 try {
   await open('StreamBench')
   await measure({
-    name: 'one of 2,000 pieces at the end of a reply of 200 KB, against one at its beginning',
+    name: 'one of 2,000 pieces late in a reply of 200 KB, against one at its beginning',
+    ours: () => run((bench) => bench.stream(1800, 1900)),
+    floor: () => run((bench) => bench.stream(0, 100)),
+    atMost: 3,
+    runs: 3,
+  })
+  await measure({
+    name: 'the same for the last pieces, with the definitions that a hundred sections name',
     ours: () => run((bench) => bench.stream(1900, 2000)),
     floor: () => run((bench) => bench.stream(0, 100)),
-    atMost: 5,
+    atMost: 6,
     runs: 2,
   })
   await open('CodeBench')

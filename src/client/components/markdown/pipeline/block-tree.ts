@@ -26,18 +26,29 @@ export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving
   const source = bracketPathLinkDestinations(isArriving ? mended(block.source) : block.source)
   const { links = [], notes } = block.references ?? {}
   const known = { links: links.map(({ identifier }) => identifier), notes: notes?.known ?? [] }
-  const tree = unified()
-    .use(remarkParse)
-    .use(remarkGfm, GFM)
-    .use(remarkFrontmatter)
-    .use(stages.math?.syntax ?? [])
-    .use(block.references ? [[knownLabels, known]] : [])
-    .parse(source)
+  const parser = parserWith(stages.math)
+  const tree = (block.references ? parser().use(knownLabels, known) : parser).parse(source)
   // Footnotes are drawn once, below the whole text.
   const own = withoutNotes(tree)
   const elements = elementTree({ ...own, children: [...own.children, ...links] }, stages, notes?.before)
   if (block.arrives) animateChildren(elements)
   return { tree: elements, source }
+}
+
+/** Made once for all blocks: putting the syntax together takes longer than reading a short block. */
+const parsers = new Map<LoadedStages['math'], ReturnType<typeof makeParser>>()
+const makeParser = (math: LoadedStages['math']) =>
+  unified()
+    .use(remarkParse)
+    .use(remarkGfm, GFM)
+    .use(remarkFrontmatter)
+    .use(math?.syntax ?? [])
+    .freeze()
+
+function parserWith(math: LoadedStages['math']) {
+  const parser = parsers.get(math) ?? makeParser(math)
+  parsers.set(math, parser)
+  return parser
 }
 
 /** The footnotes of a text, numbered as they are called. */

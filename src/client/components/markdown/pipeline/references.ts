@@ -28,6 +28,8 @@ export type Part = {
   /** What its own text says once it is known which labels others define: the footnotes it calls, and those it defines. */
   calls?: Reading
   notes?: Reading
+  /** What it took from the others when they were last linked. */
+  linked?: Linked
 }
 type Reading = { known: string; calls: string[]; notes: FootnoteDefinition[] }
 
@@ -45,45 +47,82 @@ export function partOf(source: string): Part {
   return defines.links.length || defines.notes.length ? { ...part, defines } : part
 }
 
+/** What the definitions of a text make of its parts. Handed in again with the grown text, what they left alone is not read anew. */
+export type Linking = { references: (References | undefined)[]; notes?: Notes; definitions: Definitions; calls: NoteCalls }
+type Definitions = { links: ReadonlyMap<string, Definition>; notes: ReadonlyMap<string, FootnoteDefinition>; isStreaming: boolean }
+type Linked = { definitions: Definitions; callsBefore: NoteCalls; callsAfter: NoteCalls; references?: References }
+
+const NO_CALLS: NoteCalls = new Map()
+
 /** What each part needs of the others. While a text streams, its numbered footnotes are taken for granted: they come last. */
-export function linkParts(parts: readonly Part[], isStreaming: boolean): { references: (References | undefined)[]; notes?: Notes } {
+export function linkParts(parts: readonly Part[], isStreaming: boolean, last?: Linking): Linking {
+  const definitions = definitionsOf(parts, isStreaming, last?.definitions)
+  let calls = NO_CALLS
+  const references = parts.map((part) => {
+    const known = part.linked
+    const linked = known?.definitions === definitions && known.callsBefore === calls ? known : linkPart(part, definitions, calls)
+    part.linked = linked
+    calls = linked.callsAfter
+    return linked.references
+  })
+  const isSame = last?.definitions === definitions && last.calls === calls
+  return { references, definitions, calls, notes: isSame ? last.notes : notesOf(parts, definitions, calls) }
+}
+
+function definitionsOf(parts: readonly Part[], isStreaming: boolean, last?: Definitions): Definitions {
   const links = new Map<string, Definition>()
   const notes = new Map<string, FootnoteDefinition>()
-  for (const { defines } of parts) {
-    for (const link of defines?.links ?? []) if (!links.has(link.identifier)) links.set(link.identifier, link)
+  for (const { defines, source } of parts) {
+    for (const link of defines?.links ?? []) {
+      // An address that is still being written would draw all that names it anew with every letter.
+      const isWhole = !isStreaming || source.includes('\n', link.position?.end.offset)
+      if (isWhole && !links.has(link.identifier)) links.set(link.identifier, link)
+    }
     for (const note of defines?.notes ?? []) if (!notes.has(note.identifier)) notes.set(note.identifier, note)
   }
-  const calls = new Map<string, number>()
-  const references = parts.map((part): References | undefined => {
-    if (!links.size && !notes.size && !(isStreaming && part.mayCallNotes)) return undefined
-    part.names ??= Array.from(part.source.matchAll(NAMED), ([, label]) => identifierOf(label))
-    const named = [...new Set(part.names)]
-    const linked = named.flatMap((id) => links.get(id) ?? [])
-    const known = named
-      .filter((id) => id.startsWith('^') && (notes.has(id.slice(1)) || (isStreaming && /^\^\d{1,3}$/.test(id))))
-      .map((id) => id.slice(1))
-    if (!linked.length && !known.length) return undefined
-    const before = known.length ? new Map(calls) : calls
-    for (const id of known.length ? readWith(part, 'calls', [], known).calls : []) calls.set(id, (calls.get(id) ?? 0) + 1)
-    const key = JSON.stringify([
-      linked.map(({ identifier, title, url }) => [identifier, url, title]),
-      known,
-      known.length ? [...before] : 0,
-    ])
-    return { links: linked, ...(known.length && { notes: { before, known } }), key }
-  })
-  if (![...calls.keys()].some((id) => notes.has(id))) return { references }
+  const isSame = last?.isStreaming === isStreaming && areAlike(links, last.links) && areAlike(notes, last.notes)
+  return isSame ? last : { links, notes, isStreaming }
+}
+
+const areAlike = <Value>(one: ReadonlyMap<string, Value>, other: ReadonlyMap<string, Value>): boolean =>
+  one.size === other.size && [...one].every(([key, value]) => other.get(key) === value)
+
+function linkPart(part: Part, definitions: Definitions, callsBefore: NoteCalls): Linked {
+  const { isStreaming, links, notes } = definitions
+  const unlinked = { definitions, callsBefore, callsAfter: callsBefore }
+  if (!links.size && !notes.size && !(isStreaming && part.mayCallNotes)) return unlinked
+  part.names ??= [...new Set(Array.from(part.source.matchAll(NAMED), ([, label]) => identifierOf(label)))]
+  const linked = part.names.flatMap((id) => links.get(id) ?? [])
+  const known = part.names
+    .filter((id) => id.startsWith('^') && (notes.has(id.slice(1)) || (isStreaming && /^\^\d{1,3}$/.test(id))))
+    .map((id) => id.slice(1))
+  if (!linked.length && !known.length) return unlinked
+  const called = known.length ? readWith(part, 'calls', [], known).calls : []
+  const calls = new Map(callsBefore)
+  for (const id of called) calls.set(id, (calls.get(id) ?? 0) + 1)
+  const key = JSON.stringify([
+    linked.map(({ identifier, title, url }) => [identifier, url, title]),
+    known,
+    known.length ? [...callsBefore] : 0,
+  ])
+  const references = { links: linked, ...(known.length && { notes: { before: callsBefore, known } }), key }
+  return { definitions, callsBefore, callsAfter: called.length ? calls : callsBefore, references }
+}
+
+function notesOf(parts: readonly Part[], { links, notes }: Definitions, calls: NoteCalls): Notes | undefined {
+  if (![...calls.keys()].some((id) => notes.has(id))) return undefined
+  const read = new Map(notes)
   // A footnote's own words may name links that are defined elsewhere.
   for (const part of parts) {
     if (!part.defines?.notes.length) continue
     for (const note of readWith(part, 'notes', [...links.keys()], [...notes.keys()]).notes) {
       const first = notes.get(note.identifier)
-      if (first && part.defines.notes.includes(first)) notes.set(note.identifier, note)
+      if (first && part.defines.notes.includes(first)) read.set(note.identifier, note)
     }
   }
-  const definitions = [...calls.keys()].flatMap((id) => notes.get(id) ?? [])
+  const definitions = [...calls.keys()].flatMap((id) => read.get(id) ?? [])
   const key = JSON.stringify([[...calls], definitions, [...links.values()].map(({ identifier, url }) => [identifier, url])])
-  return { references, notes: { calls, definitions, links: [...links.values()], key } }
+  return { calls, definitions, links: [...links.values()], key }
 }
 
 /** A part read once more, now that it is known which labels are defined elsewhere. */

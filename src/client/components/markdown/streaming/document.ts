@@ -1,4 +1,4 @@
-import { linkParts, partOf, type Notes, type Part, type References } from '../pipeline/references.ts'
+import { linkParts, partOf, type Linking, type Notes, type Part, type References } from '../pipeline/references.ts'
 import { readBlocks, type BlockReading } from './split-blocks.ts'
 
 /** One block of a text with all that it needs to be drawn. The same object as long as it draws alike. */
@@ -14,6 +14,7 @@ export type MarkdownReading = {
   blocks: readonly MarkdownBlock[]
   isStreaming: boolean
   lexed: BlockReading
+  linking: Linking
   notes?: Notes
   parts: readonly Part[]
 }
@@ -24,7 +25,8 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     const known = before?.parts[index]
     return known?.source === source ? known : partOf(source)
   })
-  const { notes, references } = linkParts(parts, isStreaming)
+  const linking = linkParts(parts, isStreaming, before?.linking)
+  const { notes, references } = linking
   const blocks = parts.map(({ source }, index): MarkdownBlock => {
     const drawn = before?.blocks[index]
     const own = references[index]
@@ -33,5 +35,5 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     const arrives = drawn?.arrives ?? (isStreaming && (before !== undefined || index === parts.length - 1))
     return { source, arrives, ...(own && { references: own }) }
   })
-  return { blocks, isStreaming, lexed, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
+  return { blocks, isStreaming, lexed, linking, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
 }

@@ -80,6 +80,20 @@ describe('a text that arrives in pieces', () => {
     expect(changed).toBe(0)
   })
 
+  test('draws what names a link once for its definition, not for each letter of the address', () => {
+    const text = `${'See [the offer][hostel].\n\n'.repeat(20)}The end.\n\n`
+    const definition = '[hostel]: https://hostel.example/offers/34\n'
+    let reading = readMarkdown(text, true)
+    let changes = 0
+    for (let end = 1; end <= definition.length; end++) {
+      const next = readMarkdown(text + definition.slice(0, end), true, reading)
+      if (next.blocks[0] !== reading.blocks[0]) changes++
+      reading = next
+    }
+    expect(changes).toBe(1)
+    expect(reading.blocks[0].references?.links[0].url).toBe('https://hostel.example/offers/34')
+  })
+
   test('is cut the same as at once, with any line ends', () => {
     for (const text of [
       SAMPLE_REPLY,

@@ -44,6 +44,13 @@ test('from no provider to a finished reply: the form, a model, the first message
   await transcript(window).getByText('It has a room for five.').waitFor()
   // What failed stands there, with nothing left to do about it.
   await expect.poll(() => window.getByRole('button', { name: 'Try again' }).count()).toBe(0)
+
+  // Escape leads from the empty box to the chat's row, and Enter back.
+  const row = inbox(window).getByRole('button', { name: 'Spring tour' })
+  await window.getByRole('textbox', { name: 'Reply' }).press('Escape')
+  await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true)
+  await row.press('Enter')
+  await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
 })
 
 test('a folder that is asked for opens by a press, the work goes on, and the person stops it and has it go on', async () => {

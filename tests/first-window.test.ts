@@ -93,7 +93,7 @@ test('a second start hands over to the app that runs, and ends', async () => {
   const second = await startApp({ home: app.home, arguments: ['notes.md'] })
   expect(await second.ended).toBe(0)
   expect(second.said()).toContain('already running')
-  expect(await (await app.window()).getByRole('navigation').isVisible()).toBe(true)
+  await (await app.window()).getByRole('navigation').waitFor()
 })
 
 test('when the app is killed its browser ends', async () => {

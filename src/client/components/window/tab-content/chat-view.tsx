@@ -19,7 +19,7 @@ export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
   const group = chat ?? (draft === undefined ? undefined : draftGroupOf(draft))
   return (
     <div className="flex h-full min-h-0" ref={setRow}>
-      <div className="flex min-w-0 flex-1 flex-col" onKeyDown={leaveEmptyComposer}>
+      <div className="flex min-w-0 flex-1 flex-col" onKeyDownCapture={leaveEmptyComposer}>
         <ChatHead chat={chat} group={group} />
         <div className="min-h-0 flex-1">
           {chat === undefined ? (
@@ -34,7 +34,7 @@ export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
   )
 }
 
-/** Escape in a composer without words leads to the open chat's row in the inbox. */
+/** Escape in a composer without words leads to the open chat's row in the inbox. Heard first: editors take the key for themselves. */
 function leaveEmptyComposer(event: KeyboardEvent): void {
   const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event
   if (key !== 'Escape' || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return

@@ -10,6 +10,9 @@ import { writeWholeFile } from '../../base/write-whole-file.ts'
  */
 export const workspaceMachineDirOf = (userDataDir: string, id: string): string => path.join(userDataDir, 'machines', id)
 
+/** Stands for the owner whose record is damaged. */
+const UNKNOWN_OWNER = 'unknown'
+
 const ownerFile = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.owner)
 
 /** The workspace that a machine folder belongs to, or nothing for a folder that none has taken yet. */
@@ -18,7 +21,7 @@ export function readOwner(machineDir: string): string | undefined {
   if (read.kind === 'missing') return undefined
   const owner = read.kind === 'read' ? read.record.workspaceId : undefined
   // A damaged record may name anybody: its folder is nobody's to take.
-  return typeof owner === 'string' && /^[\w-]+$/.test(owner) ? owner : 'unknown'
+  return typeof owner === 'string' && /^[\w-]+$/.test(owner) ? owner : UNKNOWN_OWNER
 }
 
 export function writeOwner(machineDir: string, workspaceId: string): void {
@@ -31,11 +34,17 @@ export function setAsideMachineDir(machineDir: string, owner: string, now: numbe
   renameSync(machineDir, statSync(aside, { throwIfNoEntry: false }) ? `${aside}.${now}` : aside)
 }
 
-/** The machine folder for a workspace, which from now on owns it. */
-export function claimMachineDir(machineDir: string, workspaceId: string): string {
+/** Whether a workspace still has the machine folder that the registry gave it. A damaged record does not cost it its keys. */
+export function isStillOwner(machineDir: string, workspaceId: string): boolean {
+  const owner = readOwner(machineDir)
+  return owner === workspaceId || owner === UNKNOWN_OWNER
+}
+
+/** The machine folder for a workspace, which from now on owns it. `wasOwner`: the registry gave it this folder before. */
+export function claimMachineDir(machineDir: string, workspaceId: string, wasOwner: boolean): string {
   const owner = readOwner(machineDir)
   if (owner === workspaceId) return machineDir
-  if (owner !== undefined) setAsideMachineDir(machineDir, owner)
+  if (owner !== undefined && !(wasOwner && owner === UNKNOWN_OWNER)) setAsideMachineDir(machineDir, owner)
   mkdirSync(machineDir, { recursive: true, mode: 0o700 })
   writeOwner(machineDir, workspaceId)
   return machineDir

@@ -4,7 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
-import { claimUnplacedMachineDir, readOwner, workspaceMachineDirOf } from '../machine-folder.ts'
+import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry } from '../registry/registry.ts'
 import type { LostFolder, LostReason, PlacedRun, UnplacedRun } from '../run.ts'
 import { isFolder, resolveWorkspace } from './choice.ts'
@@ -64,7 +64,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
 function unplacedMachineDir(userDataDir: string, id: string): string {
   const machineDir = workspaceMachineDirOf(userDataDir, id)
   const owner = readRegistry(userDataDir).workspaces.find((entry) => entry.id === id)?.workspaceId
-  return owner !== undefined && readOwner(machineDir) === owner ? machineDir : claimUnplacedMachineDir(userDataDir, id)
+  return owner !== undefined && isStillOwner(machineDir, owner) ? machineDir : claimUnplacedMachineDir(userDataDir, id)
 }
 
 /** What keeps a folder from being opened as a workspace. An empty one is fine. */

@@ -58,7 +58,8 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
 }
 
 function endLaunch(message: string): never {
-  console.error(message)
+  // Not through the console, which goes to the log too.
+  process.stderr.write(`${message}\n`)
   logger.error(message)
   process.exit(1)
 }

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
 import { readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
@@ -182,6 +183,19 @@ test('a machine folder that another workspace left under the same local id is se
   expect([keyOf(machineDir), keyOf(`${machineDir}.OTHER`)]).toEqual([undefined, 'mine'])
   expect(readOwner(machineDir)).toBe(owner)
   expect(readdirSync(path.dirname(machineDir))).toContain(`${id}.OTHER`)
+})
+
+test('a damaged owner record costs the workspace none of its keys, and is written anew', () => {
+  const { path: folder, machineDir } = openedOnce('mine')
+  const owner = readOwner(machineDir)
+  const damage = () => writeFileSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.owner), '{"work')
+  damage()
+  expect(placed(launch()).workspace.machineDir).toBe(machineDir)
+  expect([keyOf(machineDir), readOwner(machineDir)]).toEqual(['mine', owner])
+  damage()
+  renameSync(folder, `${folder}.away`)
+  expect(launch()).toMatchObject({ kind: 'unplaced', machineDir })
+  expect(keyOf(machineDir)).toBe('mine')
 })
 
 test('fields of the identity that this build does not know survive a change', () => {

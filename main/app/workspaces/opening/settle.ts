@@ -29,6 +29,6 @@ export function settleWorkspace(given: { newId?: () => string; userDataDir: stri
     if (entry && entry.workspaceId !== workspaceId) {
       changeRegistry(userDataDir, (registry) => withEntry(registry, { ...entry, workspaceId }))
     }
-    return claimMachineDir(workspaceMachineDirOf(userDataDir, workspace.id), workspaceId)
+    return claimMachineDir(workspaceMachineDirOf(userDataDir, workspace.id), workspaceId, entry?.workspaceId === workspaceId)
   })
 }

@@ -10,12 +10,14 @@ import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { Submit } from '../../transcript/contexts.ts'
-import { reasonOf } from '../../transcript/sending/send-failure.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { sentWordsAtom } from './boxes.ts'
 
 /** The words stand in the chat's screen for as long, should its first message be slow to show. */
 const ARRIVAL_MS = 30_000
+
+/** The notice of a start that failed, which the next one takes away. */
+const FAILURE = 'start-chat'
 
 /**
  * Starts a chat from what was written for it: the chat is made, the draft claimed for it, and its first message is on its way before the
@@ -32,6 +34,7 @@ export function useStartChat() {
     if (isBusy.current) return
     isBusy.current = true
     setStarting(true)
+    toast.dismiss(FAILURE)
     let release: (() => void) | undefined
     try {
       const sessionId = StoreId.newSessionId()
@@ -65,8 +68,7 @@ export function useStartChat() {
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {
       release?.()
-      const reason = reasonOf(cause)
-      toast.error("Couldn't start the chat", { cause, ...(reason && { description: reason }) })
+      toast.error("Couldn't start the chat", { cause, description: 'Your words are still here.', id: FAILURE })
     } finally {
       isBusy.current = false
       setStarting(false)

@@ -1,6 +1,6 @@
 import { Collapsible as Primitive } from '@base-ui/react/collapsible'
 import { cn } from '../../lib/cn.ts'
-import { drawnAs, withAttributes, type AsChild, type PartProps } from './primitive.tsx'
+import { drawnAs, openness, withAttributes, type AsChild, type PartProps } from './primitive.tsx'
 
 export const Collapsible = (props: PartProps<typeof Primitive.Root>) => <Primitive.Root data-slot="collapsible" {...props} />
 
@@ -11,7 +11,7 @@ export function CollapsibleTrigger({ asChild, children, className, ...props }: P
       data-slot="collapsible-trigger"
       {...props}
       className={cn('cursor-default select-none', className)}
-      render={withAttributes(element, ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' }))}
+      render={withAttributes(element, openness)}
     />
   )
 }

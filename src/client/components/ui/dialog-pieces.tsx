@@ -1,15 +1,14 @@
 // The panel of dialogs and alert dialogs and what stands in it, alike but for their names and how much they dim the window.
 import { Dialog as Primitive } from '@base-ui/react/dialog'
-import type { ComponentProps } from 'react'
+import { useRef, type ComponentProps } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { cn } from '../../lib/cn.ts'
 import { useDialogWindowHold, usePanelListeners } from './dialog-window.tsx'
-import { withAttributes, type PartProps } from './primitive.tsx'
+import { openness, withAttributes, type PartProps } from './primitive.tsx'
 
 const FADES = 'transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
-const openness = ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' })
 
 type ContentProps = PartProps<typeof Primitive.Popup> & {
   /** Lengths such as "32rem". The panel never grows past the window. */
@@ -42,13 +41,15 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   function Content({ className, maxHeight, maxWidth = '26rem', onEscapeKeyDown, onExitComplete, style, ...props }: ContentProps) {
     useDialogWindowHold(onEscapeKeyDown)
     usePanelListeners({ onEscapeKeyDown, onExitComplete })
+    const room = useRef<HTMLDivElement>(null)
     return (
       <Portal>
         <Overlay />
         {/* The window's room in the panel's own pixels, whatever the zoom. */}
-        <Primitive.Viewport className="@container fixed inset-0 z-50 grid place-items-center p-6" style={useAppZoomStyle()}>
+        <Primitive.Viewport className="@container fixed inset-0 z-50 grid place-items-center p-6" ref={room} style={useAppZoomStyle()}>
           <Primitive.Popup
             data-slot={`${slot}-content`}
+            initialFocus={() => longText(room.current) ?? true}
             {...props}
             className={cn(
               'grid max-h-full w-full gap-5 overflow-y-auto overscroll-contain rounded-2xl bg-popover p-6 text-popover-foreground shadow-lg outline-none',
@@ -90,7 +91,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
       data-dialog-body=""
       data-slot={`${slot}-body`}
       {...props}
-      className={cn('-mx-6 -my-1 min-h-0 scroll-fade overflow-y-auto overscroll-contain px-6 py-1', className)}
+      className={cn('-mx-6 -my-1 min-h-0 scroll-fade overflow-y-auto overscroll-contain px-6 py-1 -outline-offset-3', className)}
     />
   )
 
@@ -103,4 +104,11 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   )
 
   return { Portal, Overlay, Content, Header, Title, Description, Body, Footer }
+}
+
+/** The body of a dialog that is there to be read: with the focus in it, the keys scroll it. */
+function longText(room: HTMLElement | null): HTMLElement | undefined {
+  const body = room?.querySelector<HTMLElement>('[data-dialog-body]')
+  const isLong = body && body.scrollHeight > body.clientHeight && !body.querySelector('a, button, input, select, textarea, [tabindex]')
+  return isLong ? body : undefined
 }

@@ -4,20 +4,14 @@ import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { createMenuPieces, finalFocusOf, menuContentClass, menuContentStyle, type OnCloseAutoFocus } from './menu-pieces.tsx'
-import { drawnAs, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
+import { drawnAs, openness, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
 /** A menu that a control opens. */
 export const DropdownMenu = (props: ComponentProps<typeof Menu.Root>) => <Menu.Root {...props} />
 
 export function DropdownMenuTrigger({ asChild, children, ...props }: PartProps<typeof Menu.Trigger> & AsChild) {
   const element = drawnAs(asChild, children).render ?? <button type="button">{children}</button>
-  return (
-    <Menu.Trigger
-      data-slot="dropdown-menu-trigger"
-      {...props}
-      render={withAttributes(element, ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' }))}
-    />
-  )
+  return <Menu.Trigger data-slot="dropdown-menu-trigger" {...props} render={withAttributes(element, openness)} />
 }
 
 export function DropdownMenuContent({

@@ -1,5 +1,5 @@
 import { Popover as Primitive } from '@base-ui/react/popover'
-import { createContext, useContext, useMemo, useState, type ComponentProps, type Ref } from 'react'
+import { createContext, useContext, useId, useMemo, useState, type ComponentProps, type Ref } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
@@ -7,6 +7,7 @@ import {
   AVAILABLE_HEIGHT,
   drawnAs,
   floatingPanel,
+  openness,
   splitPlacement,
   withAttributes,
   type AsChild,
@@ -14,13 +15,15 @@ import {
   type PartProps,
 } from './primitive.tsx'
 
-type Anchor = { element: Element | null; attach: (element: Element | null) => void }
+type Anchor = { element: Element | null; attach: (element: Element | null) => void; triggerId?: string }
 const AnchorContext = createContext<Anchor>({ element: null, attach() {} })
 
+/** Its panel bears the name of the trigger, unless it is given one. */
 export function Popover(props: ComponentProps<typeof Primitive.Root>) {
+  const triggerId = useId()
   const [element, attach] = useState<Element | null>(null)
   return (
-    <AnchorContext value={useMemo(() => ({ element, attach }), [element])}>
+    <AnchorContext value={useMemo(() => ({ element, attach, triggerId }), [element, triggerId])}>
       <Primitive.Root {...props} />
     </AnchorContext>
   )
@@ -31,8 +34,9 @@ export function PopoverTrigger({ asChild, children, ...props }: PartProps<typeof
   return (
     <Primitive.Trigger
       data-slot="popover-trigger"
+      id={useContext(AnchorContext).triggerId}
       {...props}
-      render={withAttributes(element, ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' }))}
+      render={withAttributes(element, openness)}
     />
   )
 }
@@ -46,7 +50,7 @@ export function PopoverAnchor({ asChild, children, ...props }: Omit<ComponentPro
 
 export function PopoverContent({ className, maxHeight, style, ...props }: FloatingProps<typeof Primitive.Popup> & { maxHeight?: string }) {
   const [placement, panel] = splitPlacement(props)
-  const { element } = useContext(AnchorContext)
+  const { element, triggerId } = useContext(AnchorContext)
   const chrome = useChromeCollisionPadding()
   const bound = maxHeight ? `min(${maxHeight}, ${AVAILABLE_HEIGHT})` : AVAILABLE_HEIGHT
   return (
@@ -54,6 +58,7 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
       <Primitive.Positioner anchor={element ?? undefined} className="z-60" collisionPadding={chrome} sideOffset={4} {...placement}>
         <Primitive.Popup
           data-slot="popover-content"
+          aria-labelledby={panel['aria-label'] ? undefined : triggerId}
           {...panel}
           className={floatingPanel('w-72 overflow-hidden rounded-xl p-4 text-sm', className)}
           style={useAppZoomStyle({ ...style, maxHeight: bound })}

@@ -39,6 +39,9 @@ function Drawn({ drawn, ref, ...props }: { drawn: ReactElement; ref?: React.Ref<
   return useRender({ render: drawn, ref, props })
 }
 
+/** Whether what an element opens is open, as its `data-state`. */
+export const openness = ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' })
+
 /** Where something floats, apart from what it is. */
 type Placement = {
   align?: 'start' | 'center' | 'end'

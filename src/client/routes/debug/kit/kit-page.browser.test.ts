@@ -12,6 +12,31 @@ test('every control of the kit has a name for a screen reader', async () => {
   expect(controls.filter((node) => !node.name?.value).map((node) => `${node.role?.value} ${node.backendDOMNodeId}`)).toEqual([])
 })
 
+test('what a control opens bears its name', async () => {
+  const page = await openScene(import.meta.url, 'Light')
+  for (const [control, panel] of [
+    [page.getByRole('button', { name: 'Popover' }), page.getByRole('dialog', { name: 'Popover' })],
+    [page.getByRole('button', { name: 'Chat menu' }), page.getByRole('menu', { name: 'Chat menu' })],
+  ]) {
+    await control.press('Enter')
+    await panel.waitFor()
+    await page.keyboard.press('Escape')
+    await expect.poll(() => panel.count()).toBe(0)
+  }
+})
+
+test('a long dialog is read with the keys', async () => {
+  const page = await openScene(import.meta.url, 'Light')
+  await page.getByRole('button', { name: 'Long dialog' }).press('Enter')
+  const body = page.locator('[data-slot=dialog-body]')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null)).toBe(true)
+  await page.keyboard.press('PageDown')
+  await expect.poll(() => body.evaluate((element) => element.scrollTop)).toBeGreaterThan(100)
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => body.count()).toBe(0)
+})
+
 test('with less motion nothing waits for an animation', async () => {
   const page = await openScene(import.meta.url, 'Light', { reducedMotion: true })
   await page.getByRole('button', { name: 'Worked for 1 minute' }).click()

@@ -20,7 +20,9 @@ export const MARKDOWN_ELEMENTS: Components = {
   details: MarkdownDetails,
   img: (props: With<'img'>) => <MarkdownImage {...attributesOf(props)} />,
   // The box of a task, which is only shown.
-  input: (props: With<'input'>) => <input {...attributesOf(props)} checked={Boolean(props.checked)} readOnly />,
+  input: (props: With<'input'>) => (
+    <input {...attributesOf(props)} aria-label={props.checked ? 'Done' : 'Not done'} checked={Boolean(props.checked)} readOnly />
+  ),
   ol: MarkdownList,
   p: MarkdownParagraph,
   pre: MarkdownPre,

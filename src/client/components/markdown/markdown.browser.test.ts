@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
+import { unnamedControls } from '../../../../tests/browser/unnamed-controls.ts'
 import { SAMPLE_REPLY } from './sample-reply.ts'
 
 const write = (page: Page, text: string, isStreaming: boolean) =>
@@ -111,6 +112,14 @@ test('hostile text runs nothing and requests nothing', async () => {
       .evaluate((prose, selector) => Array.from(prose.querySelectorAll(selector), ({ outerHTML }) => outerHTML), refused),
   ).toEqual([])
   expect(await page.getByText('The end.').isVisible()).toBe(true)
+})
+
+test.each(['Reply', 'MoreOfIt'])('all that can be pressed or looked at in written text has a name: %s', async (scene) => {
+  const page = await openScene(import.meta.url, scene, { expectedErrors: /Failed to load resource/ })
+  if (scene === 'MoreOfIt') await page.waitForSelector('.markdown-diagram[data-drawn] svg')
+  const { count, unnamed } = await unnamedControls(page)
+  expect(count).toBeGreaterThan(10)
+  expect(unnamed).toEqual([])
 })
 
 test('a picture from elsewhere is fetched when the person asks for it', async () => {

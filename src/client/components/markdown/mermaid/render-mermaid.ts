@@ -81,6 +81,8 @@ purify.addHook('uponSanitizeAttribute', (_node, attribute) => {
 })
 purify.addHook('uponSanitizeElement', (node, { tagName }) => {
   if (tagName === 'style' && fetches(node.textContent ?? '')) node.textContent = ''
+  // A diagram's own text may have given it a title.
+  if (node instanceof SVGSVGElement && node.role && !node.hasAttribute('aria-labelledby')) node.setAttribute('aria-label', 'Diagram')
 })
 
 /** Whether styles would load something. A backslash can hide a name from us, not from the browser. */

@@ -1,15 +1,12 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
-
-const CONTROLS = /^(button|checkbox|combobox|link|menuitem|progressbar|radio|radiogroup|searchbox|switch|tab|textbox)$/
+import { unnamedControls } from '../../../../../tests/browser/unnamed-controls.ts'
 
 test('every control of the kit has a name for a screen reader', async () => {
   const page = await openScene(import.meta.url, 'Light')
-  const session = await page.context().newCDPSession(page)
-  const { nodes } = await session.send('Accessibility.getFullAXTree')
-  const controls = nodes.filter((node) => !node.ignored && CONTROLS.test(String(node.role?.value)))
-  expect(controls.length).toBeGreaterThan(60)
-  expect(controls.filter((node) => !node.name?.value).map((node) => `${node.role?.value} ${node.backendDOMNodeId}`)).toEqual([])
+  const { count, unnamed } = await unnamedControls(page)
+  expect(count).toBeGreaterThan(60)
+  expect(unnamed).toEqual([])
 })
 
 test('what a control opens bears its name', async () => {

@@ -1,6 +1,7 @@
 import { link } from '@tesselwick/desktop/page/live-link.ts'
 import { createRoot, type Root } from 'react-dom/client'
 import { provideAppFilesBase } from '../shared/app-files.ts'
+import { currentOs } from '../shared/os-conventions.ts'
 import { toast, provideToastServices } from './components/ui/toast/index.ts'
 import { AppWindow } from './components/window/app-window.tsx'
 import { App } from './components/window/router-window.tsx'
@@ -18,6 +19,7 @@ declare global {
 export function start(): void {
   const element = document.getElementById('root')
   if (!element) return
+  document.documentElement.dataset.os = currentOs()
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
   provideToastServices({ logger, recordWindowAction })

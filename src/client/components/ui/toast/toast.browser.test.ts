@@ -53,6 +53,24 @@ test('one toast follows a piece of work through failure and another try to its e
   expect(await page.title()).toBe('Scene done')
 })
 
+test('toasts stand above a reply box that they would cover, and go up as it grows; beside it they stay in the corner', async () => {
+  const page = await openScene(import.meta.url, 'OverChat', { size: { width: 900, height: 700 } })
+  await page.evaluate(() => {
+    toast.error('Couldn’t send your message', { description: 'It’s back in the reply box.' })
+    toast('Archived')
+  })
+  const gap = async () => {
+    const box = await page.locator('[data-slot=composer]').boundingBox()
+    const lowest = await page.locator('[data-sonner-toast]', { hasText: 'Archived' }).boundingBox()
+    return box!.y - (lowest!.y + lowest!.height)
+  }
+  await expect.poll(gap).toBe(8)
+  await page.evaluate(() => (window as unknown as { setLines(lines: number): void }).setLines(6))
+  await expect.poll(gap).toBe(8)
+  await page.addStyleTag({ content: '[data-composer-column] { margin-left: 400px }' })
+  await expect.poll(gap).toBeLessThan(-100)
+})
+
 test('pressing a toast’s button closes it without dismissing it; the keyboard reaches it by F8', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const show = () =>

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { provideToastServices, toast, Toaster } from './index.ts'
 
 const shown: string[] = []
@@ -9,6 +10,21 @@ provideToastServices({
   isDeveloperMode: () => isDeveloperMode,
 })
 Object.assign(window, { toast, shown, logged, setDeveloperMode: (isOn: boolean) => (isDeveloperMode = isOn) })
+
+/** A chat in a narrow window: its reply box stands where toasts would. */
+export function OverChat() {
+  const [lines, setLines] = useState(1)
+  Object.assign(window, { setLines })
+  return (
+    <main className="flex h-screen flex-col">
+      <div className="grow" />
+      <div className="px-6 pb-4" data-composer-column>
+        <div className="rounded-2xl border border-input bg-card" data-slot="composer" style={{ height: 60 + lines * 24 }} />
+      </div>
+      <Toaster />
+    </main>
+  )
+}
 
 export const Toasts = () => (
   <main>

@@ -21,7 +21,10 @@ export function KitPage({ startZoom = 1, themes = ['light', 'dark'] }: { startZo
     <LucideProvider {...ICON_CONTEXT_VALUE}>
       <TooltipProvider>
         <AppZoomContext value={zoom}>
-          <main className="h-screen overflow-auto" style={{ zoom, width: `calc(100vw / ${zoom})`, height: `calc(100vh / ${zoom})` }}>
+          <main
+            className="relative h-screen overflow-auto"
+            style={{ zoom, width: `calc(100vw / ${zoom})`, height: `calc(100vh / ${zoom})` }}
+          >
             <nav className="flex h-10 items-center gap-2 bg-shell px-9">
               <h1 className="mr-auto font-semibold">The kit</h1>
               <ButtonGroup aria-label="Zoom">

@@ -1,5 +1,5 @@
-import { readFileSync, writeFileSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, writeFile } from 'node:fs/promises'
+import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -22,21 +22,36 @@ async function homeWith(files: Record<string, string>) {
   return home
 }
 
-test('a browser that hangs as it starts ends with the app, and a file of the person’s own has it spare the graphics card', async () => {
-  const browser = 'hanging-browser'
-  const home = await homeWith({
-    [browser]: '#!/bin/bash\nsleep 300',
-    'data/launch-overrides.json': '{"disable-hardware-acceleration":true}',
-  })
-  await chmod(path.join(home, browser), 0o755)
-  const app = await startApp({ home, environment: { TESSELWICK_BROWSER: path.join(home, browser) } })
-  const running = () => childrenOf(app.pid).find((pid) => argumentsOf(pid).includes(path.join(home, browser)))
+/** Takes its profile as a browser does, and then hangs. */
+const HANGING = `#!/bin/bash
+for one; do [[ "$one" == --user-data-dir=* ]] && ln -sfn "$(hostname)-$$" "\${one#*=}/SingletonLock"; done
+sleep 300`
+
+async function startHanging(home: string) {
+  const browser = path.join(home, 'hanging-browser')
+  await writeFile(browser, HANGING, { mode: 0o755 })
+  const app = await startApp({ home, environment: { TESSELWICK_BROWSER: browser } })
+  const running = () => childrenOf(app.pid).find((pid) => argumentsOf(pid).includes(browser))
   await expect.poll(running).toBeDefined()
-  const pid = running()!
+  return { app, pid: running()! }
+}
+
+test('a browser that hangs as it starts ends with the app, and a file of the person’s own has it spare the graphics card', async () => {
+  const home = await homeWith({ 'data/launch-overrides.json': '{"disable-hardware-acceleration":true}' })
+  const { app, pid } = await startHanging(home)
   expect(argumentsOf(pid)).toContain('--disable-gpu')
-  // The app hears the end of a login once it has loaded.
-  await expect.poll(() => read(path.join(home, 'data/logs/main.log'))).toContain('startRun took')
   await app.stop()
+  await expect.poll(() => argumentsOf(pid)).toEqual([''])
+})
+
+test('a browser that hangs after its app was killed holds up no later start', async () => {
+  const home = await homeWith({})
+  const { app, pid } = await startHanging(home)
+  await expect.poll(() => globSync(path.join(home, 'data/browser/*/profile/SingletonLock'))).toHaveLength(1)
+  process.kill(app.pid, 'SIGKILL')
+  await app.ended
+  expect(argumentsOf(pid)).not.toEqual([''])
+  await startHanging(home)
   await expect.poll(() => argumentsOf(pid)).toEqual([''])
 })
 

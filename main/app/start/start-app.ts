@@ -54,6 +54,9 @@ export async function startApp(given: string[]): Promise<void> {
     onBrowserStarted: browserStarted.resolve,
     modules: { system: createSystem, launches },
   }
+  // The end of a login: nobody is there to be asked, and the system waits only a moment. What has begun ends with the process.
+  let leave: () => void = () => process.exit(0)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => leave())
   // The browser starts while the rest of the app loads, which blocks this process: its program has to run before.
   let first: Promise<Desktop> | undefined = startDesktop(options)
   first.catch(browserStarted.resolve) // Told to whoever takes it.
@@ -69,8 +72,7 @@ export async function startApp(given: string[]): Promise<void> {
     exit: (code) => process.exit(code),
     say,
   })
-  // The end of a login: nobody is there to be asked, and the system waits only a moment.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quitting.leave(0))
+  leave = () => void quitting.leave(0)
   await opened
   // A run beside the person's own app, such as an agent's, leaves links to that one.
   if (!process.env.USER_DATA_DIR && !process.env.TESSELWICK_WORKSPACE) launches.registerLinkScheme().catch(captureFor('links'))

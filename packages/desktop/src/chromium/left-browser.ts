@@ -1,0 +1,61 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import path from 'node:path'
+
+/**
+ * Ends a browser that an app left behind, and notes that this process starts the next one. An app that is killed while its
+ * browser starts cannot end it, and the browser does not always notice: it would hold the profile against every later start.
+ */
+export function endLeftBrowser(profile: string): void {
+  const file = path.join(path.dirname(profile), 'started-by')
+  const starter = Number(textOf(file))
+  if (starter === process.pid) return
+  if (starter) {
+    if (isAlive(starter)) return
+    const holder = holderOf(profile)
+    if (holder !== undefined && commandOf(holder).includes(`--user-data-dir=${profile}`)) process.kill(holder, 'SIGKILL')
+  }
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, String(process.pid))
+}
+
+/** The browser's own lock is a link that names its computer and process. Windows has none, and ends such a browser's hold itself. */
+function holderOf(profile: string): number | undefined {
+  try {
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock'))) ?? []
+    return host === hostname() ? Number(pid) : undefined
+  } catch {
+    return undefined // Nobody has the profile.
+  }
+}
+
+/** Process ids are used again: what runs under this one now may be anything. */
+function commandOf(pid: number): string {
+  if (process.platform === 'linux') return textOf(`/proc/${pid}/cmdline`)
+  try {
+    return execFileSync('ps', ['-ww', '-p', String(pid), '-o', 'args='], {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+      timeout: 2000,
+    })
+  } catch {
+    return '' // It has ended.
+  }
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return '' // There is none.
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}

@@ -14,7 +14,7 @@ export function ZoomRoot({ children }: { children?: ReactNode }) {
   } as CSSProperties
   return (
     <AppZoomContext value={zoom}>
-      <div className="overflow-hidden" style={style}>
+      <div className="relative overflow-clip" style={style}>
         {children}
       </div>
     </AppZoomContext>

@@ -13,7 +13,7 @@ export function Command({ className, ...props }: ComponentProps<typeof Primitive
       <Primitive
         data-slot="command"
         {...props}
-        className={cn('flex size-full flex-col overflow-hidden rounded-lg bg-popover text-sm text-popover-foreground', className)}
+        className={cn('relative flex size-full flex-col overflow-hidden rounded-lg bg-popover text-sm text-popover-foreground', className)}
       />
     </ListContext>
   )

@@ -67,3 +67,8 @@ test('single-key shortcuts leave alone what accepts typed text', async () => {
     plain: 'false',
   })
 })
+
+test('what scrolls inside a window never moves the window itself', async () => {
+  const page = await openScene(import.meta.url, 'LongPage')
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
+})

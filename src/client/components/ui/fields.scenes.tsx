@@ -1,3 +1,4 @@
+import { ZoomRoot } from '../zoom-root.tsx'
 import { useState } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
@@ -73,4 +74,17 @@ export const Targets = () => (
     </svg>
     <p data-testid="plain">Words</p>
   </div>
+)
+
+/** A window with more than fits, and words for screen readers all the way down. */
+export const LongPage = () => (
+  <ZoomRoot>
+    <div className="h-full overflow-auto">
+      {Array.from({ length: 80 }, (_, index) => (
+        <p key={index}>
+          {index} <span className="sr-only">o’clock</span>
+        </p>
+      ))}
+    </div>
+  </ZoomRoot>
 )

@@ -1,6 +1,7 @@
 import { AppWindow, Brain, Folder, Keyboard, MessageCircle, Settings, Sparkles } from 'lucide-react'
 import { useContext } from 'react'
 import type { AppLink } from '@tesselwick/shared/app-links.ts'
+import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { INLINE_CHIP_ICON_CLASS_NAME } from './chip.tsx'
 import { LinkServicesContext } from './link-services.ts'
 
@@ -10,7 +11,7 @@ const glyph = { absoluteStrokeWidth: true, className: INLINE_CHIP_ICON_CLASS_NAM
 /** The mark of what a link inside the app names. */
 export function AppLinkIcon({ link }: { link: Pick<AppLink, 'kind' | 'name'> }) {
   if (link.kind === 'app') return <AppChipIcon slug={link.name} />
-  if (link.kind === 'task') return <TesselwickMark />
+  if (link.kind === 'task') return <TesselwickGlyph className="text-brand-ink" size={12} />
   const Mark = link.kind === 'screen' && link.name === 'shortcuts' ? Keyboard : MARKS[link.kind]
   return <Mark {...glyph} />
 }
@@ -19,5 +20,3 @@ export function AppLinkIcon({ link }: { link: Pick<AppLink, 'kind' | 'name'> }) 
 export function AppChipIcon({ slug }: { slug: string }) {
   return useContext(LinkServicesContext).appIcon?.(slug) ?? <AppWindow {...glyph} />
 }
-
-const TesselwickMark = () => <span aria-hidden className="size-3 rounded-[3px] bg-brand-ink" />

@@ -2,9 +2,12 @@ import { Children, isValidElement, type ComponentProps, type KeyboardEvent, type
 import { cn } from '../../lib/cn.ts'
 import type { OpenEvent } from './open-gestures.ts'
 
-/** A thing named within text. Its size is the text's own. */
+/**
+ * A thing named within text. Its size is the text's own. A shadow makes it higher than its words: padding of half a pixel would
+ * set the first word off from the rest.
+ */
 export const INLINE_CHIP_CLASS_NAME =
-  'inline-chip inline rounded-xs bg-accent box-decoration-clone px-[0.3em] py-[0.1em] text-foreground no-underline transition-colors hover:bg-secondary'
+  'inline-chip inline rounded-xs bg-accent box-decoration-clone px-[0.3em] text-foreground no-underline shadow-[0_0_0_0.08em_var(--accent)] transition-[background-color,box-shadow] hover:bg-secondary hover:shadow-[0_0_0_0.08em_var(--secondary)]'
 export const INLINE_CHIP_ICON_CLASS_NAME = 'size-[0.9em]'
 export const INLINE_CHIP_ICON_SLOT_CLASS_NAME =
   'mr-[0.3em] inline-flex empty:hidden translate-y-[0.08em] align-baseline text-muted-foreground'

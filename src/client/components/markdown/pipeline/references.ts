@@ -33,7 +33,7 @@ export type Part = {
 }
 type Reading = { known: string; calls: string[]; notes: FootnoteDefinition[] }
 
-const MAY_DEFINE = /^[\s>*+\-\d.)]*\[[^\]\n]+\]:/m
+const MAY_DEFINE = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m
 const NAMED = /\[((?:\\.|[^\\[\]])+)\]/g
 
 export function partOf(source: string): Part {

@@ -117,7 +117,7 @@ function openedBy(html: string): string[] {
 }
 
 function countTags(source: string, tag: string, kind: 'opening' | 'closing'): number {
-  const pattern = kind === 'closing' ? `</${tag}\\s*>` : `<${tag}(?=[\\s>])(?:"[^"]*"|'[^']*'|[^"'>])*?(?<!/)>`
+  const pattern = kind === 'closing' ? `</${tag}\\s*>` : `<${tag}(?=[\\s>])(?:"[^"]*"|'[^']*'|[^"'<>])*?(?<!/)>`
   return source.replace(COMMENT, '').match(new RegExp(pattern, 'gi'))?.length ?? 0
 }
 

@@ -109,6 +109,13 @@ describe('a text that arrives in pieces', () => {
   })
 })
 
+test.each(['12 34 56\n', '\n', '<p "', '[1]\n'])('a long text of nothing but %j does not hold up the window', (piece) => {
+  const text = piece.repeat(200_000 / piece.length)
+  const began = performance.now()
+  readMarkdown(`${text} b`, true, readMarkdown(text, true))
+  expect(performance.now() - began).toBeLessThan(2000)
+})
+
 test.each([
   ['', []],
   ['a\n\n\nb', ['a\n\n\n', 'b']],

@@ -83,10 +83,11 @@ async function sendRange(answer: RangedAnswer, wanted: string | undefined, isHea
 async function* exactly(length: number, body: AsyncIterable<Uint8Array>) {
   let left = length
   for await (const part of body) {
-    yield part.length > left ? part.subarray(0, left) : part
+    if (part.length > left) return yield part.subarray(0, left)
     left -= part.length
-    if (left <= 0) return
+    yield part
   }
+  if (!left) return
   throw new Error(`The content ended ${left} bytes early`)
 }
 

@@ -14,13 +14,9 @@ type CopyButtonProps = Omit<ComponentProps<typeof Button>, 'onCopy' | 'onClick' 
 /** Says that it copied only once the copying has succeeded. */
 export function CopyButton({ iconSize = 16, label = 'Copy', onCopy, tooltip, ...props }: CopyButtonProps) {
   const { active, trigger } = useTimedFlag()
+  // A failure is left to the window, which captures and logs it.
   const copy = async () => {
-    try {
-      await onCopy()
-    } catch {
-      // Whoever copies tells what went wrong. Here it only means that nothing is confirmed.
-      return
-    }
+    await onCopy()
     trigger()
   }
   const Glyph = active ? Check : Copy

@@ -28,7 +28,7 @@ test.each([
 })
 
 test('a region shows its own controls alone, and says "Copied" only of what was copied', async () => {
-  const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors: new RegExp(`${expectedErrors.source}|refused`) })
   const regions = page.locator('[data-slot=tool-card]').first().locator('.group\\/section')
   const opacities = () => regions.evaluateAll((all) => all.map((region) => getComputedStyle(region.lastElementChild!).opacity))
   await regions.nth(1).hover()

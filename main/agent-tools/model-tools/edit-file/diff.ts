@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { structuredPatch, type StructuredPatchHunk } from 'diff'
 import type { Found } from './replace.ts'
 
@@ -6,6 +7,8 @@ const CONTEXT_LINES = 3
 const COMPARE_MS = 100
 /** The rest of a change all over a file adds nothing to what a person can read. */
 const MAX_DIFF_LENGTH = 200_000
+/** Lines as long as these are no person's writing. */
+const MAX_DIFF_LINE = 5000
 
 /**
  * An edit as a unified diff. Only the lines around the places that changed are compared, so that it costs the
@@ -22,18 +25,33 @@ export function editDiff(filePath: string, content: string, { places, search }: 
     counted = region.start
     const before = content.slice(region.start, region.end)
     const after = replacedIn(content, region, search.length, newString)
-    for (const hunk of hunksOf(before, after)) {
+    for (const hunk of hunksOf(before, after).map(shortened)) {
       const lines = [
         `@@ -${startOf(hunk.oldStart, hunk.oldLines) + linesBefore},${hunk.oldLines} +${startOf(hunk.newStart, hunk.newLines) + linesBefore + shift},${hunk.newLines} @@`,
         ...hunk.lines,
       ]
       length += lines.reduce((sum, line) => sum + line.length + 1, 0)
       if (length > MAX_DIFF_LENGTH && parts.length > 4) return `${parts.join('\n')}\n`
-      parts.push(...lines)
+      for (const line of lines) parts.push(line)
     }
     shift += newlinesIn(after) - newlinesIn(before)
   }
   return `${parts.join('\n')}\n`
+}
+
+/** A hunk with as many of its lines as can be told. */
+function shortened(hunk: StructuredPatchHunk): StructuredPatchHunk {
+  const lines: string[] = []
+  let room = MAX_DIFF_LENGTH
+  for (const line of hunk.lines) {
+    if (room <= 0) break
+    const shown = line.length > MAX_DIFF_LINE ? `${startOfText(line, MAX_DIFF_LINE)}…` : line
+    lines.push(shown)
+    room -= shown.length + 1
+  }
+  if (lines.length === hunk.lines.length) return { ...hunk, lines }
+  const without = (sign: string) => lines.filter((line) => !line.startsWith(sign) && !line.startsWith('\\')).length
+  return { ...hunk, lines, oldLines: without('+'), newLines: without('-') }
 }
 
 /** Where a side has no lines, its place is told by the line before. */
@@ -48,6 +66,12 @@ function* regionsOf(content: string, places: readonly number[], length: number):
     const start = linesBack(content, at)
     const end = linesOn(content, at + length)
     if (region && start <= region.end) {
+      const lineEnd = region.end - region.start > MAX_DIFF_LENGTH ? content.indexOf('\n', (region.places.at(-1) ?? 0) + length) + 1 : 0
+      if (lineEnd > 0 && at >= lineEnd) {
+        // Nobody is shown more than this of it.
+        yield { ...region, end: lineEnd }
+        return
+      }
       region.end = end
       region.places.push(at)
       continue

@@ -88,6 +88,22 @@ test('the diff of an edit anywhere in a file leads from the old text to the new 
   }
 })
 
+test('the diff of a change all over a large file is short, and costs no time', () => {
+  const began = process.threadCpuUsage()
+  for (const [content, search] of [
+    ['some text\n'.repeat(1_500_000), 'some'],
+    ['some text;'.repeat(500_000), 'text'],
+    ['some text\n'.repeat(500_000), 'some text\n'.repeat(500_000)],
+  ] as const) {
+    const found = findReplaced(content, search, 'x', true)
+    if (!found.ok) throw found.error
+    const diff = editDiff('./a.txt', content, found.value, 'x')
+    expect(diff.length).toBeLessThan(500_000)
+    expect(diff).toMatch(/^[^@]*@@ -1,\d+ \+1,\d+ @@\n-some text/)
+  }
+  expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(3000)
+})
+
 test('a diff loses the indentation that all its lines share', () => {
   const header = ['--- a', '+++ a', '@@ -1,3 +1,3 @@']
   expect(trimDiff(lines(...header, '     a', '-    b', '+      c', ' '))).toBe(lines(...header, ' a', '-b', '+  c', ' '))

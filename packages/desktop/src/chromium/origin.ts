@@ -80,10 +80,13 @@ async function sendRange(answer: RangedAnswer, wanted: string | undefined, isHea
 }
 
 /** As much as was promised, or an error: a file that shrank or grew meanwhile would spoil what follows on the same connection. */
-async function* exactly(length: number, body: AsyncIterable<Uint8Array>) {
+async function* exactly(length: number, body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array, void> {
   let left = length
   for await (const part of body) {
-    if (part.length > left) return yield part.subarray(0, left)
+    if (part.length > left) {
+      yield part.subarray(0, left)
+      return
+    }
     left -= part.length
     yield part
   }

@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startProvider, type ProviderRequest } from './provider/start-provider.ts'
 import { openChats } from './windows/open-chats.ts'
 
@@ -48,6 +49,39 @@ test('a turn works with real commands, stands the same after a restart, and each
     expect(tools).toEqual(requests[0].tools)
   }
   await second.quit()
+  await provider.stop()
+})
+
+test('finished work gets its one line, messages name their computer, and a chat stays on the model it was written to', async () => {
+  const provider = await startProvider()
+  const app = await openChats(provider, { summary: 'Counted the notes' })
+  const chat = await app.newChat('Count my notes')
+  const modelOf = async () => {
+    for await (const model of await app.client.workspace.chats.live.model({ id: chat.id })) return model
+  }
+  expect(await modelOf()).toBeNull()
+  provider.answer({ parts: [bash('echo 3')] }, 'Three.')
+  await chat.say('Count my notes')
+  await chat.rest()
+  expect(await modelOf()).toBe(app.modelURI)
+  const small = AIGatewayModelURI.Schema.parse(app.modelURI.replace('large', 'small'))
+  await app.client.workspace.chats.setModel({ id: chat.id, modelURI: small })
+  expect(await modelOf()).toBe(small)
+
+  // As on a computer whose own file has not arrived.
+  for (const file of globSync(path.join(app.workspace, '**/device.json'))) rmSync(file)
+  const page = async () => {
+    for await (const event of await app.client.workspace.message.live.feed({ id: chat.id, sessionId: chat.sessionId }))
+      if (event.kind === 'reset') return event.messages
+    return []
+  }
+  await vi.waitFor(async () => expect(JSON.stringify(await page())).toContain('Counted the notes'))
+  expect((await page()).map(({ writtenOn }) => writtenOn)).toEqual([
+    expect.objectContaining({ here: true, name: 'this computer' }),
+    undefined,
+    undefined,
+  ])
+  await app.quit()
   await provider.stop()
 })
 

@@ -13,11 +13,17 @@ const isRunning = (pid: number) => {
   }
 }
 
-test('the window draws the places and goes to the one that is clicked', async () => {
+test('the window offers the places that lead somewhere, and goes to the one that is clicked', async () => {
   const app = await startApp()
   const window = await app.window()
-  await window.getByRole('button', { name: 'Files' }).click()
-  expect(await window.getByRole('main').textContent()).toBe('Your files will be here.')
+  const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
+  await places.first().waitFor()
+  expect(await places.allTextContents()).toEqual(['Chat'])
+  await window.keyboard.press('Control+t')
+  const up = () => window.getByRole('tab', { selected: true }).getAttribute('aria-label')
+  await expect.poll(up).toBe('New tab')
+  await places.first().click()
+  await expect.poll(up).toBe('Chats')
 })
 
 test('a window on an X display draws its outline while it is not maximised', async () => {

@@ -26,14 +26,26 @@ async function placeWindow(page: Page, left: number) {
   await expect.poll(() => page.evaluate(() => outerWidth)).toBe(780)
 }
 
+/** With a new tab in place of the chats that the window begins with. */
+async function startOnNewTab(window: Page) {
+  await expect.poll(() => names(window)).toEqual(['Chats'])
+  await window.keyboard.press('Control+t')
+  await expect.poll(() => names(window)).toEqual(['Chats', 'New tab'])
+  await window.keyboard.press('Control+1')
+  await window.getByRole('tab', { name: 'Chats', selected: true }).waitFor()
+  await window.keyboard.press('Control+w')
+  await expect.poll(() => names(window)).toEqual(['New tab'])
+}
+
 async function appWithTabs() {
   const app = await startApp({ display: await startDisplay() })
   const window = await app.window()
   await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  await startOnNewTab(window)
   await window.keyboard.press('Control+t')
-  await window.getByRole('button', { name: 'Files' }).click()
-  await window.getByRole('button', { name: 'Apps' }).click()
-  await expect.poll(() => names(window)).toEqual(['Chats', 'Apps'])
+  await expect.poll(() => names(window)).toEqual(['New tab', 'New tab'])
+  await window.getByRole('button', { name: 'Chat', exact: true }).click()
+  await expect.poll(() => names(window)).toEqual(['New tab', 'Chats'])
   return { app, window }
 }
 
@@ -42,28 +54,28 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
   await hold(window, 1, [300, 80], [500, 300])
   await window.mouse.up()
   const other = await app.window(1)
-  await expect.poll(() => names(other)).toEqual(['Apps'])
-  await expect.poll(() => names(window)).toEqual(['Chats'])
+  await expect.poll(() => names(other)).toEqual(['Chats'])
+  await expect.poll(() => names(window)).toEqual(['New tab'])
   await other.keyboard.press('Alt+ArrowLeft')
-  await expect.poll(() => names(other)).toEqual([expect.stringMatching(/home/i)])
+  await expect.poll(() => names(other)).toEqual(['New tab'])
   await other.keyboard.press('Alt+ArrowRight')
 
   // Into the strip of the first window, between its tabs.
   await other.keyboard.press('Control+t')
-  await expect.poll(() => names(other)).toEqual(['Apps', 'New tab'])
+  await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
   await window.keyboard.press('Control+t')
   await placeWindow(window, 0)
   await placeWindow(other, 800)
   await hold(other, 0, [200, 120], [215 - 800, 20])
-  await expect.poll(() => names(window)).toEqual(['Chats', 'Apps', 'New tab'])
+  await expect.poll(() => names(window)).toEqual(['New tab', 'Chats', 'New tab'])
   await other.mouse.up()
   await expect.poll(() => names(other)).toEqual(['New tab'])
-  expect(await names(window)).toEqual(['Chats', 'Apps', 'New tab'])
+  expect(await names(window)).toEqual(['New tab', 'Chats', 'New tab'])
 }, 60_000)
 
 test('letting a tab go over its own row changes nothing on disk', async () => {
   const { app, window } = await appWithTabs()
-  await expect.poll(() => keptStrips(app).join()).toContain('/apps')
+  await expect.poll(() => keptStrips(app).join()).toMatch(/new-tab.*new-tab.*chats/)
   const before = keptStrips(app)
   await hold(window, 1, [300, 80], [500, 300], [220, 20])
   await window.mouse.up()
@@ -75,10 +87,10 @@ test('a right click beside the tabs gathers the tabs of all windows', async () =
   const display = await startDisplay()
   const app = await startApp({ display })
   const window = await app.window()
-  await window.getByRole('button', { name: 'Apps' }).click()
+  await startOnNewTab(window)
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
-  await other.getByRole('button', { name: 'Files' }).click()
+  await expect.poll(() => names(other)).toEqual(['Chats'])
   const plus = (await other.getByRole('button', { name: 'New tab' }).boundingBox())!
   const [x, y] = await other.evaluate(() => [screenX, screenY])
   // A real pointer: what moves a window never tells its page of a press.
@@ -87,7 +99,7 @@ test('a right click beside the tabs gathers the tabs of all windows', async () =
   })
   await other.getByRole('menuitem', { name: 'Bring all tabs to this window' }).click()
   await expect.poll(() => window.isClosed()).toBe(true)
-  await expect.poll(() => names(other)).toEqual([expect.stringMatching(/home/), 'Apps'])
+  await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
 }, 60_000)
 
 test('a window’s only tab is carried by its window, and closes it over another strip', async () => {
@@ -95,7 +107,7 @@ test('a window’s only tab is carried by its window, and closes it over another
   const app = await startApp({ display })
   const window = await app.window()
   await window.getByRole('navigation', { name: 'Places' }).waitFor()
-  await window.getByRole('button', { name: 'Apps' }).click()
+  await startOnNewTab(window)
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
   await other.getByRole('navigation', { name: 'Places' }).waitFor()
@@ -111,8 +123,8 @@ test('a window’s only tab is carried by its window, and closes it over another
   const target = await placeOf(window)
   await pointer('mousemove', target[0] + 400, target[1] + 18)
   await pointer('mousemove', target[0] + 401, target[1] + 18)
-  await expect.poll(() => names(window)).toEqual(['Apps', 'Chats'])
+  await expect.poll(() => names(window)).toEqual(['New tab', 'Chats'])
   await pointer('mouseup', 1)
   await expect.poll(() => other.isClosed()).toBe(true)
-  expect(await names(window)).toEqual(['Apps', 'Chats'])
+  expect(await names(window)).toEqual(['New tab', 'Chats'])
 }, 60_000)

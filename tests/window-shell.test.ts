@@ -15,7 +15,9 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
   await writeFile(path.join(home, 'data/machine-preferences.json'), '{"theme":"dark"}')
   const app = await startApp({ home })
   const window = await app.window()
-  await window.getByRole('button', { name: 'Files' }).click()
+  await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  await window.keyboard.press('Control+t')
+  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
   await window.keyboard.press('Control+=')
   await expect.poll(() => zoomOf(window)).toBe(1.1)
 
@@ -31,16 +33,9 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
     }),
   )
   await window.reload()
-  await window.getByText('Your files will be here.').waitFor()
-  expect(await window.evaluate(() => (globalThis as unknown as { first: unknown }).first)).toEqual([
-    true,
-    '1.1',
-    true,
-    'ChatFilesBrowserApps',
-  ])
+  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+  expect(await window.evaluate(() => (globalThis as unknown as { first: unknown }).first)).toEqual([true, '1.1', true, 'Chat'])
   expect([await zoomOf(window), await window.locator('#first-frame').isVisible()]).toEqual([1.1, false])
-  await window.keyboard.press('Alt+ArrowLeft')
-  await window.getByRole('complementary', { name: 'Inbox' }).waitFor()
 })
 
 test('zoom steps along the ladder in every window, and each press and menu row counts once', async () => {

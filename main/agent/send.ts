@@ -4,6 +4,7 @@ import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ensureChatSession } from '@tesselwick/workspace/lib/chats/making.ts'
+import { setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -53,6 +54,8 @@ export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): 
     const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
     const sessionId = input.sessionId ?? own.id
     if (!input.sessionId && project !== undefined) await setChatProject(chatId, project)
+    // What the app does later by itself, such as going on after a task, asks the model that the person writes to.
+    if (sessionId === own.id) await unheard(() => setChatModel(chatId, modelURI))
     const isFirst = unwrap(await ChatReads.messageIds({ chatId, sessionId })).length === 0
     const { rootDir, lookUpSentLinkTitles } = getWorkspaceConfig()
     const { files, folders, sent } = await withDraftFolder({ ...input, rootDir })

@@ -1,3 +1,5 @@
+import { SHOWN_PARTS, type ShownPart, type ShownParts } from './shown-parts.ts'
+
 /**
  * The one table of what the app answers to. Menus, tooltips, the shortcut guide and the window's raw
  * key events all read it, so that what is written is what works.
@@ -13,6 +15,8 @@ export type Shortcut = {
   also?: Accelerator[]
   /** Windows closes apps by Alt+F4: the menu row stands there without a chord. */
   noChordOnWindows?: boolean
+  /** It means nothing in a window that does not show this. */
+  part?: ShownPart
 }
 
 const tabShortcut = (number: number): Shortcut => ({ label: `Tab ${number}`, group: 'Tabs', accelerator: `CmdOrCtrl+${number}` })
@@ -41,23 +45,23 @@ export const WINDOW_SHORTCUTS = {
   back: { label: 'Back', group: 'View', accelerator: { mac: 'CmdOrCtrl+[', other: 'Alt+Left' } },
   forward: { label: 'Forward', group: 'View', accelerator: { mac: 'CmdOrCtrl+]', other: 'Alt+Right' } },
   toggleInbox: { label: 'Show or Hide the Inbox', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
-  search: { label: 'Go to Address', group: 'View', accelerator: 'CmdOrCtrl+L' },
-  reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R' },
-  printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P' },
-  editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E' },
+  search: { label: 'Go to Address', group: 'View', accelerator: 'CmdOrCtrl+L', part: 'browser' },
+  reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R', part: 'browser' },
+  printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P', part: 'browser' },
+  editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E', part: 'browser' },
 
   find: { label: 'Find', group: 'Find', accelerator: 'CmdOrCtrl+F' },
   findNext: { label: 'Find Next', group: 'Find', accelerator: 'CmdOrCtrl+G' },
   findPrevious: { label: 'Find Previous', group: 'Find', accelerator: 'CmdOrCtrl+Shift+G' },
 
-  fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' } },
+  fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' }, part: 'files' },
 
-  settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,' },
+  settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,', part: 'settings' },
   // Ctrl+Y is "redo" off macOS, and Ctrl+H shows hidden files on Linux.
-  showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' } },
+  showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' }, part: 'activity' },
 
   reloadApp: { label: 'Reload App', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+R' },
-  captureWindow: { label: 'Capture Window', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+S' },
+  captureWindow: { label: 'Capture Window', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+S', part: 'debugPages' },
   themeLight: { label: 'Light Theme', group: 'Developer', accelerator: 'CmdOrCtrl+Alt+Shift+1' },
   themeDark: { label: 'Dark Theme', group: 'Developer', accelerator: 'CmdOrCtrl+Alt+Shift+2' },
   themeSystem: { label: 'System Theme', group: 'Developer', accelerator: 'CmdOrCtrl+Alt+Shift+3' },
@@ -83,6 +87,14 @@ export const SHORTCUT_GUIDE = { label: 'Keyboard Shortcuts', accelerator: '?' } 
 
 /** Chords that a code editor with the keyboard takes for itself first. */
 export const CODE_EDITOR_SHORTCUTS: ReadonlySet<string> = new Set<WindowShortcutId>(['back', 'forward', 'find', 'findNext', 'findPrevious'])
+
+const ALL: Readonly<Record<string, Shortcut | undefined>> = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }
+
+/** Whether a chord leads anywhere in the windows of this build. */
+export function isOffered(chord: string, shown: ShownParts = SHOWN_PARTS): boolean {
+  const part = ALL[chord]?.part
+  return !part || shown[part]
+}
 
 /** An accelerator as one system writes it. */
 export function resolveAccelerator(accelerator: Accelerator, isMac: boolean): string {

@@ -12,10 +12,13 @@ export const SIZE = { width: 1280, height: 800 }
 const isForTitle = ({ body, method }: { body: Record<string, unknown>; method: string }) => method === 'POST' && !body.tools
 const isForSuggestions = ({ text }: { text: string }) => text.includes('Suggest what the person might send next')
 
+const isForSummary = ({ text }: { text: string }) => text.includes('the one line that stands for')
+
 /** The whole app on a workspace of its own, with a provider that says what the test tells it to. */
-export async function startChatApp({ title = 'Spring tour' } = {}): Promise<{ app: App; provider: Provider; window: Page }> {
+export async function startChatApp({ title = 'Spring tour', summary = '' } = {}): Promise<{ app: App; provider: Provider; window: Page }> {
   const provider = await startProvider()
   onTestFinished(() => provider.stop())
+  provider.answerWhen(isForSummary, summary)
   provider.answerWhen(isForTitle, title)
   provider.answerWhen(isForSuggestions, 'NONE')
   const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })

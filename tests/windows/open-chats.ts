@@ -6,10 +6,11 @@ import { vi } from 'vitest'
 import type { Provider } from '../provider/start-provider.ts'
 import { openTestApp } from './open-app.ts'
 
-/** Give it the `home` of an earlier run to start the app again. */
-export async function openChats(provider: Provider, { home }: { home?: string } = {}) {
+/** Give it the `home` of an earlier run to start the app again, and the `summary` that a finished turn's work gets. */
+export async function openChats(provider: Provider, { home, summary = '' }: { home?: string; summary?: string } = {}) {
   // What the app asks by itself, beside the chats' turns.
   provider.answerWhen(({ text }) => text.includes('You name a chat in a person'), 'A name')
+  provider.answerWhen(({ text }) => text.includes('the one line that stands for'), summary)
   const app = await openTestApp(home === undefined ? {} : { home })
   await app.opened
   const { client } = await app.load()

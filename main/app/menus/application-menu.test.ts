@@ -1,6 +1,7 @@
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { expect, test } from 'vitest'
 import type { MenuRow } from '../../../src/shared/menus.ts'
+import { EVERY_PART } from '../../../src/shared/shown-parts.fixture.ts'
 import { createApplicationMenu, type MenuActions, type MenuState } from './application-menu.ts'
 import { popUpMenu } from './open-menu.ts'
 import type { MenuTemplate } from './template.ts'
@@ -13,6 +14,7 @@ const STATE: MenuState = {
   canMerge: false,
   canReopen: true,
   supportAddress: 'https://a.test/support',
+  shown: EVERY_PART,
 }
 
 function menuOf(state: Partial<MenuState> = {}) {
@@ -51,6 +53,24 @@ test('a window that shows no app offers nothing of it, and developers get their 
   expect(rowsOf(menu, '&Help')?.slice(0, 2)).toEqual(['Support', '-'])
   expect(rowsOf(menu, '&Developer')).not.toContain('Debug Pages')
   expect(rowsOf(menuOf({ isDeveloperMode: true }).menu, '&Developer')).toContain('Debug Pages')
+})
+
+test('what no window shows yet is offered by no row, and leaves no gap', () => {
+  const nothing = {
+    ...EVERY_PART,
+    about: false,
+    activity: false,
+    browser: false,
+    feedback: false,
+    settings: false,
+    shortcutGuide: false,
+    updates: false,
+  }
+  const { menu } = menuOf({ shown: nothing, supportAddress: '' })
+  expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window'])
+  expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Close Tab', '-', 'Quit'])
+  expect(rowsOf(menu, '&Edit')?.at(-1)).toBe('Find Previous')
+  expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', '-', 'Search Everything', 'Show or Hide the Inbox'])
 })
 
 test('a window draws the menu, and what the person picks is done in it', async () => {

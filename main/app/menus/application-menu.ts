@@ -11,9 +11,10 @@ import {
 } from '../../../src/shared/shortcuts.ts'
 import type { WindowMenuShortcutId } from '../../../src/shared/window-chords.ts'
 import type { WindowShortcutId } from '../../../src/shared/shortcuts.ts'
+import type { ShownParts } from '../../../src/shared/shown-parts.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import type { RunChord } from './run-chords.ts'
-import { SEPARATOR, type MenuTemplate } from './template.ts'
+import { offeredRows, SEPARATOR, type MenuTemplate } from './template.ts'
 
 /** Everything that the app's menus depend on, read at the moment in which one opens. */
 export type MenuState = {
@@ -26,6 +27,7 @@ export type MenuState = {
   canReopen: boolean
   /** Empty where there is none. */
   supportAddress: string
+  shown: ShownParts
 }
 
 export type MenuActions = {
@@ -62,7 +64,7 @@ export function createApplicationMenu(state: MenuState, actions: MenuActions): M
   const { os, isDeveloperMode } = state
   const menus = state.isAppWindow ? createAppWindowMenu(state, actions) : createOtherWindowMenu(state, actions)
   if (isDeveloperMode) menus.push(createDevToolsMenu(state, actions))
-  return withAppMenu(menus, os, appRows(state, actions))
+  return offeredRows(withAppMenu(menus, os, appRows(state, actions)), state.shown)
 }
 
 function createAppWindowMenu(state: MenuState, actions: MenuActions): MenuTemplate[] {
@@ -138,12 +140,13 @@ export function createOtherWindowMenu(state: MenuState, actions: MenuActions): M
 /** Rows for chords, with the words and keys of the one table. */
 export function shortcutRows(os: OperatingSystem, run: RunChord) {
   return (id: WindowShortcutId | WindowMenuShortcutId, symbol?: string): MenuTemplate => {
-    const { label, accelerator, noChordOnWindows }: Shortcut = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }[id]
+    const { label, accelerator, noChordOnWindows, part }: Shortcut = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }[id]
     const hasChord = !(os === 'windows' && noChordOnWindows)
     return {
       label,
       ...(hasChord && { accelerator: resolveAccelerator(accelerator, os === 'mac') }),
       ...(symbol && { symbol }),
+      ...(part && { part }),
       click: (window) => run(id, window),
     }
   }
@@ -179,14 +182,13 @@ export function createHelpMenu(
   return {
     label: 'Help',
     submenu: [
-      ...(reportProblem ? [{ label: 'Send Feedback…', symbol: 'exclamationmark.bubble', click: reportProblem }] : []),
-      {
-        label: 'Support',
-        symbol: 'questionmark.circle',
-        isDisabled: !supportAddress,
-        click: () => actions.openExternal(supportAddress),
-      },
-      ...(shortcutGuide ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', click: shortcutGuide }] : []),
+      ...(reportProblem
+        ? [{ label: 'Send Feedback…', symbol: 'exclamationmark.bubble', part: 'feedback' as const, click: reportProblem }]
+        : []),
+      ...(supportAddress ? [{ label: 'Support', symbol: 'questionmark.circle', click: () => actions.openExternal(supportAddress) }] : []),
+      ...(shortcutGuide
+        ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', part: 'shortcutGuide' as const, click: shortcutGuide }]
+        : []),
     ],
   }
 }
@@ -201,9 +203,14 @@ export function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, comman
       { label: 'Open Developer Tools', symbol: 'hammer', click: (window) => window.openDeveloperTools() },
       ...(isAppWindow
         ? [
-            { label: 'Debug Pages', symbol: 'ladybug', click: tell('openDebugPages') },
+            { label: 'Debug Pages', symbol: 'ladybug', part: 'debugPages' as const, click: tell('openDebugPages') },
             row('captureWindow', 'camera'),
-            { label: 'Toggle Developer Strip', symbol: 'rectangle.bottomhalf.filled', click: tell('toggleDeveloperStrip') },
+            {
+              label: 'Toggle Developer Strip',
+              symbol: 'rectangle.bottomhalf.filled',
+              part: 'debugPages' as const,
+              click: tell('toggleDeveloperStrip'),
+            },
           ]
         : []),
       SEPARATOR,
@@ -221,7 +228,7 @@ type AppRows = Record<'about' | 'quit' | 'settings' | 'update', MenuTemplate>
 export function appRows({ os, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
   const row = shortcutRows(os, actions.run)
   return {
-    about: { label: `About ${APP_NAME}`, click: (window) => actions.command(window, { type: 'about' }) },
+    about: { label: `About ${APP_NAME}`, part: 'about', click: (window) => actions.command(window, { type: 'about' }) },
     quit: row('quit'),
     settings: row('settings', 'gear'),
     update: updateMenuItem(isUpdateReady, actions),
@@ -230,8 +237,8 @@ export function appRows({ os, isUpdateReady }: MenuState, actions: MenuActions):
 
 export function updateMenuItem(isReady: boolean, { triggerUpdate }: Pick<MenuActions, 'triggerUpdate'>): MenuTemplate {
   return isReady
-    ? { label: 'Restart to Update', symbol: 'arrow.triangle.2.circlepath', click: () => triggerUpdate('install') }
-    : { label: 'Check for Updates…', symbol: 'arrow.down.circle', click: () => triggerUpdate('check') }
+    ? { label: 'Restart to Update', symbol: 'arrow.triangle.2.circlepath', part: 'updates', click: () => triggerUpdate('install') }
+    : { label: 'Check for Updates…', symbol: 'arrow.down.circle', part: 'updates', click: () => triggerUpdate('check') }
 }
 
 /** Puts the app's own rows where each system keeps them: in a menu of the app's name, or under File and Help. */

@@ -1,5 +1,6 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
+import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
 import { publisher } from '../../base/publisher.ts'
 import { websiteBaseUrl } from '../launch/platform-api.ts'
@@ -60,6 +61,7 @@ export function createMenus({
         isUpdateReady,
         canMerge: canMerge(),
         canReopen: canReopen(),
+        shown: SHOWN_PARTS,
         supportAddress: website && `${website}/support`,
       },
       {

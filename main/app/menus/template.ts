@@ -1,5 +1,6 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { EditAction, MenuRow } from '../../../src/shared/menus.ts'
+import type { ShownPart, ShownParts } from '../../../src/shared/shown-parts.ts'
 
 /** A row as the main process builds it: what it shows and what it does. */
 export type MenuTemplate = {
@@ -10,11 +11,23 @@ export type MenuTemplate = {
   isDisabled?: boolean
   submenu?: MenuTemplate[]
   edit?: EditAction
+  /** The row stands only where windows show this. */
+  part?: ShownPart
   /** Given the window in which the menu was open. */
   click?: (window: AppWindow) => unknown
 }
 
 export const SEPARATOR: MenuTemplate = { type: 'separator' }
+
+/** Leaves out what leads nowhere, and then separators that part nothing and menus without rows. */
+export function offeredRows(template: readonly MenuTemplate[], shown: ShownParts): MenuTemplate[] {
+  const rows = template
+    .filter(({ part }) => !part || shown[part])
+    .map((row) => (row.submenu ? { ...row, submenu: offeredRows(row.submenu, shown) } : row))
+    .filter(({ submenu }) => !submenu || submenu.length > 0)
+  const isSeparator = (index: number) => rows.at(index)?.type === 'separator'
+  return rows.filter((_, index) => !isSeparator(index) || (index > 0 && index < rows.length - 1 && !isSeparator(index + 1)))
+}
 
 /** The rows as a window draws them, with what each does by the id that the window answers. An "&" in a menu's label marks its access key. */
 export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[]; clicks: Map<string, NonNullable<MenuTemplate['click']>> } {

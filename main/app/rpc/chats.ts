@@ -1,3 +1,4 @@
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { markChatRead, renameChat, setChatArchived, setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, chatHolding } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { followChatList } from '@tesselwick/workspace/lib/chat-list/live/follow-chat-list.ts'
@@ -6,7 +7,9 @@ import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/
 import { foldersChatWrote } from '@tesselwick/workspace/lib/chat-list/window-reads/written-folders.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import { withChatRecords } from '@tesselwick/workspace/lib/chats/with-chat-records.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -14,7 +17,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
 import { outputFolderPath } from '../../agent-tools/permissions/places/output-folder.ts'
-import { distinct, liveRead } from '../../base/live-read.ts'
+import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -41,6 +44,12 @@ const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change:
 const placesOf = async ({ chatId, filePaths }: z.infer<typeof ofPaths>) =>
   Array.from(await resolvePlaces({ chatId, filePaths }, chatPathNeighbours()))
 
+/** Hears of what is written into a chat, but not of what only streams. */
+const recordsOf =
+  (id: ChatId): Subscribe =>
+  (onChange) =>
+    publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'session' && !change.live && onChange())
+
 /** What windows ask of the workspace's chats as a whole. */
 export const chats = {
   agentStatus: {
@@ -55,6 +64,8 @@ export const chats = {
   unarchive: changing(ofChat, ({ id }) => setChatArchived(id, false)),
   rename: changing(ofChat.extend({ title: z.string().trim().min(1) }), ({ id, title }) => renameChat(id, title)),
   setProject: changing(ofChat.extend({ project: z.string().nullable() }), ({ id, project }) => setChatProject(id, project)),
+  /** The model that the chat goes on with. */
+  setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
   /** The chat as the list shows it, or null. */
   byId: procedure.input(ofChat).handler(async ({ input: { id } }) => {
@@ -101,12 +112,15 @@ export const chats = {
   live: {
     /** The chat list: every row, and then what changes. */
     rows: procedure.handler(({ signal }) => followChatList(signal)),
+    /** The model that the person chose in the chat; null before any. */
+    model: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
+      const read = async () => AIGatewayModelURI.Schema.safeParse(await chatModelURI(id)).data ?? null
+      return distinct(liveRead({ changes: [recordsOf(id)], read, signal }))
+    }),
     /** The folders that hold what the chat wrote. */
     writtenFolders: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
       const bases = [outputFolderPath(), getWorkspaceConfig().rootDir]
-      const changes = (onChange: () => void) =>
-        publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'session' && !change.live && onChange())
-      return distinct(liveRead({ changes: [changes], read: () => foldersChatWrote(id, { bases, hostPathOf }), signal }))
+      return distinct(liveRead({ changes: [recordsOf(id)], read: () => foldersChatWrote(id, { bases, hostPathOf }), signal }))
     }),
   },
 }

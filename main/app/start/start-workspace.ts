@@ -32,6 +32,7 @@ import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
 import { openStores, type OpenStores } from './open-stores.ts'
+import { followWithWorkSummaries } from './work-summaries.ts'
 import { workspaceConfigFor } from './workspace-config.ts'
 
 export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
@@ -110,7 +111,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       timeBootStepSync('startAgentCompletionNotifications', () =>
         stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
-      timeBootStepSync('startRun', () => stops.push(startRun(started, [afterTurn, ...followers])))
+      timeBootStepSync('startRun', () => stops.push(startRun(started, [afterTurn, followWithWorkSummaries, ...followers])))
       startedRun(started)
     } catch (error) {
       // The next start makes these anew, and two of one kind would each send a draft.

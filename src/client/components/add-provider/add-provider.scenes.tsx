@@ -77,7 +77,7 @@ serveInPage({
 })
 const { FirstProvider } = await import('./first-provider.tsx')
 const { AddProviderDialog } = await import('./add-provider-dialog.tsx')
-const { ModelPicker } = await import('../model-picker/model-picker.tsx')
+const { keepDefaultModel, ModelPicker } = await import('../model-picker/model-picker.tsx')
 const { PromptInput } = await import('../composer/prompt-input.tsx')
 const { TooltipProvider } = await import('../ui/tooltip.tsx')
 const { Toaster } = await import('../ui/toast/index.ts')
@@ -120,7 +120,13 @@ const Window = ({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) 
 )
 
 const Composer = () => (
-  <PromptInput label="Message" modelPicker={<ModelPicker />} onSubmit={() => {}} placeholder="What do you need?" size="new" />
+  <PromptInput
+    label="Message"
+    modelPicker={<ModelPicker onChoose={(uri) => void keepDefaultModel(uri)} />}
+    onSubmit={() => {}}
+    placeholder="What do you need?"
+    size="new"
+  />
 )
 
 const newChat = (zoom?: number) =>

@@ -3,11 +3,12 @@ import { FolderSearch } from 'lucide-react'
 import { useContext, useMemo, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { fileHref, folderHref } from '../../../shared/screen-routes.ts'
+import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
 import { typedPathOf } from '../../lib/typed-path/typed-path.ts'
-import { PLACES } from '../window/app-rail.tsx'
+import { SHOWN_PLACES } from '../window/app-rail.tsx'
 import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
@@ -24,7 +25,7 @@ export function useCommandMenuRows(
   words: string,
   leaveTo: (open: () => void) => void,
 ): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
-  const { apps, hasSettings, locatePath, pages } = useContext(CommandMenuServicesContext)
+  const { apps, hasSettings = SHOWN_PARTS.settings, locatePath, pages } = useContext(CommandMenuServicesContext)
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
   const { data: chats } = useQuery(newestChats)
@@ -35,7 +36,7 @@ export function useCommandMenuRows(
     [goToPlace, openPage, openScreen],
   )
   const found = useMemo(
-    () => rowsFor(words, { apps, chats: chats ?? [], pages, places: PLACES, settingsTabs }, actions),
+    () => rowsFor(words, { apps, chats: chats ?? [], pages, places: SHOWN_PLACES, settingsTabs }, actions),
     [actions, apps, chats, pages, settingsTabs, words],
   )
 

@@ -19,6 +19,15 @@ const NONE: AIGatewayModel[] = []
 export const useDefaultModelURI = (): AIGatewayModelURI | undefined =>
   useQuery(liveOptions(rpcClient.preferences.live.defaultModelURI)()).data
 
+/** Has new chats start on a model from now on. */
+export async function keepDefaultModel(modelURI: AIGatewayModelURI): Promise<void> {
+  try {
+    await rpcClient.preferences.setDefaultModelURI.call({ modelURI })
+  } catch (cause) {
+    toast.error('Couldn’t keep your choice of model', { cause })
+  }
+}
+
 /** Other parts of a screen open it, as where a message cannot be sent without a model. */
 export type ModelPickerHandle = { open: () => void }
 
@@ -26,8 +35,7 @@ type ModelPickerProps = {
   ref?: Ref<ModelPickerHandle>
   /** The chat's own model; without one the default. */
   modelURI?: AIGatewayModelURI
-  /** Hears of a choice, which becomes the default too. */
-  onChoose?: (modelURI: AIGatewayModelURI) => void
+  onChoose: (modelURI: AIGatewayModelURI) => void
 }
 
 /** The choice of models in the composer's bar. */
@@ -42,15 +50,6 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
 
   const current = modelURI ?? defaultURI
   const models = catalog?.models ?? NONE
-  const choose = async (chosen: AIGatewayModelURI) => {
-    setOpen(false)
-    onChoose?.(chosen)
-    try {
-      await rpcClient.preferences.setDefaultModelURI.call({ modelURI: chosen })
-    } catch (cause) {
-      toast.error('Couldn’t keep your choice of model', { cause })
-    }
-  }
   return (
     <>
       <Popover onOpenChange={setOpen} open={isOpen}>
@@ -86,7 +85,10 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
               setOpen(false)
               setAdding(true)
             }}
-            onChoose={(uri) => void choose(uri)}
+            onChoose={(uri) => {
+              setOpen(false)
+              onChoose(uri)
+            }}
           />
         </PopoverContent>
       </Popover>

@@ -1,6 +1,7 @@
 import { Blocks, Folder, Globe, MessageCircle, type LucideIcon } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { cn } from '../../lib/cn.ts'
 import type { Place } from './tab-model/places.ts'
 
@@ -11,12 +12,16 @@ export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] =
   { id: 'apps', label: 'Apps', icon: Blocks },
 ]
 
+/** Those that lead somewhere. */
+export const SHOWN_PLACES = PLACES.filter(({ id }) => id === 'chat' || SHOWN_PARTS[id])
+
 export const MIDDLE_BUTTON = 1
 
 type AppRailProps = {
   /** Where the window stands; nowhere while it shows what belongs to no place. */
   current?: Place
   onPlace?: (place: Place, asked: { newTab: boolean }) => void
+  places?: typeof PLACES
   /** Places with news wear a dot. */
   news?: readonly Place[]
   /** Below the places. */
@@ -25,9 +30,9 @@ type AppRailProps = {
 }
 
 /** The places of the app, down the window's left edge. */
-export const AppRail = ({ children, current, foot, news = [], onPlace }: AppRailProps) => (
+export const AppRail = ({ children, current, foot, news = [], onPlace, places = SHOWN_PLACES }: AppRailProps) => (
   <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center gap-1 pt-1.5 pb-2">
-    {PLACES.map(({ icon: Icon, id, label }) => {
+    {places.map(({ icon: Icon, id, label }) => {
       const isHere = id === current
       const go = (event: MouseEvent) => onPlace?.(id, { newTab: event.button === MIDDLE_BUTTON || commandKeyHeld(event) })
       return (

@@ -8,7 +8,7 @@ import { watchOpenOverlays } from '../../lib/watch-open-overlays.ts'
 import { NavControls } from '../nav-controls.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
-import { AppRail } from './app-rail.tsx'
+import { AppRail, PLACES } from './app-rail.tsx'
 import { BarRow } from './bar-row.tsx'
 import { RailUser } from './rail-user.tsx'
 import { WindowFrame } from './window-frame.tsx'
@@ -49,6 +49,7 @@ export function Frame() {
               rail={
                 <AppRail
                   current="files"
+                  places={PLACES}
                   foot={<RailUser />}
                   news={['apps']}
                   onPlace={(place, { newTab }) => say(newTab ? `${place}+` : place)}

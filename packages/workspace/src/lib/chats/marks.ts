@@ -27,3 +27,9 @@ export async function markChatStopped(chatId: ChatId, asked: Date): Promise<bool
   const sessionId = sessionOfChat(chatId)
   return sessionId !== undefined && (await ChatWrites.stopped(chatId, sessionId, 'person', asked)).ok
 }
+
+/** Puts the chat on another model, by its address. Answers whether it was written. */
+export async function setChatModel(chatId: ChatId, modelURI: string): Promise<boolean> {
+  const sessionId = sessionOfChat(chatId)
+  return sessionId !== undefined && (await ChatWrites.setting(chatId, sessionId, { field: 'model', value: modelURI })).ok
+}

@@ -1,5 +1,4 @@
 import { useCallback, useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
-import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
@@ -10,7 +9,7 @@ import { cn } from '../../../lib/cn.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
-import { ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import { ModelPicker, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
@@ -31,6 +30,7 @@ import { ChatScreenServicesContext } from './chat-screen-services.ts'
 import { LiveTranscript } from './live-transcript.tsx'
 import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
 import { TranscriptStream } from './transcript-stream.tsx'
+import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 
 export type ChatConversationProps = {
@@ -59,7 +59,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const isSettling = useTurnSettleWindow(isAgentAlive)
 
   const picker = useRef<ModelPickerHandle>(null)
-  const { modelURI, setChosenModel } = useConversationModel(stored)
+  const { modelURI, setChosenModel } = useConversationModel(chatId, stored)
   const chooseModel = isArchived ? undefined : () => picker.current?.open()
 
   const composer = useRef<PromptInputHandle>(null)
@@ -214,14 +214,6 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
       </div>
     </FileDropRegion>
   )
-}
-
-/** The model that the person chose here, else the one that answered last, else the one for new chats. */
-function useConversationModel(messages: readonly TranscriptMessage[]) {
-  const [chosen, setChosenModel] = useState<AIGatewayModelURI>()
-  const usual = useDefaultModelURI()
-  const last = messages.findLast(({ metadata }) => metadata.aiGatewayModel)?.metadata.aiGatewayModel?.uri
-  return { modelURI: chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual, setChosenModel }
 }
 
 /** The questions that wait over the reply box. A permission comes first: work stands still for it. */

@@ -106,7 +106,8 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         unarchive: answer('unarchive', () => ({})),
         read: answer('read', () => ({})),
         session: answer('session', () => ({ sessionId })),
-        live: { rows: live(rows) },
+        setModel: answer('setModel', () => ({})),
+        live: { model: live(createStream([null])), rows: live(rows) },
         backgroundProcesses: {
           list: answer('list', () => []),
           ended: answer('ended', () => []),

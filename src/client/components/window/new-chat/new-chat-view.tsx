@@ -8,7 +8,7 @@ import { useLiveUser } from '../../../hooks/use-live-user.ts'
 import { FirstProvider } from '../../add-provider/first-provider.tsx'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
-import { ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import { keepDefaultModel, ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts'
 import { askForModel } from '../../transcript/sending/send-failure.ts'
 import { useNow } from '../use-now.ts'
@@ -57,6 +57,10 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
   const usual = useDefaultModelURI()
   const [chosen, setChosen] = useState<AIGatewayModelURI>()
   const modelURI = chosen ?? usual
+  const choose = (uri: AIGatewayModelURI) => {
+    setChosen(uri)
+    void keepDefaultModel(uri)
+  }
   const { isStarting, start } = useStartChat()
   const boundTo = useAtomValue(newChatBoxesAtom)[tabId]?.draftId
 
@@ -72,7 +76,7 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
         isKeyboardHome
         isLoading={isStarting}
         label="New chat"
-        modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosen} ref={picker} />}
+        modelPicker={<ModelPicker modelURI={modelURI} onChoose={choose} ref={picker} />}
         modelURI={modelURI}
         onChange={box.keep}
         onRefused={() => !modelURI && askForModel('send', () => picker.current?.open())}

@@ -1,5 +1,6 @@
 import { createStore } from 'jotai'
 import { chatHref } from '../../../../shared/screen-routes.ts'
+import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { createAppTabs } from '../app-tabs/app-tabs.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { addPages, patchPage, sameAddress, selectedTabIn, tabsIn } from '../tab-model/group-model.ts'
@@ -63,7 +64,6 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
   store.set(windowTabsAtom, () => ({ tabs: Array.from(tabs), activeByGroup }))
   setPaneOpen(CHAT, false, store)
 
-  const shows = { files: true, panes: true, strip: true }
   const windows: string[] = []
   const outside: string[] = []
   const told: string[] = []
@@ -80,7 +80,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     browser,
     groupOnScreen,
     setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
-    shows,
+    shows: EVERY_PART,
     outside: { openPage: (url) => void outside.push(url), openPath: (hostPath) => void outside.push(hostPath) },
     hostPathOf: async (path) => (path.includes('gone') ? null : path),
     openNamed: () => false,
@@ -93,7 +93,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     browser,
     openers,
     outside,
-    shows,
+    shows: EVERY_PART,
     told,
     windowTabs,
     windows,

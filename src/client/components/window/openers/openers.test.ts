@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
+import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
 import type { OpenOptions } from '../placement.ts'
@@ -143,12 +144,14 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
 test('without pages and files of its own, the window hands both to the computer', async () => {
   const window = standAt(here, [file], {
     browser: undefined,
-    shows: { files: false, panes: false, strip: false },
+    shows: { ...EVERY_PART, activity: false, files: false, panes: false, strip: false },
   })
   window.openers.openPage(URL_)
   await window.openers.openPath('/home/me/C#/')
   await window.openers.openPath('/gone')
   expect([window.outside, window.group()]).toEqual([[URL_, '/home/me/C#'], ['/files?file=/a.md *']])
+  window.openers.openScreen('/activity')
+  expect([window.strip(), window.told.at(-2)]).toEqual([[`${here} *`], 'Couldn’t open this link'])
 })
 
 test('an agent sees its chat’s tabs, and is told of those that are gone', async () => {

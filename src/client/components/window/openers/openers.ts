@@ -5,9 +5,11 @@ import {
   fileHref,
   folderHref,
   matchScreen,
+  type Screen,
   tasksOfHref,
   versionHref,
 } from '../../../../shared/screen-routes.ts'
+import type { ShownPart, ShownParts } from '../../../../shared/shown-parts.ts'
 import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
@@ -15,7 +17,6 @@ import { pagePlacementOf, screenPlacementOf, tasksPlacementOf, type OpenOptions,
 import { isFreshTab, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
-import type { SHOWN_PARTS } from './shown-parts.ts'
 
 export type OpenersGround = {
   appTabs: AppTabs
@@ -24,7 +25,7 @@ export type OpenersGround = {
   setPaneOpen: (group: string, isOpen: boolean) => void
   /** Absent while pages are not shown in the window: they open in the system's browser then. */
   browser?: BrowserTabs
-  shows: typeof SHOWN_PARTS
+  shows: ShownParts
   outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void; openPath: (hostPath: string) => void }
   /** Where a path that a chat named, or the window itself, lies on this computer. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
@@ -130,6 +131,8 @@ export function createOpeners(ground: OpenersGround) {
     }
   }
 
+  const tellMissing = () => tell('Couldn’t open this link', 'This version of Tesselwick doesn’t show what it names.')
+
   function openScreen(href: string, asked: OpenOptions = {}): void {
     if (asked.newWindow) return appTabs.openInNewWindow(href)
     const options = shows.strip ? asked : { ...asked, newTab: false }
@@ -142,7 +145,7 @@ export function createOpeners(ground: OpenersGround) {
       case 'project':
       case 'setting':
       case 'skill':
-        if (!openNamed(screen.kind, screen.name)) tell('Couldn’t open this link', 'This version of Tesselwick doesn’t show what it names.')
+        if (!openNamed(screen.kind, screen.name)) tellMissing()
         return undefined
       case 'chat':
       case 'chatLink':
@@ -155,6 +158,8 @@ export function createOpeners(ground: OpenersGround) {
   }
 
   function placeScreen(href: string, options: OpenOptions): void {
+    const part = PART_OF_SCREEN[matchScreen(href).kind]
+    if (part && !shows[part]) return tellMissing()
     const group = groupOnScreen()
     const isChatOnScreen = group !== undefined && chatOfGroup(group) !== undefined
     const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })
@@ -235,6 +240,14 @@ export function createOpeners(ground: OpenersGround) {
   }
 
   return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, showGroup }
+}
+
+const PART_OF_SCREEN: Partial<Record<Screen['kind'], ShownPart>> = {
+  activity: 'activity',
+  app: 'apps',
+  apps: 'apps',
+  browser: 'browser',
+  computer: 'files',
 }
 
 /** The group in which a page stands; for one that is drawn inside a tab, that tab's. */

@@ -7,7 +7,7 @@ import type { WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import type { Openers } from './openers.ts'
-import type { SHOWN_PARTS } from './shown-parts.ts'
+import type { ShownParts } from '../../../../shared/shown-parts.ts'
 
 type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: string }
 
@@ -28,7 +28,7 @@ export type TabAnswer = {
 export type TabRequestsGround = {
   browser?: BrowserTabs
   openers: Openers
-  shows: Pick<typeof SHOWN_PARTS, 'files'>
+  shows: Pick<ShownParts, 'files'>
   windowTabs: WindowTabs
 }
 

@@ -12,12 +12,13 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { createOpeners, type Openers, type OpenersGround } from './openers.ts'
-import { SHOWN_PARTS } from './shown-parts.ts'
+import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
 
 const openNamed: OpenersGround['openNamed'] = (kind, name) => {
-  if (kind === 'setting') openSettings(settingsTargetOf(name))
-  return kind === 'setting'
+  if (kind !== 'setting' || !SHOWN_PARTS.settings) return false
+  openSettings(settingsTargetOf(name))
+  return true
 }
 
 /** The window's openers, which stay the same while the window is open. */

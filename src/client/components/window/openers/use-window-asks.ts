@@ -7,7 +7,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
 import type { Openers } from './openers.ts'
-import { SHOWN_PARTS } from './shown-parts.ts'
+import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { answer, type AskHandlers } from './window-asks.ts'
 
 /** Puts up what links, files and other launches ask of the window, in their order. */

@@ -6,7 +6,7 @@ import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
 import { ChatTabs } from '../chat-columns/chat-tabs.tsx'
 import { NewChatView } from '../new-chat/new-chat-view.tsx'
-import { SHOWN_PARTS } from '../openers/shown-parts.ts'
+import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { ChatHead } from './chat-head.tsx'
 import { ChatScreenInPlace } from './chat-screen-in-place.tsx'
 

@@ -1,3 +1,4 @@
+import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { buildExceptionEvent, ForwardedException, type EventOptions } from './build-event.ts'
 import { ExceptionEventSchema } from './event-schema.ts'
@@ -122,7 +123,13 @@ test.each([
 
 test('a thousand events are built within two seconds', () => {
   const breadcrumbs = Array.from({ length: 100 }, (_, i) => ({ category: 'rpc', level: 'info', message: `a.b.${i} ok`, timestamp: i }))
-  const started = performance.now()
+  const before = process.threadCpuUsage()
   for (let i = 0; i < 1000; i++) build(new Error(`number ${i}`), { breadcrumbs })
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(2000)
+})
+
+test('texts full of addresses are read in time in proportion to their length', async () => {
+  const scrub = eventScrubber(home)
+  for (const piece of ['a://x', 'https://a.b/c,', 'ab://x?:1:2:', 'http://localhost:1/'])
+    expect(await growthOf((size) => scrub.text(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

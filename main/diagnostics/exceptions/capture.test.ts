@@ -68,9 +68,9 @@ test('an uncaught error ends the process and leaves its record; a forgotten prom
 })
 
 test('a thousand equal errors are one event with a count, and hold nothing up', () => {
-  const started = performance.now()
+  const before = process.threadCpuUsage()
   for (let i = 0; i < 1000; i++) captureServerException(new Error(`try ${i} failed`), { area: 'flood' })
-  expect(performance.now() - started).toBeLessThan(3000)
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(3000)
   expect(listExceptionEvents().filter(({ area }) => area === 'flood')).toMatchObject([
     { count: 1000, exceptions: [{ value: 'try 999 failed' }] },
   ])

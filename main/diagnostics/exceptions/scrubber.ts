@@ -51,8 +51,12 @@ function homePattern(home: string | undefined) {
 /** Web addresses without query and fragment. A line and column behind them, as in a stack, stay. */
 export function redactUrlQueries(text: string): string {
   if (!text.includes('://')) return text
+  // Each address is read to its end, with or without a query, so that no part of it is read again.
   return text
-    .replace(/(\b[a-z][a-z\d+.-]{1,20}:\/\/[^\s?#"'<>()]*)[?#][^\s"'<>()]*?((?::\d+){0,2})(?=[\s"'<>()]|$)/gi, '$1$2')
+    .replace(/\b[a-z][a-z\d+.-]{1,20}:\/\/[^\s"'<>()]*/gi, (address) => {
+      const query = address.search(/[?#]/)
+      return query < 0 ? address : address.slice(0, query) + (/(?::\d+){1,2}$/.exec(address.slice(query))?.[0] ?? '')
+    })
     .replace(LOCAL_SECRET, '$1…')
 }
 

@@ -88,6 +88,8 @@ test('every kind of value is printed as JSON', () => {
 
 const endless = (): object => ({ toJSON: endless, at: 1 })
 const wide = (depth: number): unknown => (depth ? Array.from({ length: 60 }, () => wide(depth - 1)) : 'x'.repeat(5000))
+const chainOf = (length: number, data: () => object): Error =>
+  Object.assign(new Error('m', length > 1 ? { cause: chainOf(length - 1, data) } : {}), data())
 const revoked = Proxy.revocable({}, {})
 revoked.revoke()
 
@@ -109,6 +111,10 @@ test.each([
   ['a list without end of what are no errors', Object.assign(new Error('m'), { errors: Array(2 ** 28) })],
   ['a large buffer', new Uint8Array(20_000_000)],
   ['a huge value', Object.assign(new Error('m'.repeat(5_000_000)), { data: wide(3) })],
+  [
+    'huge values all along a chain of causes',
+    chainOf(10, () => Object.fromEntries(Array.from({ length: 50 }, (_, i) => [`k${i}`, wide(2)]))),
+  ],
   ['an object without a class', Object.assign(Object.create(null), { toString: null })],
 ])('%s gives a small error and no failure', (_name, thrown) => {
   const started = performance.now()

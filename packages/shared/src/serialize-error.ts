@@ -15,7 +15,7 @@ export type SerializedError = {
 const LINKED_ERROR_LIMIT = 10
 const MAX_STRING_LENGTH = 2000
 const MAX_PROPERTIES = 50
-/** Values printed of one value in all, however they are nested. */
+/** Values printed in all of one value, or of one thrown error with all that it links to. */
 const MAX_PRINTED = 1000
 const DEFAULT_DEPTH = 3
 const DATA_DEPTH = 2
@@ -26,7 +26,7 @@ const STANDARD_KEYS = ['name', 'message', 'stack', '__proto__']
 
 /** Never throws, whatever was thrown: a property that cannot be read counts as absent. */
 export function serializeError(thrown: unknown): SerializedError {
-  const budget = { left: LINKED_ERROR_LIMIT }
+  const budget: Budget = { left: LINKED_ERROR_LIMIT, walk: newWalk() }
   if (isError(thrown)) return serializeOne(thrown, budget)
   const isObject = typeof thrown === 'object' && thrown !== null
   const printed = isObject ? { __serialized__: normalize(thrown) } : undefined
@@ -49,16 +49,18 @@ export function serializeError(thrown: unknown): SerializedError {
   }
 }
 
-function serializeOne(error: object, budget: { left: number }): SerializedError {
+type Budget = { left: number; walk: Walk }
+
+function serializeOne(error: object, budget: Budget): SerializedError {
   budget.left--
-  const data = dataOf(error)
+  const data = dataOf(error, budget.walk)
   const links: NonNullable<SerializedError['links']> = []
   const follow = (linked: unknown, source: string) => {
     if (budget.left > 0 && isError(linked)) links.push({ error: serializeOne(linked, budget), source })
   }
 
   const cause = read(error, 'cause')
-  if (cause !== undefined && !isError(cause)) data.cause = normalize(cause, DATA_DEPTH)
+  if (cause !== undefined && !isError(cause)) data.cause = visit(cause, DATA_DEPTH, budget.walk)
   follow(cause, 'cause')
   const members = read(error, 'errors')
   // Such a list can also hold millions of things that are no errors.
@@ -81,14 +83,14 @@ function serializeOne(error: object, budget: { left: number }): SerializedError 
   }
 }
 
-function dataOf(error: object): Record<string, unknown> {
+function dataOf(error: object, walk: Walk): Record<string, unknown> {
   const data: Record<string, unknown> = {}
   const take = (from: object) => {
     for (const key of ownKeys(from).slice(0, MAX_PROPERTIES)) {
-      if (STANDARD_KEYS.includes(key) || key in data) continue
+      if (STANDARD_KEYS.includes(key) || Object.hasOwn(data, key)) continue
       const value = read(from, key)
       const isLink = (['cause', 'error', 'suppressed'].includes(key) && isError(value)) || (key === 'errors' && isList(value))
-      if (!isLink) data[key] = normalize(value, DATA_DEPTH)
+      if (!isLink) data[key] = visit(value, DATA_DEPTH, walk)
     }
   }
   take(error)
@@ -129,10 +131,11 @@ export function className(value: unknown): string {
 
 /** Any value as JSON, at most `depth` levels deep. Never throws. */
 export function normalize(value: unknown, depth = DEFAULT_DEPTH): unknown {
-  return visit(value, depth, { path: new Set(), left: MAX_PRINTED })
+  return visit(value, depth, newWalk())
 }
 
 type Walk = { path: Set<object>; left: number }
+const newWalk = (): Walk => ({ path: new Set(), left: MAX_PRINTED })
 
 function visit(value: unknown, depth: number, walk: Walk, isJsonForm = false): unknown {
   walk.left--

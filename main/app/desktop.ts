@@ -2,6 +2,9 @@ import type { Desktop } from '@tesselwick/desktop/index.ts'
 
 let current: Desktop | undefined
 
+/** The browser behind the windows; nothing while none runs yet. */
+export const runningBrowser = (): Desktop['browser'] | undefined => current?.browser
+
 /** The desktop that runs now. A new one takes its place when the browser had to be started again. */
 export function getDesktop(): Desktop {
   if (!current) throw new Error('The desktop has not started')

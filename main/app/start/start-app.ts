@@ -15,12 +15,14 @@ import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
 import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
+import { runningBrowser } from '../desktop.ts'
 import { flushKeptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
+import { getNetworkStatus } from './network-status.ts'
 
 /** For whoever started the app in a terminal, whatever the log shows there. */
 const say = (words: string) => void process.stderr.write(`${words}\n`)
@@ -101,6 +103,9 @@ function startDiagnostics() {
     userDataDir,
     app: { channel: 'stable', flavor: APP_FLAVOR.kind, packaged: !IS_DEVELOPMENT, version: APP_VERSION },
     appRoot: path.resolve(import.meta.dirname),
+    urlRoots: () => [runningBrowser()?.pageOrigin].flatMap((origin) => (origin ? [`${origin}/`] : [])),
+    runtime: () => ({ chrome: runningBrowser()?.version ?? 'none' }),
+    platformApiAnswers: () => getNetworkStatus() === 'online',
   })
   watchUncaughtErrors()
   installWorkspaceHost({ logger: logger.scope('workspace'), captureException: captureFor('workspace'), publisher })

@@ -116,6 +116,7 @@ test('the profile keeps nothing of what the app told its windows', async () => {
   const desktop = await startTestDesktop(home)
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'private-content', headers: { 'content-type': 'text/plain' } })))
   const window = await openWindow(desktop, { bootValues: { told: 'private-value' } })
+  expect(await window.run('location.origin')).toBe(desktop.browser.pageOrigin)
   const address = desktop.origin.addressOf('files', 'private-name')
   expect(await window.run(`fetch(${JSON.stringify(address)}).then((answer) => answer.text())`)).toBe('private-content')
   await desktop.stop()
@@ -164,7 +165,8 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
     )
   }
   // What a page of the window gets is refused to everybody else.
-  const { port } = new URL(String(await one.run('location.origin')))
+  expect(await one.run('location.origin')).toBe(desktop.browser.pageOrigin)
+  const { port } = new URL(desktop.browser.pageOrigin)
   expect(await statusOf({ port, path: '/boot', method: 'POST', headers: { host: `shell.localhost:${port}` } })).toBe(403)
   // The browser forgets what it holds for this run with its last window.
   for (const window of [one, two]) await window.close()

@@ -82,7 +82,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens: () => screensOf(browser) }),
     },
-    browser: { path, version, pid: running.pid, isolated: isIsolated },
+    browser: { path, version, pid: running.pid, isolated: isIsolated, pageOrigin: surface.origin },
     on: (name, listener) => news.subscribe(name, listener),
     async stop() {
       isStopping = true

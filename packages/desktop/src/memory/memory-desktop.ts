@@ -47,7 +47,7 @@ export function createMemoryDesktop(): MemoryDesktop {
       stackOf: async () => '',
     },
     capabilities: { guests: createMemoryGuests(), system: createMemorySystem(), launches: createMemoryLaunches() },
-    browser: { path: '/memory/browser', version: 'Memory/1.0', pid: process.pid, isolated: true },
+    browser: { path: '/memory/browser', version: 'Memory/1.0', pid: process.pid, isolated: true, pageOrigin: 'isolated-app://memory' },
     on: (name, listener) => news.subscribe(name, listener),
     stop: async () => endAll(),
     end(reason = 'The browser has ended.') {

@@ -66,6 +66,8 @@ export type Browser = {
   pid: number
   /** Whether windows are isolated apps; otherwise they are plain app windows. */
   isolated: boolean
+  /** Where the app's own pages and their scripts come from. Plain windows have another one in each run. */
+  pageOrigin: string
 }
 
 export const DESKTOP_ERROR_KINDS = ['no-browser', 'browser-too-old', 'profile-in-use', 'disk-full', 'browser-ended'] as const

@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { sessionOfChat } from '../chats/chat-index.ts'
@@ -28,4 +28,19 @@ test('what is kept of a chat counts only while nothing was written in it, here o
   await setChatStarred(starred, true)
   expect([quiet, grown, starred].map(kept)).toEqual([digests[0], undefined, undefined])
   expect((await read(starred))?.session.starredAt).toBeInstanceOf(Date)
+})
+
+test('a chat whose file was still being filled is read again once it is whole', async () => {
+  const rootDir = newFolder()
+  const [chat] = writeChats(path.join(rootDir, 'chats'), 1)
+  const folder = path.join(rootDir, 'chats', chat)
+  const file = path.join(folder, readdirSync(folder)[0])
+  const whole = readFileSync(file)
+  writeFileSync(file, Buffer.from(whole).fill(0, whole.lastIndexOf(10, -2) + 1, whole.length - 1))
+  await openWorkspace({ rootDir })
+  expect((await chatDigest(chat, sessionOfChat(chat)!))?.spoken).toBeUndefined()
+  const stamp = stampOfUnchanged(chat)!
+  await vi.waitFor(() => expect(keptDigest(chat, stamp)).toBeDefined(), 3_000)
+  writeFileSync(file, whole)
+  expect(keptDigest(chat, stampOfUnchanged(chat)!)).toBeUndefined()
 })

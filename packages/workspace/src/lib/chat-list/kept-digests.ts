@@ -1,6 +1,6 @@
 import { deserialize, serialize } from 'node:v8'
 import { changesOf } from '../chats/record-changes.ts'
-import { versionMatches, workspaceTables } from '../database/workspace-db.ts'
+import { inTransaction, leaveIfDamaged, versionMatches, workspaceTables } from '../database/workspace-db.ts'
 import { chatDir } from '../files/open-places.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
@@ -14,10 +14,12 @@ import { filesStamp } from './files-stamp.ts'
 const VERSION = 1
 
 const tables = workspaceTables((database) => {
-  if (!versionMatches(database, 'chat_digests', VERSION)) database.exec('DROP TABLE IF EXISTS chat_digests')
-  database.exec(`
-    CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL) STRICT, WITHOUT ROWID
-  `)
+  inTransaction(database, () => {
+    if (!versionMatches(database, 'chat_digests', VERSION)) database.exec('DROP TABLE IF EXISTS chat_digests')
+    database.exec(`
+      CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL) STRICT, WITHOUT ROWID
+    `)
+  })
   return {
     database,
     find: database.prepare('SELECT digest FROM chat_digests WHERE chat = ? AND stamp = ?'),
@@ -39,8 +41,9 @@ export function keptDigest(chatId: ChatId, stamp: string): ChatDigest | undefine
   try {
     const { digest } = tables()?.find.get(chatId, stamp) ?? {}
     return digest instanceof Uint8Array ? (deserialize(digest) as ChatDigest) : undefined
-  } catch {
+  } catch (error) {
     // The chat itself is read then.
+    leaveIfDamaged(error)
     return undefined
   }
 }
@@ -66,14 +69,12 @@ function keepSome() {
   if (!opened) return waiting.clear()
   const { database, keep } = opened
   try {
-    database.exec('BEGIN')
-    try {
+    inTransaction(database, () => {
       for (const [chatId, { digest, stamp }] of some) keep.run(chatId, stamp, serialize(digest))
-    } finally {
-      database.exec('COMMIT')
-    }
-  } catch {
+    })
+  } catch (error) {
     // The chats are read again the next time.
+    leaveIfDamaged(error)
   }
   if (waiting.size) timer = setTimeout(keepSome, 0).unref()
 }

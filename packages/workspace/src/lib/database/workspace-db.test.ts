@@ -1,10 +1,18 @@
-import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { host, installWorkspaceHost } from '../host.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
-import { closeWorkspaceDb, openWorkspaceDb, versionMatches, workspaceDb, workspaceTables } from './workspace-db.ts'
+import {
+  closeWorkspaceDb,
+  inTransaction,
+  leaveIfDamaged,
+  openWorkspaceDb,
+  versionMatches,
+  workspaceDb,
+  workspaceTables,
+} from './workspace-db.ts'
 
 let folder: string
 let reported: string[]
@@ -62,5 +70,43 @@ test('a version is known from the first question on', () => {
   const { database } = openWorkspaceDb(path.join(folder, 'a.db'))
   const matches = ([1, 1, 2, 2] as const).map((version) => versionMatches(database, 'activity', version))
   expect(matches).toEqual([false, true, false, true])
+  database.close()
+})
+
+test('damage that shows only in use makes the database begin anew, once', () => {
+  const file = path.join(folder, 'a.db')
+  configure(file)
+  const notes = workspaceTables((database) => {
+    database.exec('CREATE TABLE IF NOT EXISTS notes (words TEXT)')
+    return { add: database.prepare('INSERT INTO notes VALUES (?)'), all: database.prepare('SELECT words FROM notes') }
+  })
+  const read = () => {
+    try {
+      return notes()?.all.all().length
+    } catch (error) {
+      return leaveIfDamaged(error) ? 'damaged' : error
+    }
+  }
+  const damage = () => {
+    for (let count = 0; count < 50; count++) notes()?.add.run('words '.repeat(1000))
+    closeWorkspaceDb()
+    // The first pages say how the tables look: the file opens as any other.
+    writeFileSync(file, readFileSync(file).fill(7, 8192))
+  }
+  damage()
+  expect([read(), read()]).toEqual(['damaged', 0])
+  expect(reported).toEqual(['Moved aside a workspace.db SQLite could not read'])
+  damage()
+  expect([read(), read()]).toEqual(['damaged', undefined])
+})
+
+test('of several changes that belong together none stays when one fails', () => {
+  const { database } = openWorkspaceDb(path.join(folder, 'a.db'))
+  const change = () => {
+    versionMatches(database, 'activity', 2)
+    throw new Error('no table')
+  }
+  expect(() => inTransaction(database, change)).toThrow('no table')
+  expect([database.isTransaction, versionMatches(database, 'activity', 2)]).toEqual([false, false])
   database.close()
 })

@@ -93,7 +93,7 @@ export function workspaceDb(): DatabaseSync | undefined {
   try {
     const { database, movedAside } = openWorkspaceDb(file)
     open = { database, file }
-    if (movedAside) host.captureException(new Error('Moved aside a workspace.db SQLite could not read'), { movedAside })
+    if (movedAside) reportMovedAside(movedAside)
     return database
   } catch (error) {
     failedFile = file
@@ -101,6 +101,31 @@ export function workspaceDb(): DatabaseSync | undefined {
     return undefined
   }
 }
+
+/** The file that was found damaged while it was in use. A disk that damages the next one too is left alone. */
+let damagedFile: string | undefined
+
+/**
+ * To be handed what a module's use of its tables threw: damage can show long after the file was opened.
+ * The database then begins anew at its next use, and every module makes its tables again.
+ */
+export function leaveIfDamaged(error: unknown): boolean {
+  if (!open || !isNoDatabase(error)) return false
+  const { file } = open
+  closeWorkspaceDb()
+  try {
+    if (damagedFile === file) failedFile = file
+    damagedFile = file
+    reportMovedAside(moveAside(file))
+  } catch (failure) {
+    failedFile = file
+    host.captureException(new Error("The workspace's damaged database could not be moved aside", { cause: failure }))
+  }
+  return true
+}
+
+const reportMovedAside = (movedAside: string) =>
+  host.captureException(new Error('Moved aside a workspace.db SQLite could not read'), { movedAside })
 
 export function closeWorkspaceDb(): void {
   open?.database.close()
@@ -121,9 +146,22 @@ export function workspaceTables<Handle>(setUp: (database: DatabaseSync) => Handl
     try {
       made.handle = setUp(database)
     } catch (error) {
-      host.captureException(new Error("Tables in the workspace's database could not be made", { cause: error }))
+      if (!leaveIfDamaged(error)) host.captureException(new Error("Tables in the workspace's database could not be made", { cause: error }))
     }
     return made.handle
+  }
+}
+
+/** Makes several changes, or none of them. */
+export function inTransaction(database: DatabaseSync, change: () => void): void {
+  database.exec('BEGIN')
+  try {
+    change()
+    database.exec('COMMIT')
+  } catch (error) {
+    // Some failures have ended it already.
+    if (database.isTransaction) database.exec('ROLLBACK')
+    throw error
   }
 }
 

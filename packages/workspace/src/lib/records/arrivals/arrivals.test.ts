@@ -196,6 +196,47 @@ test('what another computer writes is read here while the chat is open, and its 
   expect(workspace.errors).toEqual([])
 })
 
+test('what came between the first reading of a chat and the start of the watch is told too', async () => {
+  const workspace = await openWorkspace()
+  const { chatId, sessionId: shared } = await newChat()
+  const { records } = createComputer({ folder: workspace.chatsDir })
+  const [early, late] = [messageOf(shared, ['Early']), messageOf(shared, ['Late'])]
+  for (const each of [early, late]) await records.appendMessageWithParts(chatId, each)
+  const told = new Set<string>()
+  running.push({ stop: host.publisher.subscribe('record.changed', ({ message: changed }) => void (changed && told.add(changed.id))) })
+  running.push(await startRecordArrivals({ settleMs: 10 }))
+  await vi.waitFor(() => expect(told).toEqual(new Set([early.id, late.id])))
+  expect(await ChatReads.messageIds({ chatId, sessionId: shared })).toMatchObject({ value: [early.id, late.id] })
+})
+
+test('what nobody took in is told again', async () => {
+  let isFailing = true
+  const onArrival = (arrival: Arrival) => {
+    heard.push(arrival)
+    if (isFailing) throw new Error('busy')
+  }
+  const arrivals = await start({ onArrival, watch: false })
+  writeFileSync(fileOf(), linesOf([header(), ...messages(1).records]))
+  await arrivals.look()
+  isFailing = false
+  for (let looks = 0; looks < 2; looks++) await arrivals.look()
+  expect(heard).toMatchObject([{ chat, new: false }, 'Error: busy', { chat, new: true }])
+})
+
+test.runIf(process.platform === 'linux')('a chat whose folder a sync service replaced is watched on', async () => {
+  writeFileSync(fileOf(), linesOf([header()]))
+  const arrivals = await start()
+  arrivals.attend(chat)
+  rmSync(dir, { recursive: true })
+  await vi.waitFor(() => expect(heard).toEqual([chat]))
+  mkdirSync(dir)
+  writeFileSync(fileOf(), linesOf([header()]))
+  await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ new: true }))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  appendFileSync(fileOf(), linesOf(messages(1).records, 1))
+  await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ new: false, messages: { length: 1 } }))
+})
+
 test('news that comes while a chat is first read is not left to its next change', async () => {
   writeFileSync(fileOf(), linesOf([header()]))
   const { records } = createComputer({ folder: chatsDir })

@@ -4,8 +4,12 @@ import { thisDevice } from '../../files/open-places.ts'
 import { host } from '../../host.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
+import type { FoldedChat } from '../fold/folded-chat.ts'
 import { chatRecords } from '../write/this-chat-records.ts'
 import { RecordArrivals, type Arrival, type RecordArrivalsOptions } from './record-arrivals.ts'
+
+/** Some disks keep times by two seconds. */
+const TIME_STEP_MS = 2_000
 
 let running: RecordArrivals | undefined
 /** Folders that came before their first log, each with the end of its watch. */
@@ -24,6 +28,7 @@ export async function startRecordArrivals(options: Partial<RecordArrivalsOptions
     onArrival: takeIn,
     onGone: chatGone,
     onError: (error) => host.captureException(error),
+    since: performance.timeOrigin - TIME_STEP_MS,
     ...options,
   })
   running = arrivals
@@ -37,7 +42,12 @@ export function attendChatArrivals(chatId: ChatId): () => void {
 }
 
 async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
-  await chatRecords().catchUp(chat)
+  const records = chatRecords()
+  const before = isNew ? await records.inMemory(chat) : undefined
+  await records.catchUp(chat)
+  // Of a chat that was not looked at before, only what was read of it can tell what is new.
+  const after = before && (await records.inMemory(chat))
+  if (after) messages.push(...messagesBetween(before, after))
   if (!resolveChat(chat)) {
     if (!awaited.has(chat)) awaited.set(chat, attendChatArrivals(chat))
     return
@@ -46,6 +56,17 @@ async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
   if (isNew || session) recordChanged(chat, 'session')
   // Each message once, as it was last heard of.
   for (const message of new Map(messages.map((each) => [each.id, each])).values()) recordChanged(chat, 'session', { message })
+}
+
+/** The messages in which two states of a chat differ. One that did not change is the same object in both. */
+function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messages'] {
+  return after.sessions.flatMap(({ id: sessionId, messages }) => {
+    const known = new Map(before.sessions.find(({ id }) => id === sessionId)?.messages.map((message) => [message.id, message]))
+    const changed = messages.filter((message) => known.get(message.id) !== message)
+    for (const { id } of messages) known.delete(id)
+    const gone = Array.from(known.keys(), (id) => ({ id, removed: true, sessionId }))
+    return [...changed.map(({ id }) => ({ id, removed: false, sessionId })), ...gone]
+  })
 }
 
 /** Forgets a chat whose records are gone, and tells its readers. */

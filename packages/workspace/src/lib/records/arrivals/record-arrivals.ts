@@ -2,6 +2,7 @@ import { lstat, mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { keptByNameOnly } from '../../files/found-files.ts'
 import { codeOf } from '../../files/own-file.ts'
+import { fewAtOnce } from '../../files/turns.ts'
 import { watchOne } from '../../files/watch-devices.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
@@ -28,6 +29,8 @@ export type RecordArrivalsOptions = {
   onArrival: (arrival: Arrival) => Promise<void> | void
   onGone?: (chat: ChatId) => Promise<void> | void
   onError?: (error: unknown) => void
+  /** When chats were first read, in milliseconds: those that changed since then are told as new after the start. */
+  since?: number
   platform?: NodeJS.Platform
   settleMs?: number
   sweepMs?: number
@@ -41,7 +44,10 @@ export const SETTLE_MS = 150
 /** How often every chat is looked at while a window is in front. */
 export const SWEEP_MS = 30_000
 
-type Seen = ReadTo & { size: number; mtimeMs: number }
+/** Asking for one thing after the other costs several times as much when there are thousands of chats. */
+const LOOKS_AT_ONCE = 8
+
+type Seen = ReadTo & { size: number; mtimeMs: number; ctimeMs: number }
 type Attended = { holders: number; stop: () => void }
 
 /**
@@ -67,6 +73,7 @@ export class RecordArrivals {
     this.#options = {
       onGone: () => {},
       onError: () => {},
+      since: Infinity,
       platform: process.platform,
       settleMs: SETTLE_MS,
       sweepMs: SWEEP_MS,
@@ -161,6 +168,14 @@ export class RecordArrivals {
     return stop
   }
 
+  /** A folder that came back under its name is another one, of which the watch hears nothing. */
+  #watchAgain(chat: ChatId) {
+    const attended = this.#attended.get(chat)
+    if (!attended) return
+    attended.stop()
+    attended.stop = this.#watchChat(chat)
+  }
+
   /** Whether another device writes a file of this name, or a sync service made it of one of ours. */
   #isOthers(name: string) {
     const file = parseRecordFileName(name)
@@ -183,13 +198,17 @@ export class RecordArrivals {
   async #look(chats?: readonly ChatId[]) {
     if (this.#isStopped) return
     const { onArrival, onError, onGone } = this.#options
-    for (const chat of chats ?? new Set([...(await this.#chatsThere()), ...this.#seen.keys()])) {
+    const all = new Set(chats ?? [...(await this.#chatsThere()), ...this.#seen.keys()])
+    const looked = await fewAtOnce(all, LOOKS_AT_ONCE, async (chat) => ({ chat, found: await this.#lookAt(chat).catch(onError) }))
+    for (const { chat, found } of looked) {
       if (this.#isStopped) return
       try {
-        const found = await this.#lookAt(chat)
         if (found === 'gone') await onGone(chat)
         else if (found) await onArrival(found)
+        if (found && found !== 'gone' && found.new) this.#watchAgain(chat)
       } catch (error) {
+        // Nobody took it in: the next look tells of the chat again.
+        this.#seen.delete(chat)
         onError(error)
       }
     }
@@ -202,10 +221,16 @@ export class RecordArrivals {
   }
 
   async #takeAsSeen() {
-    for (const chat of await this.#chatsThere()) {
+    const { onError, since } = this.#options
+    await fewAtOnce(await this.#chatsThere(), LOOKS_AT_ONCE, async (chat) => {
       if (this.#isStopped) return
-      await this.#lookAt(chat).catch(this.#options.onError)
-    }
+      await this.#lookAt(chat).catch(onError)
+      // Somebody may have read it before this came.
+      const files = Array.from(this.#seen.get(chat)?.values() ?? [])
+      if (!files.some(({ ctimeMs }) => ctimeMs >= since)) return
+      this.#seen.delete(chat)
+      this.#mark(chat)
+    })
   }
 
   async #lookAt(chat: ChatId): Promise<Arrival | 'gone' | undefined> {
@@ -224,13 +249,13 @@ export class RecordArrivals {
       // Gone again, or still to be downloaded: another event comes with it.
       const stats = await lstat(file).catch(() => undefined)
       if (!stats?.isFile() || keptByNameOnly(stats)) continue
-      const { mtimeMs, size } = stats
+      const { ctimeMs, mtimeMs, size } = stats
       if (seen?.size === size && seen.mtimeMs === mtimeMs) continue
       const isShorter = seen && size < seen.offset
       const read = known ? await readArrived(file, isShorter ? undefined : seen, arrival) : { offset: size, isUnread: true }
       // Held by the sync service, say: the next look tries again.
       if (!read) continue
-      files.set(name, { ...read, mtimeMs, size })
+      files.set(name, { ...read, ctimeMs, mtimeMs, size })
       isChanged = true
     }
     for (const name of files.keys()) {

@@ -279,6 +279,12 @@ export class ChatRecords {
     return true
   }
 
+  /** A chat as it stands in memory, after a fold that is under way; nothing for one that nobody read lately. */
+  async inMemory(chatId: ChatId): Promise<FoldedChat | undefined> {
+    const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)
+    return chat?.now()
+  }
+
   /** Resolves once the writes that the chat had queued have landed. */
   async landed(chatId: ChatId): Promise<void> {
     const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)

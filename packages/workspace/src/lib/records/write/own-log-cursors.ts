@@ -1,4 +1,4 @@
-import { workspaceTables } from '../../database/workspace-db.ts'
+import { leaveIfDamaged, workspaceTables } from '../../database/workspace-db.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { SessionId } from '../../ids/store-id.ts'
@@ -36,8 +36,9 @@ export function ownLogCursor(whose: WhoseLog): KeptCursor | undefined {
     const { last_seq: lastSeq, name, size, tail_hash: tailHash } = row
     const isWhole = typeof name === 'string' && typeof lastSeq === 'number' && typeof size === 'number' && typeof tailHash === 'string'
     return isWhole ? { name, cursor: { lastSeq, size, tailHash } } : undefined
-  } catch {
+  } catch (error) {
     // Without it the log is read whole, and still told from another's.
+    leaveIfDamaged(error)
     return undefined
   }
 }
@@ -58,8 +59,9 @@ export function keepOwnLogCursors(): void {
       const { lastSeq, size, tailHash } = kept.cursor
       tables()?.keep.run(whose.chat, whose.session, whose.device, kept.name, lastSeq, size, tailHash)
     }
-  } catch {
+  } catch (error) {
     // Those kept before serve too.
+    leaveIfDamaged(error)
   }
 }
 

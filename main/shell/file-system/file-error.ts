@@ -17,6 +17,9 @@ const TEXTS: Record<string, string> = {
   EROFS: 'read-only file system',
 }
 
+/** No system opens a longer one; by way of open folders, longer ones could be made that nothing removes. */
+export const MAX_PATH_LENGTH = 4096
+
 /** A failure in the form that the interpreter's commands read, about the path that the agent named. */
 export function fileError(code: string, operation: string, shownPath: string): Error & { code: string } {
   return Object.assign(new Error(`${code}: ${TEXTS[code] ?? 'operation failed'}, ${operation} '${shownPath}'`), { code })

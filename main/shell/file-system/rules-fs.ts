@@ -1,6 +1,7 @@
 import { constants, type Dirent, type Stats } from 'node:fs'
 import { link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
@@ -9,8 +10,9 @@ import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { resolveHostPath } from '../paths/layout.ts'
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
-import { fileError, toldAs } from './file-error.ts'
+import { fileError, MAX_PATH_LENGTH, toldAs } from './file-error.ts'
 import { atPlace, holdChild, placeIn, type HeldFolder, type Place } from './held-folder.ts'
+import { replaceContent } from './replace-content.ts'
 
 export type RulesFsOptions = {
   layout: Layout
@@ -91,8 +93,8 @@ export class RulesFs implements ShellFileSystem {
         if (!stats.isFile()) throw fileError('EACCES', 'open', given)
         // The file's other names may lie where the agent changes nothing: this name gets a file of its own.
         if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
-        if (how === 'replace') await handle.truncate(0)
-        await handle.writeFile(bytes)
+        if (how === 'replace') await replaceContent(handle, stats.size, bytes)
+        else await handle.writeFile(bytes)
       } finally {
         await handle.close()
       }
@@ -314,6 +316,7 @@ export class RulesFs implements ShellFileSystem {
   ) {
     const { layout } = this.#options
     if (given.includes('\0')) throw fileError('ENOENT', operation, given)
+    if (given.length > MAX_PATH_LENGTH) throw fileError('ENAMETOOLONG', operation, `${startOfText(given, 200)}…`)
     const held = resolveHostPath(layout, given)
     const hostPath = held?.hostPath ?? hostPathOf(normalizePath(given))
     if (held?.mount.readOnly && judged.op === 'write') throw fileError('EROFS', operation, given)

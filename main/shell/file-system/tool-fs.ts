@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
@@ -6,6 +7,7 @@ import { resolveHostPath, shellPathWithin } from '../paths/layout.ts'
 import { sessionLayout, type Session } from '../paths/session-layout.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { errnoMessage } from './errno-message.ts'
+import { MAX_PATH_LENGTH } from './file-error.ts'
 import type { KeepOriginal } from './original-keeping-fs.ts'
 import { shellFs } from './shell-fs.ts'
 
@@ -53,6 +55,7 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
     resolve(typed) {
       const given = typed.trim()
       if (!given) return fail(new Error('Path is required but was not provided'))
+      if (given.length > MAX_PATH_LENGTH) return fail(new Error(`The path is too long: ${startOfText(given, 200)}…`))
       return ok(
         fs.resolvePath(
           work,

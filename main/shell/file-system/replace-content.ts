@@ -1,0 +1,21 @@
+import type { FileHandle } from 'node:fs/promises'
+
+/**
+ * Replaces what a file of `size` bytes holds. The part by which it grows comes first: where the disk has no room for
+ * that, the file is left as it was.
+ */
+export async function replaceContent(handle: FileHandle, size: number, bytes: Uint8Array): Promise<void> {
+  const within = Math.min(size, bytes.length)
+  try {
+    await writeAt(handle, bytes.subarray(within), within)
+  } catch (error) {
+    await handle.truncate(size)
+    throw error
+  }
+  await writeAt(handle, bytes.subarray(0, within), 0)
+  await handle.truncate(bytes.length)
+}
+
+async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number) {
+  for (let done = 0; done < bytes.length;) done += (await handle.write(bytes, done, bytes.length - done, start + done)).bytesWritten
+}

@@ -25,6 +25,7 @@ const linux = set('/home/sam', [
   folder('/home/sam/skill', 'allow', { source: 'grant' }),
   folder('/home/sam', 'ask', { dotEntries: true }),
   folder('/home/sam/.tesselwick', 'never', { source: 'system', appData: true }),
+  folder('/home/sam/.tesselwick/work', 'allow', { source: 'system' }),
   folder('/home/sam/.ssh', 'ask', { source: 'place', place: 'passwords' }),
 ])
 
@@ -44,6 +45,7 @@ test.each<[string, FolderOperation, string]>([
   ['/home/sam/notes.md', 'write', 'ask'],
   ['/srv/notes.md', 'write', 'allow'],
   ['/home/sam/.tessel\\wick/keys', 'read', 'never'],
+  ['/home/sam/.tesselwick/work/AC\\DC.mp3', 'write', 'allow'],
   ['/proc/1/environ', 'read', 'never'],
   ['/proc/cpuinfo', 'read', 'allow'],
 ])('on Linux %s to %s: %s', (hostPath, operation, level) => {

@@ -159,10 +159,8 @@ function deepest({ dotEntries, folders, parentOf }: Compiled, target: string): E
 function escapedAppData(rules: RuleSet, hostPath: string, system: PathSystem): Rule | undefined {
   const plain = withoutEscapes(hostPath, system.platform)
   if (plain === hostPath) return undefined
-  const target = comparedForm(plain, system)
-  return compiledRules(rules, system).entries.find(
-    ({ prefix, root, rule }) => rule.appData && (target === root || target.startsWith(prefix)),
-  )?.rule
+  const { rule } = judge(rules, compiledRules(rules, system), comparedForm(plain, system), 'read')
+  return rule?.appData ? rule : undefined
 }
 
 /** On Windows a backslash parts names and escapes nothing. */

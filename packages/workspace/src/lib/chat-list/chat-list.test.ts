@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { saveMark } from '../chats/marks.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import type { ChatId } from '../ids/folder-name.ts'
@@ -59,6 +59,22 @@ test('a rename among 500 chats reads one chat and sends one small change', async
   expect(caughtUp).toMatchObject({ kind: 'snapshot', rev: last?.rev, rows: { length: 500 } })
   stop.abort()
   expect(await list.next()).toEqual({ done: true, value: undefined })
+})
+
+test('a chat that could not be read for a moment comes back, and a reader who comes as a list ends gets the next', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { chatId } = await newChat()
+  const read = vi.spyOn(records, 'read').mockImplementation(async () => Promise.reject(new Error('Too many open files')))
+  const stop = new AbortController()
+  currentReading()?.stop.abort()
+  const list = followChatList(stop.signal)
+  const first = (await list.next()).value
+  expect(first).toMatchObject({ kind: 'snapshot', rows: { length: 500 } })
+  read.mockRestore()
+  vi.advanceTimersByTime(30_000)
+  expect((await list.next()).value).toMatchObject({ from: first!.rev, upserts: [{ id: chatId }] })
+  vi.useRealTimers()
+  stop.abort()
 })
 
 test('a request never waits on a list that nobody reads any more', async () => {

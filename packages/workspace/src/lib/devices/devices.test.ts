@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newDeviceId } from '../ids/device-id.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 import { readDarkWake, readMachineId } from './machine-id.ts'
-import { startDeviceStatus, writeDeviceStatusFileSync } from './status-file.ts'
+import { startDeviceStatus, writeDeviceStatusFile, writeDeviceStatusFileSync } from './status-file.ts'
 
 const printing =
   (stdout: string, code = 0): RunProgram =>
@@ -67,6 +67,15 @@ test('the last status keeps what another build wrote, and a failed write leaves 
   mkdirSync(path.join(devicesDir, other, 'status.json', 'in the way'), { recursive: true })
   expect(() => writeDeviceStatusFileSync({ device: other, devicesDir, status: { app: 'closed' } })).toThrow('status.json')
   expect(readdirSync(path.join(devicesDir, other))).toEqual(['status.json'])
+})
+
+test('an ordinary write that the quit overtakes does not bring the open app back', async () => {
+  const writing = writeDeviceStatusFile({ device, devicesDir, status: { app: 'open', busyAgents: 1 } })
+  const folder = path.join(devicesDir, device)
+  await vi.waitUntil(() => existsSync(folder) && readdirSync(folder).length > 0, { interval: 0 })
+  writeDeviceStatusFileSync({ device, devicesDir, status: { app: 'closed' } })
+  await writing.catch(() => {})
+  expect(status()).toMatchObject({ app: 'closed' })
 })
 
 test('nothing is written until a phone has used the workspace; then agents at work are counted up to the end', async () => {

@@ -57,6 +57,8 @@ export function writeDeviceStatusFileSync(write: StatusWrite): JsonRecord {
   const record = deviceStatusFile(write)
   const temporary = temporaryFor(file, 'closing.')
   mkdirSync(path.dirname(file), { recursive: true })
+  // An ordinary write that is still under way must not take this one's place.
+  rmSync(temporaryFor(file, ''), { force: true })
   try {
     writeFileSync(temporary, textOf(record))
     renameSync(temporary, file)

@@ -45,7 +45,15 @@ export async function openSyncedStore({ device, devicesDir, domain, watch = true
   let closed = false
 
   const take = (file: string, bytes: Uint8Array) => {
-    if (fold.add(file, bytes).size) for (const listener of Array.from(listeners)) listener()
+    if (!fold.add(file, bytes).size) return
+    for (const listener of Array.from(listeners)) {
+      try {
+        listener()
+      } catch (error) {
+        // What was written is written, whatever becomes of those who hear of it.
+        onError(error)
+      }
+    }
   }
 
   async function readAgain(file: string) {
@@ -77,6 +85,8 @@ export async function openSyncedStore({ device, devicesDir, domain, watch = true
   }
 
   async function write(ops: readonly SyncedOp[]) {
+    // A change made now stands over all that has come, also what no watch has told of yet.
+    await look()
     const held = await readWhole(own, devicesDir).catch((error) => {
       if (codeOf(error) === 'ENOENT') return Buffer.alloc(0)
       throw error

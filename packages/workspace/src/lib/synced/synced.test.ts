@@ -134,3 +134,16 @@ test('an open store follows the other computers, and its own writes are on the d
   expect(errors).toEqual([])
   store.close()
 })
+
+test("a store's change stands over what came unnoticed, and a listener's failure is not the writer's", async () => {
+  const errors: unknown[] = []
+  const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false, onError: (error) => errors.push(error) })
+  apply([{ t: 'set', key: 'a', value: 'theirs' }], there, Date.now() + 3_600_000)
+  store.subscribe(() => {
+    throw new Error('a listener failed')
+  })
+  expect(await store.apply([{ t: 'set', key: 'a', value: 'ours' }])).toEqual(['a'])
+  expect([store.get('a'), standing()]).toEqual(['ours', { a: 'ours' }])
+  expect(errors.map(String)).toEqual(['Error: a listener failed', 'Error: a listener failed'])
+  store.close()
+})

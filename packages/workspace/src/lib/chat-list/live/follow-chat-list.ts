@@ -10,7 +10,9 @@ const lingering = new WeakMap<Reading, NodeJS.Timeout>()
 /** The live chat list: all of it, and then what changes. It ends with the reading that it follows. */
 export async function* followChatList(signal?: AbortSignal): AsyncGenerator<ChatListEvent, void, void> {
   if (signal?.aborted) return
-  const reading = currentReading() ?? startReading()
+  const held = currentReading()
+  // One that was just stopped is still ending.
+  const reading = held && !held.stop.signal.aborted ? held : startReading()
   clearTimeout(lingering.get(reading))
   const follower: Follower = { ...(reading.rev && { owed: 'snapshot' }), wake: () => {} }
   reading.followers.add(follower)

@@ -1,6 +1,6 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { chatAgents } from '../../chats/chat-agents.ts'
-import { listChatIds } from '../../chats/chat-index.ts'
+import { listChatIds, sessionOfChat } from '../../chats/chat-index.ts'
 import { changesOf, recordChanges } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
@@ -19,6 +19,8 @@ const WRITTEN_WAIT_MS = 50
 const AT_WORK_WAIT_MS = 300
 /** Of a reply that arrives, the row shows only the step it is on. */
 const ARRIVING_WAIT_MS = 1_000
+/** A chat whose files another program holds, say, is tried again: nothing would tell when it can be read. */
+const UNREADABLE_WAIT_MS = 30_000
 
 type Event = { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps'
 
@@ -43,7 +45,9 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
       held.drop(id)
       takenIn.set(id, changesOf(id))
     }
-    return { found: await listedChats(ids, shared), ms: performance.now() - began }
+    const found = await listedChats(ids, shared)
+    for (const id of ids) if (!found.has(id) && sessionOfChat(id)) held.hold(id, UNREADABLE_WAIT_MS)
+    return { found, ms: performance.now() - began }
   }
 
   async function readAgain(ids: readonly ChatId[], cause: Cause) {

@@ -13,7 +13,9 @@ export type ChatFolderMove = {
 }
 
 const KEY_PREFIX = 'move:'
-const MoveSchema = z.object({ to: z.string().min(1), chat: ChatIdSchema.optional() })
+/** Other computers write the moves too: a name that is a way to somewhere else would lead chats' paths there. */
+const NameSchema = z.string().refine((name) => name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name))
+const MoveSchema = z.object({ to: NameSchema, chat: ChatIdSchema.optional() })
 
 /** Opens the record of the moves for writing. */
 export async function openChatFolderMoves(place: SyncedPlace) {
@@ -32,7 +34,7 @@ export function readChatFolderMoves(devicesDir: string): Map<string, ChatFolderM
   for (const [key, value] of foldSyncedFiles({ devicesDir, domain: CHAT_FOLDER_MOVES_DOMAIN }).entries(KEY_PREFIX)) {
     const from = key.slice(KEY_PREFIX.length)
     const move = MoveSchema.safeParse(value).data
-    if (move) moves.set(from, { from, ...move })
+    if (move && NameSchema.safeParse(from).success) moves.set(from, { from, ...move })
   }
   return moves
 }

@@ -51,6 +51,8 @@ test("a chat's files are found where they lie now, on this computer or by the na
     { from: 'gone', to: 'Gone' },
   ])
   await moves.forget('gone')
+  await moves.record([{ from: '..', to: 'Trip' }])
+  await expect(async () => moves.record([{ from: 'trip', to: '../../secret' }])).rejects.toThrow()
   moves.close()
   expect(Array.from(readChatFolderMoves(devicesDir).values())).toEqual([{ from: 'trip', to: 'Trip', chat }])
 

@@ -203,7 +203,10 @@ test('what came between the first reading of a chat and the start of the watch i
   const [early, late] = [messageOf(shared, ['Early']), messageOf(shared, ['Late'])]
   for (const each of [early, late]) await records.appendMessageWithParts(chatId, each)
   const told = new Set<string>()
-  running.push({ stop: host.publisher.subscribe('record.changed', ({ message: changed }) => void (changed && told.add(changed.id))) })
+  const stop = host.publisher.subscribe('record.changed', ({ message: changed }) => {
+    if (changed) told.add(changed.id)
+  })
+  running.push({ stop })
   running.push(await startRecordArrivals({ settleMs: 10 }))
   await vi.waitFor(() => expect(told).toEqual(new Set([early.id, late.id])))
   expect(await ChatReads.messageIds({ chatId, sessionId: shared })).toMatchObject({ value: [early.id, late.id] })

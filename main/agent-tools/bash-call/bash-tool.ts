@@ -27,6 +27,7 @@ import { BASH_DESCRIPTION } from './bash-description.ts'
 import { startCallRun, type CallRunAnswer, type LeftBehind } from './call-run.ts'
 import { callShell } from './call-shell.ts'
 import { followBrowser } from './follow-browser.ts'
+import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { bashNeighbours } from './neighbours.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
@@ -103,7 +104,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   )
   const { handle, left } = startCallRun({ command, explanation, shell, signal })
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())
-  const told = () => ({ command, durationMs: Math.round(performance.now() - began), ...leftBy(left) })
+  const told = (output: string) => ({ command, durationMs: Math.round(performance.now() - began), ...leftBy(left, output) })
 
   if (waited.kind === 'done') {
     const { outcome } = waited
@@ -116,7 +117,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     const { omittedBytes, text } = boundedOutput(output)
     const followed = await followBrowser(call, layout, left)
     await settleFacts(text)
-    return ok({ ...told(), commands, exitCode, output: text, stderr, ...(omittedBytes > 0 && { truncated: true }), ...followed })
+    return ok({ ...told(output), commands, exitCode, output: text, stderr, ...(omittedBytes > 0 && { truncated: true }), ...followed })
   }
 
   const promoted = promoteBackgroundProcess({ chatId, sessionId, handle })
@@ -133,7 +134,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const { id, logFilePath, logOmittedBytes, logWriteError, pids } = promoted.value
   const omittedBytes = drained.omittedBytes + shown.omittedBytes
   return ok({
-    ...told(),
+    ...told(drained.text),
     commands: [],
     output: shown.text,
     processId: id,
@@ -191,12 +192,13 @@ async function startedOrDone(handle: BackgroundRun<CallRunAnswer>): Promise<Wait
 const doneOf = (handle: BackgroundRun<CallRunAnswer>) => handle.completion.then((outcome): Waited => ({ kind: 'done', outcome }))
 
 /** What the call's commands left so far, as far as there is any. */
-function leftBy({ commandRuns, guideHandOffs, handOffs, raisedAsks }: LeftBehind): Partial<BashOutput> {
+function leftBy({ commandRuns, guideHandOffs, handOffs, raisedAsks }: LeftBehind, output: string): Partial<BashOutput> {
   const ran = commandRuns.rows()
+  const appGuides = guidesShown(guideHandOffs, output)
   return {
     ...(ran.length > 0 && { ran }),
     ...(handOffs.length > 0 && { handOffs: [...handOffs] }),
     ...(raisedAsks.size > 0 && { asks: [...raisedAsks] }),
-    ...(guideHandOffs.length > 0 && { appGuides: [...new Set(guideHandOffs.map(({ app }) => app))] }),
+    ...(appGuides.length > 0 && { appGuides }),
   }
 }

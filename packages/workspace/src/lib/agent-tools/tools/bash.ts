@@ -109,8 +109,8 @@ export const BashOutputSchema = z.object({
   handOffs: z.array(HandOffSchema).optional(),
   /** The ids of the asks that they raised; with any, the call put up a card. */
   asks: z.array(z.string()).optional(),
-  /** The slugs of the apps whose guides the call handed to the model. */
-  appGuides: z.array(z.string()).optional(),
+  /** The apps whose guides the output showed whole, each with the digest of that guide. */
+  appGuides: z.array(z.object({ app: z.string(), guide: z.string() })).optional(),
   browserSkill: BrowserSkillSchema.optional(),
   pageAfter: PageAfterSchema.optional(),
   screenshot: ImagePreviewSchema.optional(),

@@ -59,7 +59,7 @@ const CALLS: { [Name in ToolName]: [ToolInput<Name>, ToolOutput<Name>][] } = {
           { kind: 'sent', sessionId: StoreId.newSessionId(), messageId: StoreId.newMessageId() },
         ],
         asks: ['a1'],
-        appGuides: ['linear'],
+        appGuides: [{ app: 'linear', guide: 'a digest' }],
         browserSkill: { name: 'agent-browser', content: 'Use it', contentTruncated: false, earlier: true },
         pageAfter: {
           after: 'click',

@@ -1,4 +1,5 @@
 import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'
+import { chatChangesOfTurns } from '../agent-tools/chat-commands/turn-chat-changes.ts'
 import type { TurnStages, WindowFitting } from './contracts.ts'
 import { createAgent } from './request/agent.ts'
 import { shouldContinueAfterHandingOff } from './request/continuation.ts'
@@ -10,7 +11,7 @@ import { signInWaiters } from './wakes/sign-in-wakes.ts'
 export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
   return {
     agent: createAgent(),
-    hooks: [signInWaiters, ...hooks],
+    hooks: [signInWaiters, chatChangesOfTurns, ...hooks],
     messageArrived: (sessionId) => endWaits(sessionId),
     prepareModelMessages: createPrepareMessages(fitting && { fitting }),
     shouldContinue: shouldContinueAfterHandingOff,

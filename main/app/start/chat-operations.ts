@@ -7,8 +7,9 @@ import {
 } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import type { ChatOperations } from '../../agent-tools/chat-commands/chat-operations.ts'
+import { recordChatChange } from '../../agent-tools/chat-commands/turn-chat-changes.ts'
 
-/** What the agent's chat commands do to the open workspace's chats. Projects and notes of changes join with their rooms. */
+/** What the agent's chat commands do to the open workspace's chats. Projects join with their room. */
 export const chatOperations: ChatOperations = {
   listChats,
   chatById,
@@ -19,5 +20,5 @@ export const chatOperations: ChatOperations = {
   renameChat,
   setChatStarred,
   setChatProject,
-  recordChatChange() {},
+  recordChatChange,
 }

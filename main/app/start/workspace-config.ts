@@ -2,6 +2,7 @@ import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
+import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
@@ -43,7 +44,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     nodeExecEnv: {},
     nativeSandbox: true,
     programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),
-    mayOfferFeedback: () => getWorkspacePreferences().get('offerFeedback') !== false,
+    mayOfferFeedback: () => SHOWN_PARTS.feedback && getWorkspacePreferences().get('offerFeedback') !== false,
     async trashItem(item) {
       const { system } = getDesktop().capabilities
       if (!system) throw new Error('There is no trash here')

@@ -1,0 +1,29 @@
+import { ok } from '@tesselwick/shared/result.ts'
+import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { startProvider } from '../../../tests/provider/start-provider.ts'
+import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { chatChangesOfTurns, recordChatChange } from './turn-chat-changes.ts'
+
+test('a turn’s last reply says what it changed on chats, from before its first change to after its last', async () => {
+  const title = (before: string, after: string): ChatChange => ({ chat: 'a', field: 'title', before, after })
+  const star = (before: boolean): ChatChange => ({ chat: 'b', field: 'starred', before, after: !before })
+  const changes = [title('One', 'Two'), star(false), title('Two', 'Three'), star(true)]
+  const execute = async () => {
+    changes.forEach(recordChatChange)
+    return ok('done')
+  }
+  const turns = await openTurns(await startProvider(), {
+    stages: { hooks: [chatChangesOfTurns] },
+    tools: { organise: { execute, readOnly: false } },
+  })
+  onTestFinished(() => turns.close())
+  turns.provider.answer({ parts: [{ tool: 'organise', input: { name: 'x' } }] }, 'All done.', 'Nothing more.')
+  recordChatChange(title('Outside', 'every turn'))
+  for (const words of ['Organise my chats', 'And now?']) {
+    await turns.say(words)
+    await turns.rest()
+  }
+  const told = (await turns.transcript()).map(({ parts }) => parts.flatMap((part) => (part.type === 'data-chatChanges' ? [part.data] : [])))
+  expect(told).toEqual([[], [], [{ changes: [title('One', 'Three')] }], [], []])
+})

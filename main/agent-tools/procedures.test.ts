@@ -29,7 +29,6 @@ test('a window follows the cards of a chat, and reads why an answer failed', asy
   await records.startSession(CHAT, { id: sessionId, createdAt: new Date() })
   await loadChatIndex()
   addChat(CHAT, sessionId)
-  const driver = startAskDriver(noActor, { wakes: recordedWakes(records, () => {}) })
   const closing = new AbortController()
   onTestFinished(async () => {
     closing.abort()
@@ -44,7 +43,9 @@ test('a window follows the cards of a chat, and reads why an answer failed', asy
   expect((await open.next()).value).toMatchObject([{ id: askId, kind: 'folder', status: 'open' }])
 
   const answer = (id: string) => call(asks.answerPermission, { id: CHAT, askId: id, decision: 'allowed' }, { context })
-  await expect(answer('gone')).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'That request was already answered.' })
+  const early = answer('gone')
+  const driver = startAskDriver(noActor, { wakes: recordedWakes(records, () => {}) })
+  await expect(early).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'That request was already answered.' })
   disk.write(permissionsFileIn(disk.machineDir), '{')
   await expect(answer(askId)).rejects.toMatchObject({ code: 'UNKNOWN', message: expect.stringContaining('could not be read') })
 })

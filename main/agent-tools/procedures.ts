@@ -55,15 +55,17 @@ export const asks = {
   /** Allow, Always allow and Not now; Done and Skip on a page. */
   answerPermission: answering
     .input(ofAsk.extend({ decision: PermissionDecisionSchema }))
-    .handler(({ errors, input: { askId, decision, id } }) => told(errors.UNKNOWN, answerAsk(runningAskDriver(), id, askId, decision))),
+    .handler(async ({ errors, input: { askId, decision, id } }) =>
+      told(errors.UNKNOWN, answerAsk(await runningAskDriver(), id, askId, decision)),
+    ),
   answerQuestion: answering
     .input(ofAsk.extend({ answer: QuestionAnswerSchema.extend({ note: NoteSchema.optional() }) }))
-    .handler(({ input: { answer, askId, id } }) => answerQuestionAsk(runningAskDriver(), id, askId, answer)),
+    .handler(async ({ input: { answer, askId, id } }) => answerQuestionAsk(await runningAskDriver(), id, askId, answer)),
   /** Not now on a sign-in card. */
-  declineSignIn: answering.input(ofAsk).handler(({ input: { askId, id } }) => declineSignInAsk(runningAskDriver(), id, askId)),
+  declineSignIn: answering.input(ofAsk).handler(async ({ input: { askId, id } }) => declineSignInAsk(await runningAskDriver(), id, askId)),
   /** The person has done their part in the system's settings: looks whether it lets the app in now. */
   lookAgain: answering.input(ofAsk).handler(async ({ errors, input: { askId, id } }) => {
-    const driver = runningAskDriver()
+    const driver = await runningAskDriver()
     const ask = await ownWaitingAsk(driver.asks, id, askId)
     await told(errors.UNKNOWN, driver.startLook(id, ask, ask.stage.allowed))
   }),

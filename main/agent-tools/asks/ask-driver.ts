@@ -1,3 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { ORPCError } from '@orpc/server'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { GivenAnswer, PermissionAskRecord, QuestionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
@@ -87,19 +90,23 @@ export function startAskDriver(
     startLook: (chatId, ask, decision) => startLook(driving, chatId, ask, decision),
     stop() {
       for (const stop of stops) stop()
-      if (running === driver) running = undefined
+      if (running === driver) [running, started] = [undefined, Promise.withResolvers()]
     },
   }
   running = driver
+  started.resolve(driver)
   return driver
 }
 
 let running: AskDriver | undefined
+let started = Promise.withResolvers<AskDriver>()
+const START_PATIENCE_MS = 15_000
 
-/** The driver of the open workspace. */
-export function runningAskDriver(): AskDriver {
-  if (!running) throw new Error('No workspace is open')
-  return running
+/** The driver of the open workspace. It starts after the first window, whose cards the person may answer at once: then it is waited for. */
+export async function runningAskDriver(): Promise<AskDriver> {
+  const driver = running ?? (await Promise.race([started.promise, pause(START_PATIENCE_MS, undefined, { ref: false })]))
+  if (!driver) throw new ORPCError('BAD_REQUEST', { message: `${APP_NAME} is still reading your chats. Try again in a moment.` })
+  return driver
 }
 
 /** Runs the passes of one chat one at a time. Whoever asks while one waits to begin gets that one, which reads everything anew. */

@@ -289,11 +289,12 @@ test('one card asks for several apps, and a "Not now" settles what is left of it
 
 test.each([
   ['Documents', 'is not a full path'],
+  [`/${'x'.repeat(5000)}`, 'No folder has a path of 5001 characters'],
   ['~', "can't be asked for whole"],
   ['~/Closed', 'is closed in Settings'],
   ['~/Tesselwick/.tesselwick/chats', 'is read-only'],
   ['~/.config/Tesselwick', "Tesselwick's own data"],
-])('no card asks for %s', async (target, message) => {
+])('no card asks for %.40s', async (target, message) => {
   const { disk, drawn, sessionId } = await createWorkspace()
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
   const asked = await callTool(AskPermission, { kind: 'folder', target, reason: '' }, { sessionId })

@@ -102,7 +102,7 @@ export function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer
   return {
     ...baseOf(state, drawer),
     kind: 'question',
-    question: questions.map((question) => question.trim()).join(' '),
+    question: questions.join(' ').replace(/\s+/g, ' ').trim(),
     questions,
     messageId,
     ...(card && { card }),

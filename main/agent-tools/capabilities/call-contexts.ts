@@ -40,7 +40,11 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
         return readableFile(name, { folder: await copies, layout, shell })
       },
       async release() {
-        if (copies) await rm(await copies, { force: true, recursive: true })
+        try {
+          if (copies) await rm(await copies, { force: true, recursive: true })
+        } catch {
+          // There was no room for copies, or something still holds one: the app's next start clears them away.
+        }
       },
       remainingYieldMs,
       role,

@@ -5,6 +5,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { CallScope } from '../../shell/contracts.ts'
 import { CHAT, createChatDisk, rule, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../../shell/file-system/shell-fs.ts'
@@ -152,6 +153,15 @@ test('calls of apps are timed beside the call that made them, also when they fai
   expect(savePart.mock.lastCall?.[0]).toMatchObject({
     data: { apps: [{ app: 'sheets', tool: 'add_row', calls: 2, failed: 1 }], counts: [{ count: 1, label: 'rows added' }], settled: true },
   })
+})
+
+test('a file that cannot be copied for an app fails the call with its reason', async () => {
+  const disk = createChatDisk()
+  const file = disk.write(path.join(disk.work, 'report.txt'), 'report')
+  const context = capabilityContexts({ ...scope, layout: await disk.layout() }, 'script')()
+  Object.assign(getWorkspaceConfig(), { workspaceMachineDir: disk.write(disk.at('full'), '') })
+  const answer = await dispatch('test.echo', {}, context, [echo({ run: () => context.readableFile(file) })])
+  expect(answer).toEqual({ error: { kind: 'failed', message: expect.stringContaining('ENOTDIR') } })
 })
 
 test('a file for an app is handed over as it was when it was judged', async () => {

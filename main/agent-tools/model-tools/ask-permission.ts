@@ -14,6 +14,7 @@ import {
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionRole } from '../../shell/contracts.ts'
+import { MAX_PATH_LENGTH } from '../../shell/file-system/file-error.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
@@ -81,6 +82,7 @@ function textOf(output: AskPermissionOutput): string {
 
 /** The folder that a card asks for to open what the agent named, or why none can. */
 export async function folderToAsk(chatId: ChatId, given: string): Promise<Decided> {
+  if (given.length > MAX_PATH_LENGTH) return { state: 'refused', message: `No folder has a path of ${given.length} characters.` }
   const home = os.homedir()
   const expanded = expandHomePath(given, home)
   const spelled = expanded === given ? hostPathOf(given) : expanded

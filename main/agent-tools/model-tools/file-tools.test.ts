@@ -43,6 +43,14 @@ test('a file is written with its folders, and written over with other words', as
   expect(disk.read(path.join(disk.work, 'sales/2026/report.md'))).toBe('# Sales')
   expect(await callTool(WriteFile, { filePath: '  ', content: '' })).toEqual({ error: 'Path is required but was not provided' })
   expect(await callTool(WriteFile, { filePath: 'sales', content: '' })).toEqual({ error: 'Path is a directory, not a file: ./sales' })
+  const below = 'sales/2026/report.md/more.md'
+  expect(await callTool(WriteFile, { filePath: below, content: '' })).toEqual({
+    error: `./${below}: Not a directory. Part of the path is a file.`,
+  })
+  // It is told, and its megabytes are not.
+  for (const filePath of ['a/'.repeat(3000), 'b'.repeat(5_000_000)])
+    for (const { input, tool } of Object.values(CALLS))
+      expect(await callTool(tool, { filePath, ...input })).toEqual({ error: expect.stringMatching(/^The path is too long: .{200}…$/) })
 })
 
 test('an edit keeps the line endings and every byte around it', async () => {

@@ -30,7 +30,8 @@ export const WriteFile = modelTool(
             inFileTurn(disk, resolved, async () => {
               const { content } = call.input
               const isNewFile = !(await disk.fs.exists(resolved))
-              await disk.fs.mkdir(path.posix.dirname(resolved), { recursive: true })
+              const folder = path.posix.dirname(resolved)
+              if (!(await disk.fs.exists(folder))) await disk.fs.mkdir(folder, { recursive: true })
               await disk.fs.writeFile(resolved, content)
               return ok({ content, filePath: disk.shown(resolved), isNewFile, modifiedAt: await modifiedAt(disk, resolved) })
             }),

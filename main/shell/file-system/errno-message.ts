@@ -16,8 +16,6 @@ export function errnoMessage(error: unknown, shown: string): string {
       return `Path is a directory, not a file: ${shown}`
     case 'ENOENT':
       return `${shown}: No such file or directory.`
-    // A folder that is to be made where a file lies.
-    case 'EEXIST':
     case 'ENOTDIR':
       return `${shown}: Not a directory. Part of the path is a file.`
     case 'EROFS':

@@ -37,9 +37,10 @@ async function addFolder(root: string, look: Look) {
         if (!SKIPPED.has(entry.name)) waiting.push(place)
       } else if (entry.isFile() && isTheWork(place)) files.push(place)
     }
-    await addFiles(files.slice(0, room), look)
-    room -= Math.min(files.length, room)
-    if (room === 0 && (files.length > room || waiting.length > 0)) {
+    const taken = files.slice(0, room)
+    await addFiles(taken, look)
+    room -= taken.length
+    if (room === 0 && (files.length > taken.length || waiting.length > 0)) {
       look.isPartial = true
       return
     }

@@ -94,7 +94,9 @@ test('a script’s own words tell what it wrote elsewhere, and a reader’s what
 
 test('a folder with more files than are looked at is told of as far as it can be known', async () => {
   const { disk, inWork, touched, write } = workedIn()
-  for (let each = 0; each < FILES_PER_FOLDER + 100; each++) write(inWork('many', String(each)))
+  for (let each = 0; each < FILES_PER_FOLDER; each++) write(inWork('many', String(each)))
+  expect(await touched('rm many/0', () => rmSync(inWork('many/0')))).toEqual(['deleted work/many/0 disk'])
+  for (let each = 0; each < 100; each++) write(inWork('many', `more-${each}`))
   const began = performance.now()
   const found = await touched('./do-it', () => {
     rmSync(inWork('many/1'))

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { SessionMessagePart, type ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isDataPart, isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -35,7 +36,7 @@ export async function toModelMessages(history: readonly SessionMessage[], option
     const told = notes.map(({ length }) => length).join()
     let found = known.messages.get(message)
     if (found?.told !== told) {
-      const shown = message.role === 'assistant' ? replyOf(message, notes) : wordsOf(message, notes)
+      const shown = message.role === 'assistant' ? replyOf(message, notes, options.tools) : wordsOf(message, notes)
       found = { told, read: await convert(shown, options.tools) }
       known.messages.set(message, found)
       if (++converted % CONVERTED_AT_ONCE === 0) await setImmediate()
@@ -105,12 +106,12 @@ const textsOf = (text: string) => (text.trim() ? [textPart(text)] : [])
  * A reply, with the notes of its request before it and what was noted on it since after it. One that failed
  * before it said anything never was, for the model: its notes go out again with the next attempt.
  */
-function replyOf({ parts }: SessionMessage, notes: Notes): Converted[] {
+function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Converted[] {
   const said = parts.flatMap((part): UIPart[] => {
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
     const read = withStoppedToolCallModelText(part)
-    return [SessionMessagePart.toUIPart(isToolPart(read) ? withObjectInput(read) : read) as UIPart]
+    return [SessionMessagePart.toUIPart(isToolPart(read) ? withKnownTool(withObjectInput(read), tools) : read) as UIPart]
   })
   const isReply = said.some(
     (part) => part.type === 'text' || part.type === 'file' || (isToolPart(part as { type: string }) && hasEnded(part as ToolPart)),
@@ -130,6 +131,13 @@ function withObjectInput(part: ToolPart): ToolPart {
   const { input } = part
   if (typeof input === 'object' && input !== null && !Array.isArray(input)) return part
   return { ...part, input: input === undefined || input === null ? {} : { input } }
+}
+
+/** A call of a tool that this build lacks, such as one of a newer build on another computer, reads as one of the tool that stands in for it. */
+function withKnownTool(part: ToolPart, tools: ToolSet): ToolPart {
+  const { unavailable } = TOOL_NAMES
+  const isKnown = part.providerExecuted || Object.hasOwn(tools, part.type.slice('tool-'.length)) || !Object.hasOwn(tools, unavailable)
+  return isKnown ? part : { ...part, type: `tool-${unavailable}` }
 }
 
 /** A file whose bytes stayed in the records has no address that a provider could open. */

@@ -172,6 +172,19 @@ test('a task reads only the calls of the step that started it as handed over, th
   ])
 })
 
+test('a call of a tool that this build lacks reads as one that is not available', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Draw it')])
+  await write(of, 'assistant', [
+    call('tool_of_a_newer_build', { output: { base64: 'a lot' } }),
+    call('search_of_the_provider', { providerExecuted: true }),
+  ])
+  const said = JSON.stringify((await request(of)).messages)
+  expect(said).toContain('"toolName":"unavailable","output":{"type":"error-text","value":"This tool is not available."}')
+  expect(said).toContain('"toolName":"search_of_the_provider"')
+  expect(said).not.toMatch(/a lot|tool_of_a_newer_build/)
+})
+
 test('an Undo is told from the next request on, also of a reply that was read before', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Remember tea')])

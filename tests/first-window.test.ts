@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { setTimeout as wait } from 'node:timers/promises'
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp, type App } from './app/start-app.ts'
 import { startDisplay } from './app/start-display.ts'
@@ -78,16 +79,11 @@ test('a window that loses its connection begins anew, but not twice within a min
 test('when the browser is killed the window comes back, and then the app ends with a sentence', async () => {
   const app = await startApp()
   await app.window()
-  const killed = browserOf(app)
-  process.kill(killed, 'SIGKILL')
-  while (
-    isRunning(killed) ||
-    !(await Promise.resolve()
-      .then(() => browserOf(app))
-      .catch(() => 0))
-  )
-    await wait(50)
-  await wait(1000)
+  const logged = () => globSync(path.join(app.home, 'data/logs/*.log')).map((file) => readFileSync(file, 'utf8'))
+  const windowsThatCame = () => logged().join('').split('ready-to-show').length - 1
+  await expect.poll(windowsThatCame).toBe(1)
+  process.kill(browserOf(app), 'SIGKILL')
+  await expect.poll(windowsThatCame, { timeout: 30_000 }).toBe(2)
   process.kill(browserOf(app), 'SIGKILL')
   expect(await app.ended).toBe(1)
   expect(app.said()).toContain('so Tesselwick ends too.')

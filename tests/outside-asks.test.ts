@@ -1,25 +1,22 @@
-import { globSync, rmSync } from 'node:fs'
-import path from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { connectProvider, restart, startChatApp } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 
 test('links from outside come up in the window that runs, which stands there again tomorrow with its way back', async () => {
-  const app = await startApp()
-  const window = await app.window()
-  await window.getByRole('button', { name: 'Files' }).click()
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  const words = async (of: Page) => of.getByRole('textbox', { name: 'New chat' }).textContent()
   const follow = async (link: string) => (await startApp({ home: app.home, arguments: [link] })).ended
-  expect(await follow('tesselwick://app/mail')).toBe(0)
-  const shown = async () => window.getByRole('main').textContent()
-  await expect.poll(shown).toBe('The apps you connect will be here.')
+  expect(await follow('tesselwick://new?text=Pack%20for%20Ghent')).toBe(0)
+  await expect.poll(() => words(window)).toBe('Pack for Ghent')
   await follow('tesselwick://nonsense/x')
-  await window.getByText('Couldn’t open this link').waitFor()
-  await app.stop()
-  // The ended browser's: the next one writes its own.
-  for (const file of globSync(path.join(app.home, '**/DevToolsActivePort'))) rmSync(file)
+  await window.getByText('It may be for a newer version of Tesselwick.').waitFor()
+  await follow('tesselwick://app/mail')
+  await window.getByText('This version of Tesselwick doesn’t show what it names.').waitFor()
 
-  const again = await (await startApp({ home: app.home })).window()
-  const main = again.getByRole('main')
-  await expect.poll(async () => main.textContent()).toBe('The apps you connect will be here.')
-  await again.keyboard.press('Alt+ArrowLeft')
-  await expect.poll(async () => main.textContent()).toBe('Your files will be here.')
+  const next = (await restart(app)).window
+  await expect.poll(() => words(next)).toBe('Pack for Ghent')
+  await next.keyboard.press('Alt+ArrowLeft')
+  await expect.poll(() => words(next)).toBe('')
 }, 90_000)

@@ -45,7 +45,7 @@ export const WINDOW_SHORTCUTS = {
   back: { label: 'Back', group: 'View', accelerator: { mac: 'CmdOrCtrl+[', other: 'Alt+Left' } },
   forward: { label: 'Forward', group: 'View', accelerator: { mac: 'CmdOrCtrl+]', other: 'Alt+Right' } },
   toggleInbox: { label: 'Show or Hide the Inbox', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
-  search: { label: 'Go to Address', group: 'View', accelerator: 'CmdOrCtrl+L', part: 'browser' },
+  search: { label: 'Search Chats', group: 'Chats', accelerator: 'CmdOrCtrl+L' },
   reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R', part: 'browser' },
   printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P', part: 'browser' },
   editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E', part: 'browser' },

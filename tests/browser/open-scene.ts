@@ -37,6 +37,7 @@ export type SceneOptions = {
 }
 
 const root = path.resolve(import.meta.dirname, '../..')
+const DRAWN_WITHIN_MS = 25_000
 let browser: Promise<Browser> | undefined
 /** Vite's own script asks for a connection to hear of changed files, which the content policy refuses. */
 const VITE_CLIENT = /^Connecting to 'ws:\S+\?token=/
@@ -53,6 +54,8 @@ export async function openScene(testFile: string, name: string, options: SceneOp
   })
   const page = await context.newPage()
   page.setDefaultTimeout(10_000)
+  // The first scene of a run has its scripts made as it loads them.
+  page.setDefaultNavigationTimeout(DRAWN_WITHIN_MS)
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message))
   page.on('console', (message) => {
@@ -72,7 +75,7 @@ export async function openScene(testFile: string, name: string, options: SceneOp
     theme: options.theme ?? 'light',
   })
   await page.goto(`${address}/scene?${query}`)
-  await page.waitForSelector('html[data-staged] #root > *', { state: 'attached' }).catch((error: unknown) => {
+  await page.waitForSelector('html[data-staged] #root > *', { state: 'attached', timeout: DRAWN_WITHIN_MS }).catch((error: unknown) => {
     throw new Error(`The scene "${name}" was not drawn.\n${errors.join('\n')}`, { cause: error })
   })
   return page

@@ -70,7 +70,7 @@ test('what no window shows yet is offered by no row, and leaves no gap', () => {
   expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Close Tab', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.at(-1)).toBe('Find Previous')
-  expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', '-', 'Search Everything', 'Show or Hide the Inbox'])
+  expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', '-', 'Search Chats', 'Search Everything'])
 })
 
 test('a window draws the menu, and what the person picks is done in it', async () => {

@@ -27,8 +27,8 @@ export function ChatColumn({ children, isOver = false, ...rail }: ChatColumnProp
   )
 }
 
-/** What belongs to the column although it is drawn elsewhere: its menus, its handle, the button that opened it. */
-const BELONGS = '[role=menu], [role=separator], [data-inbox-toggle]'
+/** What belongs to the column although it is drawn elsewhere: its menus, its handle, and what opens it. */
+const BELONGS = '[role=menu], [role=separator], [data-inbox-toggle], nav'
 
 function useLeaving(isLeft: boolean, column: { current: HTMLElement | null }, onLeave: () => void) {
   const leave = useEffectEvent(onLeave)

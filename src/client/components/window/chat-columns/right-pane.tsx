@@ -33,8 +33,10 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
     let conversation: number | undefined
     const follow = () => {
       const room = row.clientWidth
-      if (!room || dragRef.current || !isOpen || (reserved.get() === 0 && !drawnRef.current.isUnmeasured)) return
+      if (!room) return
+      // Also while the pane has yet to slide in: what the row gains after that is the pane's.
       conversation ??= room - widthOfShare(share, room)
+      if (dragRef.current || !isOpen || (reserved.get() === 0 && !drawnRef.current.isUnmeasured)) return
       const next = fills ? room : widthBeside(conversation, room)
       drawnRef.current.isUnmeasured = false
       if (Math.abs(next - width.get()) < 1) return

@@ -1,7 +1,8 @@
 import { RouterProvider } from '@tanstack/react-router'
-import { useAtomValue } from 'jotai'
+import { useAtomValue, useSetAtom } from 'jotai'
 import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
+import { matchScreen } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
@@ -9,7 +10,7 @@ import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { CommandMenu, CommandMenuButton } from '../../command-menu/command-menu.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
-import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { appTabsAtom, useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
 import { getTabRouters } from '../app-tabs/strip-routers.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -17,6 +18,7 @@ import { showTabHere } from '../app-tabs/walk-tab.ts'
 import { useInbox } from '../chat-columns/inbox.ts'
 import { InboxColumn } from '../chat-columns/inbox-column.tsx'
 import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
+import { chatSearchAskedAtom } from '../chat-list/search/filter-head.tsx'
 import { CHROME_INSET } from '../chrome-inset.ts'
 import { useWindowCommands } from '../commands/use-window-commands.ts'
 import { WindowContext } from '../context.ts'
@@ -45,6 +47,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   const { goToPlace } = useStripActions()
   const filesStart = useFilesStartHref()
   const current = placeOfHref(tab.pathname)
+  const isNewTab = matchScreen(tab.pathname).kind === 'newTab'
   const inbox = useInbox()
   const shell = useMemo(
     (): Shell => ({
@@ -52,17 +55,24 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         const isHere = place === current && !newTab
         const comesBack = isHere && place === 'chat' && !inbox.isOpen
         if (place === 'chat' && (comesBack || !inbox.isNarrow)) inbox.setOpen(true)
-        // A press on the place that is up leads to its start, unless it brought the inbox back.
-        if (!comesBack) goToPlace(place, { behind: newTab, filesStart, newTab, root: isHere })
+        // A press on the place that is up leads to its start, unless it brought the inbox back beside a chat.
+        if (!comesBack || isNewTab) goToPlace(place, { behind: newTab, filesStart, newTab, root: isHere })
       },
     }),
-    [current, filesStart, goToPlace, inbox],
+    [current, filesStart, goToPlace, inbox, isNewTab],
   )
   const isInboxOut = inbox.isOpen && current === 'chat'
   const toggleInbox = () => {
     if (current !== 'chat') goToPlace('chat', { filesStart })
     inbox.setOpen(!isInboxOut)
   }
+  const askForChatSearch = useSetAtom(chatSearchAskedAtom)
+  const search = () => {
+    if (current !== 'chat') return toggleCommandMenu()
+    inbox.setOpen(true)
+    askForChatSearch(true)
+  }
+  useFirstStripKept()
   useCommandStream()
   useWindowCommand('showMenu', menu.show)
   useWindowCommand('showAlert', alert.show)
@@ -72,7 +82,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   useWindowCommands({
     back: () => router.history.back(),
     forward: () => router.history.forward(),
-    search: toggleCommandMenu,
+    search,
     toggleInbox,
     openScreen: openers.openScreen,
     hasScreen: (path) => Object.hasOwn(router.routesByPath, path),

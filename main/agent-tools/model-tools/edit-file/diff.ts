@@ -39,45 +39,61 @@ export function editDiff(filePath: string, content: string, { places, search }: 
   return `${parts.join('\n')}\n`
 }
 
-/** A hunk with as many of its lines as can be told. */
+/** A hunk with as many of its lines as can be told: at the change where it is cut, what went and what came. */
 function shortened(hunk: StructuredPatchHunk): StructuredPatchHunk {
-  const lines: string[] = []
-  let room = MAX_DIFF_LENGTH
-  for (const line of hunk.lines) {
-    if (room <= 0) break
-    const shown = line.length > MAX_DIFF_LINE ? `${startOfText(line, MAX_DIFF_LINE)}…` : line
-    lines.push(shown)
-    room -= shown.length + 1
-  }
-  if (lines.length === hunk.lines.length) return { ...hunk, lines }
+  const whole = linesWithin(hunk.lines, MAX_DIFF_LENGTH)
+  if (whole.length === hunk.lines.length) return { ...hunk, lines: whole }
+  const lines = linesWithin(hunk.lines, MAX_DIFF_LENGTH / 2)
+  let next = lines.length
+  while (/^[-\\]/.test(hunk.lines[next] ?? '')) next++
+  const afterCame = hunk.lines.findIndex((line, index) => index >= next && !line.startsWith('+'))
+  lines.push(...linesWithin(hunk.lines.slice(next, afterCame < 0 ? undefined : afterCame), MAX_DIFF_LENGTH / 2))
   const without = (sign: string) => lines.filter((line) => !line.startsWith(sign) && !line.startsWith('\\')).length
   return { ...hunk, lines, oldLines: without('+'), newLines: without('-') }
+}
+
+function linesWithin(lines: readonly string[], length: number): string[] {
+  const within: string[] = []
+  let room = length
+  for (const line of lines) {
+    if (room <= 0) break
+    const shown = line.length > MAX_DIFF_LINE ? `${startOfText(line, MAX_DIFF_LINE)}…` : line
+    within.push(shown)
+    room -= shown.length + 1
+  }
+  return within
 }
 
 /** Where a side has no lines, its place is told by the line before. */
 const startOf = (start: number, lines: number) => (lines ? start : start - 1)
 
-type Region = { start: number; end: number; places: number[] }
+/** `lineEnd` is where the line of the last place ends. */
+type Region = { start: number; end: number; lineEnd: number; places: number[] }
 
 /** The changed places with the lines around them; places whose lines touch are one region. */
 function* regionsOf(content: string, places: readonly number[], length: number): Generator<Region> {
   let region: Region | undefined
   for (const at of places) {
+    // A line is measured once, however many places it has.
+    if (region && at + length < region.lineEnd) {
+      region.places.push(at)
+      continue
+    }
     const start = linesBack(content, at)
-    const end = linesOn(content, at + length)
+    const lineEnd = linesOn(content, at + length, 1)
+    const end = linesOn(content, lineEnd, CONTEXT_LINES)
     if (region && start <= region.end) {
-      const lineEnd = region.end - region.start > MAX_DIFF_LENGTH ? content.indexOf('\n', (region.places.at(-1) ?? 0) + length) + 1 : 0
-      if (lineEnd > 0 && at >= lineEnd) {
+      if (region.end - region.start > MAX_DIFF_LENGTH && at >= region.lineEnd) {
         // Nobody is shown more than this of it.
-        yield { ...region, end: lineEnd }
+        yield { ...region, end: region.lineEnd }
         return
       }
-      region.end = end
+      Object.assign(region, { end, lineEnd })
       region.places.push(at)
       continue
     }
     if (region) yield region
-    region = { start, end, places: [at] }
+    region = { start, end, lineEnd, places: [at] }
   }
   if (region) yield region
 }
@@ -88,9 +104,9 @@ function linesBack(content: string, at: number): number {
   return start
 }
 
-function linesOn(content: string, at: number): number {
+function linesOn(content: string, at: number, lines: number): number {
   let end = at
-  for (let line = 0; line <= CONTEXT_LINES; line++) {
+  for (let line = 0; line < lines; line++) {
     const next = content.indexOf('\n', end)
     if (next < 0) return content.length
     end = next + 1

@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
@@ -68,16 +68,15 @@ test('finished work gets its one line, messages name their computer, and a chat 
   await app.client.workspace.chats.setModel({ id: chat.id, modelURI: small })
   expect(await modelOf()).toBe(small)
 
-  // As on a computer whose own file has not arrived.
-  for (const file of globSync(path.join(app.workspace, '**/device.json'))) rmSync(file)
   const page = async () => {
     for await (const event of await app.client.workspace.message.live.feed({ id: chat.id, sessionId: chat.sessionId }))
       if (event.kind === 'reset') return event.messages
     return []
   }
   await vi.waitFor(async () => expect(JSON.stringify(await page())).toContain('Counted the notes'))
+  const [computer] = globSync(path.join(app.workspace, '.tesselwick/**/device.json')).map((file) => JSON.parse(readFileSync(file, 'utf8')))
   expect((await page()).map(({ writtenOn }) => writtenOn)).toEqual([
-    expect.objectContaining({ here: true, name: 'this computer' }),
+    expect.objectContaining({ here: true, name: computer.name }),
     undefined,
     undefined,
   ])

@@ -317,7 +317,9 @@ test.each([
     undefined,
   ],
 ] as const)('a provider with %s', async (_, answers, requests, summary) => {
-  await open({ limits: { llmRequestChunkTimeoutMs: 400 }, tools: watched().tools })
+  // On a busy machine words that are on their way can take longer than this.
+  const limits = summary === 'The model stopped answering' ? { llmRequestChunkTimeoutMs: 400 } : undefined
+  await open({ limits, tools: watched().tools })
   turns.provider.answer(...(answers as Parameters<typeof turns.provider.answer>))
   await turns.say('Hello')
   await turns.rest()

@@ -13,6 +13,6 @@ test('a chat is exported under its name, also where that is no name for a file',
   const { fileName, markdown } = await call(chats.markdown, { id }, options)
   expect(fileName).toBe('Plan A-B- the launch.md')
   expect(markdown).toContain(`tesselwick://chat/${id}`)
-  const gone = { id: id.replace(/.$/, 'x') as typeof id }
+  const gone = { id: `${id}x` as typeof id }
   await expect(call(chats.markdown, gone, options)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })

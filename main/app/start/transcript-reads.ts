@@ -12,8 +12,9 @@ export const transcriptReads: TranscriptReads = {
   withCopiesHere: (messages) => messages,
   withVersionNumbers: (_, messages) => messages,
   async writtenOnFor(chatId, messages) {
-    const writers = await ChatReads.writers({ chatId })
     const written = new Map<string, WrittenOn>()
+    if (!messages.some(({ role }) => role === 'user')) return written
+    const writers = await ChatReads.writers({ chatId })
     if (!writers.ok) return written
     const here = thisDevice()
     for (const { id, role } of messages) {

@@ -8,7 +8,7 @@ import { newFolder } from '../records/chat-records.fixture.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
 import { followChatList } from './live/follow-chat-list.ts'
 import { currentReading, refreshChatRow, startReading } from './live/reading.ts'
-import type { ChatListChange } from './rows/chat-list-row.ts'
+import type { ChatListChange, ChatListEvent } from './rows/chat-list-row.ts'
 import { foldChatList } from './rows/fold-chat-list.ts'
 import { writeChats } from './written-chats.fixture.ts'
 
@@ -74,6 +74,18 @@ test('a chat that could not be read for a moment comes back, and a reader who co
   vi.advanceTimersByTime(30_000)
   expect((await list.next()).value).toMatchObject({ from: first!.rev, upserts: [{ id: chatId }] })
   vi.useRealTimers()
+  stop.abort()
+})
+
+test('a chat that is made while the list is first read follows at once', async () => {
+  currentReading()?.stop.abort()
+  const stop = new AbortController()
+  const list = followChatList(stop.signal)
+  const idsIn = (event: ChatListEvent | void) => (event?.kind === 'change' ? event.upserts : (event?.rows ?? [])).map(({ id }) => id)
+  const [first, { chatId }] = await Promise.all([list.next(), newChat()])
+  const ids = idsIn(first.value)
+  if (!ids.includes(chatId)) ids.push(...idsIn((await Promise.race([list.next(), pause(5_000)]))?.value))
+  expect(ids).toContain(chatId)
   stop.abort()
 })
 

@@ -11,7 +11,7 @@ import { sayAppStoreChanges } from './app-store-changes.ts'
 import { heldReads } from './held-reads.ts'
 import { refreshesOf, type Reading, type Refresh } from './reading.ts'
 import { chatListRereads, type Cause } from './rereads.ts'
-import { collapsed, mergeGenerators } from './streams.ts'
+import { atMoment, collapsed, mergeGenerators } from './streams.ts'
 
 /** A write is told as it is asked for and again as it lands; one read serves both. */
 const WRITTEN_WAIT_MS = 50
@@ -22,7 +22,7 @@ const ARRIVING_WAIT_MS = 1_000
 /** A chat whose files another program holds, say, is tried again: nothing would tell when it can be read. */
 const UNREADABLE_WAIT_MS = 30_000
 
-type Event = { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps'
+type Event = { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
 
 /** Reads every row once, and from then on the rows that a change moved, until the reading is stopped. */
 export async function readChatList(reading: Reading, tell: (event: ChatListChange | 'snapshot') => void): Promise<void> {
@@ -32,6 +32,8 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
   const held = heldReads(signal)
   /** How many written changes of each chat its row has taken in. */
   const takenIn = new Map<ChatId, number>()
+  const unreadable = new Set<ChatId>()
+  const nextTry = atMoment(signal)
   let shared = { knownApps: new Set() as ReadonlySet<string> }
   // Listening begins before the first read: what changes during it is read again after it.
   const changes = recordChanges({ signal, keep: ({ kind }) => kind === 'session' || kind === 'agent' })
@@ -46,8 +48,17 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
       takenIn.set(id, changesOf(id))
     }
     const found = await listedChats(ids, shared)
-    for (const id of ids) if (!found.has(id) && sessionOfChat(id)) held.hold(id, UNREADABLE_WAIT_MS)
+    noteUnreadable(ids, found)
     return { found, ms: performance.now() - began }
+  }
+
+  function noteUnreadable(ids: readonly ChatId[], found: ReadonlyMap<ChatId, unknown>) {
+    const isAwaited = unreadable.size > 0
+    for (const id of ids) {
+      if (!found.has(id) && sessionOfChat(id)) unreadable.add(id)
+      else unreadable.delete(id)
+    }
+    if (!isAwaited && unreadable.size) nextTry.set(Date.now() + UNREADABLE_WAIT_MS)
   }
 
   async function readAgain(ids: readonly ChatId[], cause: Cause) {
@@ -84,6 +95,7 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
       mapped(refreshesOf(reading), (refreshes) => ({ refreshes })),
       mapped(held.due(), (due) => ({ due })),
       mapped(appChanges, () => 'apps' as const),
+      mapped(nextTry.fires(), () => 'try-again' as const),
     )
     for await (const event of events) {
       if (event === 'apps') {
@@ -91,6 +103,10 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
         shared = await loadShared()
         // Only the rows that name an app change, and no chat is read for it.
         if (!deepEqual(Array.from(before.knownApps), Array.from(shared.knownApps))) await readAgain(Array.from(rows.keys()), 'apps')
+      } else if (event === 'try-again') {
+        const ids = Array.from(unreadable)
+        unreadable.clear()
+        await readAgain(ids, 'unreadable')
       } else if ('changes' in event) await readAgain(toReadNow(event.changes), 'changed')
       else if ('due' in event) await readAgain(event.due, 'held')
       else {

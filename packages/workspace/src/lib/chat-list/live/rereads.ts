@@ -7,6 +7,7 @@ const CAUSE = {
   asked: 'requests that wait for their row',
   changed: 'changes of chats',
   held: 'changes of chats at work',
+  unreadable: 'chats that could not be read before',
 } as const
 export type Cause = keyof typeof CAUSE
 

@@ -52,7 +52,7 @@ test("a chat's files are found where they lie now, on this computer or by the na
   ])
   await moves.forget('gone')
   await moves.record([{ from: '..', to: 'Trip' }])
-  await expect(async () => moves.record([{ from: 'trip', to: '../../secret' }])).rejects.toThrow()
+  expect(() => moves.record([{ from: 'trip', to: '../../secret' }])).toThrow('"to"')
   moves.close()
   expect(Array.from(readChatFolderMoves(devicesDir).values())).toEqual([{ from: 'trip', to: 'Trip', chat }])
 

@@ -81,7 +81,7 @@ test('a chat that is made while the list is first read follows at once', async (
   currentReading()?.stop.abort()
   const stop = new AbortController()
   const list = followChatList(stop.signal)
-  const idsIn = (event: ChatListEvent | void) => (event?.kind === 'change' ? event.upserts : (event?.rows ?? [])).map(({ id }) => id)
+  const idsIn = (event: ChatListEvent | void) => (event ? ('rows' in event ? event.rows : event.upserts).map(({ id }) => id) : [])
   const [first, { chatId }] = await Promise.all([list.next(), newChat()])
   const ids = idsIn(first.value)
   if (!ids.includes(chatId)) ids.push(...idsIn((await Promise.race([list.next(), pause(5_000)]))?.value))

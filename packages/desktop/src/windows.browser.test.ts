@@ -93,6 +93,7 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
   const window = await openWindow(desktop, { path: '/here' })
   const outside: string[] = []
   onTestFinished(desktop.windows.on('outside', ({ address }) => outside.push(address)))
+  await window.run(`globalThis.unsaved = 'words'`)
   const ways = [
     `location.href = 'https://one.invalid/'`,
     `void open('https://two.invalid/', '_blank')`,
@@ -100,8 +101,9 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
     `slot.innerHTML = '<a href="https://four.invalid/">x</a>'; slot.firstChild.click()`,
     `slot.innerHTML = '<a target="_blank" href="https://five.invalid/">x</a>'; slot.firstChild.click()`,
     `void open('/second', '_blank')`,
+    `void open('/second', 'second')`,
     `void open('about:blank')`,
-    `void open(URL.createObjectURL(new Blob(['six'], { type: 'text/html' })), '', 'popup')`,
+    ...['', 'six'].map((name) => `void open(URL.createObjectURL(new Blob(['six'], { type: 'text/html' })), '${name}', 'popup')`),
     // These addresses hold the run's secret, which other programs must not get.
     `void open(tesselwickDesktop.base + '/at/files/seven')`,
     `location.href = tesselwickDesktop.base + '/at/files/eight'`,
@@ -109,10 +111,13 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
   ]
   for (const way of ways) await window.run(way)
   await vi.waitFor(() => expect(outside.map((address) => address.slice(8, -9))).toEqual(['one', 'two', 'three', 'four', 'five']))
-  expect(await window.run('location.pathname')).toBe('/here')
+  expect(await window.run('[location.pathname, unsaved]')).toEqual(['/here', 'words'])
   expect(desktop.windows.list()).toEqual([window])
-  const { targetInfos } = await (window as OwnWindow).session.send('Target.getTargets')
-  expect(targetInfos.filter(({ type }) => type === 'page' || type === 'app')).toHaveLength(1)
+  // The browser opens a window for some of them, which is closed as soon as it is there.
+  await vi.waitFor(async () => {
+    const { targetInfos } = await (window as OwnWindow).session.send('Target.getTargets')
+    expect(targetInfos.filter(({ type }) => type === 'page' || type === 'app')).toHaveLength(1)
+  })
 })
 
 test.each(WAYS_TO_NOWHERE)('a window that %s comes back to where it was', async (_name, way) => {

@@ -59,7 +59,7 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
   const keepLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one): one is HTMLAnchorElement => one instanceof HTMLAnchorElement && one.href !== '')
     if (!link || event.defaultPrevented || event.button === 2 || link.download) return
-    if (link.origin === location.origin && link.target !== '_blank') return
+    if (link.origin === location.origin && /^(?:_self|_parent|_top)?$/i.test(link.target)) return
     event.preventDefault()
     tell({ kind: 'outside', address: link.href })
   }
@@ -72,9 +72,10 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
  * window would flash up before it is turned away, and one for the page's own data stops this page for ever. Handed over as text.
  */
 export function openAsLinks() {
-  window.open = (address = '', target = '_blank') => {
+  window.open = (address = '', target) => {
     const link = document.createElement('a')
-    Object.assign(link, { href: String(address), target, hidden: true })
+    // For a link, no name means this window; here it means a new one.
+    Object.assign(link, { href: String(address), target: target || '_blank', hidden: true })
     document.documentElement.append(link)
     link.click()
     link.remove()

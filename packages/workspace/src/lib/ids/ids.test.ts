@@ -1,14 +1,23 @@
+import { decodeTime } from 'ulid'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { chooseDeviceId, DeviceIdSchema, newDeviceId } from './device-id.ts'
 import { ChatIdSchema, validateSubdomainPart } from './folder-name.ts'
 import { createIdSchema } from './id-schema.ts'
+import { goOnAfter } from './mint.ts'
 import { StoreId } from './store-id.ts'
 
 test('ids minted in one burst rise in the order in which they were made', () => {
   const minted = Array.from({ length: 5000 }, () => StoreId.newMessageId())
   expect(minted.toSorted()).toEqual(minted)
   expect(new Set(minted).size).toBe(minted.length)
+})
+
+test('an id from another age does not take the ids made from now on along', () => {
+  const before = StoreId.newMessageId()
+  goOnAfter('msg_7ZZZZZZZZZZZZZZZZZZZZZZZZZ')
+  goOnAfter('msg_00000000000000000000000000')
+  expect(decodeTime(StoreId.newMessageId().slice(4)) - decodeTime(before.slice(4))).toBeLessThan(60_000)
 })
 
 test('every kind accepts its own ids and refuses those of the others', () => {

@@ -1,11 +1,12 @@
 import { appendFileSync, copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs'
 import path from 'node:path'
+import { encodeTime } from 'ulid'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { StoreId, type SessionId } from '../../ids/store-id.ts'
+import { StoreId, type MessageId, type SessionId } from '../../ids/store-id.ts'
 import { chat } from '../chat-records.fixture.ts'
 import type * as foldFolder from '../fold/fold-folder.ts'
 import { logFileName } from '../format/record-file-names.ts'
-import { call, createComputer, idsOf, linesIn, messageOf, metadataOf, startedSession, textsOf } from './records.fixture.ts'
+import { call, createComputer, idsOf, linesIn, messageOf, metadataOf, startedSession, textsOf, words } from './records.fixture.ts'
 
 /** A name that is listed although it can't be read. */
 const unreadable: string[] = []
@@ -142,4 +143,14 @@ test('a newer version of a part stands, although the clock was set back and othe
   await older
   const read = await cat.open().read(chat)
   expect(read.chat.sessions[0].messages.find(({ id }) => id === reply.id)?.parts).toMatchObject([{ output: 'newer' }])
+})
+
+test('what is said here comes last, also after the words of a computer whose clock is ahead', async () => {
+  const id = `msg_${encodeTime(Date.now() + 3_600_000)}${'Z'.repeat(16)}` as MessageId
+  const ahead = { ...messageOf(session, []), id, parts: [words(metadataOf(session, id), 'Ann 2')] }
+  await ann.records.appendMessageWithParts(chat, ahead)
+  await bring(ann, ben)
+  expect(await textsOf(ben.records, session)).toHaveLength(2)
+  await say(ben, 'Ben')
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 2'], ['Ben']])
 })

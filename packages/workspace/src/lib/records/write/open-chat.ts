@@ -1,6 +1,7 @@
 import { recordChanged } from '../../chats/record-changes.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
+import { goOnAfter } from '../../ids/mint.ts'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
 import type { PartReader } from '../fold/session-records.ts'
@@ -82,13 +83,23 @@ export class OpenChat {
     })
   }
 
-  load(): Promise<void> {
-    return this.#fold.load()
+  async load(): Promise<void> {
+    await this.#fold.load()
+    this.#goOn()
   }
 
   /** Folds in what other devices' files gained. */
-  catchUp(): Promise<void> {
-    return this.#fold.catchUp()
+  async catchUp(): Promise<void> {
+    await this.#fold.catchUp()
+    this.#goOn()
+  }
+
+  /** The chat's order is that of its ids, so new ones come after all that was read. */
+  #goOn() {
+    for (const { messages } of this.#fold.now.chat().sessions) {
+      const last = messages.at(-1)
+      if (last) goOnAfter(last.id)
+    }
   }
 
   /** Marked at once, whatever becomes of the rest of a catch-up: the session's log no longer says all that was read. */

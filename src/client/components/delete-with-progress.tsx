@@ -110,11 +110,13 @@ function DeleteBody({
             {alternative.label}
           </Button>
         )}
+        {/* It keeps the focus while it works: a button that is off would lose it, and with it the place to try again. */}
         <AlertDialogAction
-          disabled={isPending}
+          aria-disabled={isPending}
+          className="aria-disabled:cursor-not-allowed aria-disabled:opacity-50"
           onClick={(event) => {
             event.preventDefault()
-            void remove()
+            if (!isPending) void remove()
           }}
           variant="destructive"
         >
@@ -132,7 +134,10 @@ function Progressing() {
     return () => clearInterval(timer)
   }, [])
   return (
-    <p className="mr-auto flex min-w-0 items-center gap-2 text-muted-foreground" role="status">
+    <p
+      className="order-last flex min-w-0 items-center gap-2 self-center text-muted-foreground @[40rem]:order-first @[40rem]:mr-auto"
+      role="status"
+    >
       <Spinner delay={0} />
       {PROGRESS_MESSAGES[index]}
     </p>

@@ -54,6 +54,8 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
             className={cn(
               'grid max-h-full w-full gap-5 overflow-y-auto overscroll-contain rounded-2xl bg-popover p-6 text-popover-foreground shadow-lg outline-none',
               'has-data-dialog-body:flex has-data-dialog-body:flex-col has-data-dialog-body:overflow-hidden',
+              // The ring of a body that scrolls: on the body itself its fading ends would cut it.
+              'has-[[data-dialog-body]:focus-visible]:outline-3 has-[[data-dialog-body]:focus-visible]:outline-solid has-[[data-dialog-body]:focus-visible]:outline-ring/50',
               FADES,
               className,
             )}
@@ -91,7 +93,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
       data-dialog-body=""
       data-slot={`${slot}-body`}
       {...props}
-      className={cn('-mx-6 -my-1 min-h-0 scroll-fade overflow-y-auto overscroll-contain px-6 py-1 -outline-offset-3', className)}
+      className={cn('-mx-6 -my-1 min-h-0 scroll-fade overflow-y-auto overscroll-contain px-6 py-1 outline-none', className)}
     />
   )
 

@@ -78,7 +78,8 @@ test('a deletion under way cannot be left; one that failed says so in its place 
 
   await call(page, 'fail')
   await page.getByRole('alert').waitFor()
-  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('button', { name: 'Try again' }).waitFor()
+  await page.keyboard.press('Enter') // the focus has stayed with it
   await page.getByText('Deleting…').waitFor()
   await call(page, 'finish')
   await expect.poll(() => dialog.count()).toBe(0)

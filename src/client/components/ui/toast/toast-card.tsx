@@ -37,6 +37,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
   const button = ({ label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
     <Button
       onClick={(event) => {
+        giveBackFocus(event.currentTarget)
         onClick?.(event)
         if (!event.isDefaultPrevented()) onActed()
       }}
@@ -48,7 +49,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
   )
   return (
     <div
-      className="group/toast relative flex w-89 gap-2.5 rounded-xl bg-popover py-3 pr-3 pl-3.5 text-sm text-popover-foreground shadow-float-md"
+      className="group/toast relative flex w-89 max-w-[calc(100vw/var(--content-zoom)-2rem)] gap-2.5 rounded-xl bg-popover py-3 pr-3 pl-3.5 text-sm text-popover-foreground shadow-float-md in-[[data-sonner-toast]:focus-visible]:outline-3 in-[[data-sonner-toast]:focus-visible]:outline-ring/50"
       style={useAppZoomStyle()}
     >
       {mark && <span className="flex h-4.5 shrink-0 items-center">{mark}</span>}
@@ -65,13 +66,23 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
       <button
         aria-label="Dismiss"
         className="absolute -top-2 -right-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-sm transition-opacity group-hover/toast:opacity-100 hover:text-foreground focus-visible:opacity-100"
-        onClick={onDismiss}
+        data-dismiss
+        onClick={(event) => {
+          giveBackFocus(event.currentTarget)
+          onDismiss()
+        }}
         type="button"
       >
         <X size={12} />
       </button>
     </div>
   )
+}
+
+/** Takes the focus out of the toast around an element. The layer then puts it back to where it was before. */
+export function giveBackFocus(element: Element) {
+  const focused = document.activeElement
+  if (focused instanceof HTMLElement && element.closest('[data-sonner-toaster]')?.contains(focused)) focused.blur()
 }
 
 export const wordsOf = (words: ToastWords): ReactNode => (typeof words === 'function' ? words() : words)

@@ -71,22 +71,29 @@ test('toasts stand above a reply box that they would cover, and go up as it grow
   await expect.poll(gap).toBeLessThan(-100)
 })
 
-test('pressing a toast’s button closes it without dismissing it; the keyboard reaches it by F8', async () => {
+test('pressing a toast’s button closes it without dismissing it; F8 moves the keyboard to it, which then goes back', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const show = () =>
     page.evaluate(() => {
       const say = (word: string) => () => void (document.title += ` ${word}`)
       toast('Archived', { action: { label: 'Undo', onClick: say('undone') }, onDismiss: say('dismissed') })
     })
-  await show()
-  await page.getByText('Archived').waitFor()
-  await page.keyboard.press('F8')
-  await page.keyboard.press('Tab')
-  await page.keyboard.press('Tab')
-  await page.keyboard.press('Enter')
-  await expect.poll(() => page.getByText('Archived').count()).toBe(0)
+  const isBack = () => page.getByLabel('Reply').evaluate((field) => field === document.activeElement)
+  const isGone = () => expect.poll(() => page.getByText('Archived').count()).toBe(0)
+  await page.getByLabel('Reply').focus()
+  for (const keys of [
+    ['F8', 'Tab', 'Tab', 'Enter'],
+    ['F8', 'Tab', 'Escape'],
+  ]) {
+    await show()
+    await page.getByText('Archived').waitFor()
+    for (const key of keys) await page.keyboard.press(key)
+    await isGone()
+    expect(await isBack()).toBe(true)
+  }
   await show()
   await page.getByText('Archived').hover()
   await page.getByRole('button', { name: 'Dismiss' }).click()
-  await expect.poll(() => page.title()).toBe('Scene undone dismissed')
+  await isGone()
+  expect(await page.title()).toBe('Scene undone dismissed dismissed')
 })

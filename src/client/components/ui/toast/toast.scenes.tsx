@@ -28,7 +28,7 @@ export function OverChat() {
 
 export const Toasts = () => (
   <main>
-    The window
+    <input aria-label="Reply" />
     <Toaster />
   </main>
 )

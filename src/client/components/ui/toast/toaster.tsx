@@ -4,11 +4,12 @@ import { Toaster as Layer } from 'sonner'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { usePortalContainer } from '../../../hooks/use-portal-container.ts'
 import { useFootRoom } from './foot-room.ts'
+import { giveBackFocus } from './toast-card.tsx'
 
 /**
  * Where a window's toasts show, newest lowest, in its bottom left corner or above a reply box that stands there. They lie
  * outside the zoomed root, since the layer measures them on screen, and each takes the zoom itself. F8 moves the keyboard to
- * them. `id` names a further layer.
+ * them, Escape dismisses the one that it is in. `id` names a further layer.
  */
 export function Toaster({ id }: { id?: string }) {
   const zoom = useContext(AppZoomContext)
@@ -17,7 +18,27 @@ export function Toaster({ id }: { id?: string }) {
   const offset = { bottom: Math.max(edge, footRoom && footRoom + gap), left: edge, right: edge }
   const style = { '--width': `${width}px`, zIndex: 70 } as CSSProperties
   return createPortal(
-    <Layer expand gap={gap} hotkey={['F8']} id={id} mobileOffset={offset} offset={offset} position="bottom-left" style={style} />,
+    <Layer
+      expand
+      gap={gap}
+      hotkey={['F8']}
+      id={id}
+      mobileOffset={offset}
+      offset={offset}
+      position="bottom-left"
+      ref={dismissByEscape}
+      style={style}
+    />,
     usePortalContainer(),
   )
+}
+
+function dismissByEscape(layer: HTMLElement | null) {
+  layer?.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !(event.target instanceof Element)) return
+    event.stopPropagation()
+    const toast = event.target.closest('[data-sonner-toast]')
+    giveBackFocus(event.target)
+    toast?.querySelector<HTMLElement>('[data-dismiss]')?.click()
+  })
 }

@@ -36,7 +36,7 @@ export const TextAndSurfaces = () => (
     <div className="grid grid-cols-6 gap-1.5">
       {SURFACES.map((surface) => (
         <span className={`h-10 rounded-md px-1.5 py-1 text-2xs inset-ring inset-ring-border ${surface}`} key={surface}>
-          {surface.slice(3)}
+          <span className="line-clamp-1 break-all">{surface.slice(3)}</span>
         </span>
       ))}
     </div>

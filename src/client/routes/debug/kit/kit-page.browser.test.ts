@@ -22,6 +22,20 @@ test('what a control opens bears its name', async () => {
   }
 })
 
+test('the row that the keys come to in a long select stands clear of its arrows', async () => {
+  const page = await openScene(import.meta.url, 'Light', { size: { width: 900, height: 600 } })
+  await page.getByRole('combobox', { name: 'Month' }).press('Enter')
+  await page.getByRole('option', { name: 'Month 1', exact: true }).waitFor()
+  for (let row = 1; row < 20; row++) await page.keyboard.press('ArrowDown')
+  const isUncovered = () =>
+    page.evaluate(() => {
+      const row = document.activeElement!
+      const { bottom, left, top } = row.getBoundingClientRect()
+      return row.textContent === 'Month 20' && [top + 2, bottom - 2].every((y) => row.contains(document.elementFromPoint(left + 20, y)))
+    })
+  await expect.poll(isUncovered).toBe(true)
+})
+
 test('a long dialog is read with the keys', async () => {
   const page = await openScene(import.meta.url, 'Light')
   await page.getByRole('button', { name: 'Long dialog' }).press('Enter')

@@ -61,7 +61,7 @@ function Themed({ children, theme }: { children: ReactNode; theme: 'light' | 'da
   return (
     <div className={theme}>
       <PortalContainerContext value={floor}>
-        <div className="grid grid-cols-[repeat(auto-fit,minmax(22rem,1fr))] items-start gap-x-11 gap-y-7 bg-background px-9 py-7 text-foreground">
+        <div className="grid grid-cols-[repeat(auto-fit,minmax(min(22rem,100%),1fr))] items-start gap-x-11 gap-y-7 bg-background px-9 py-7 text-foreground">
           {children}
         </div>
       </PortalContainerContext>

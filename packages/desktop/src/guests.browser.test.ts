@@ -22,6 +22,8 @@ beforeAll(async () => {
       response.end(
         `<button id="one" style="position:absolute;left:0;top:0;width:90px;height:40px" onclick="this.textContent = event.isTrusted + ' ' + event.detail">x</button>`,
       )
+    else if (url === '/busy')
+      response.end(`${FIELD}<script>onkeydown = () => { for (const end = Date.now() + 5000; Date.now() < end;); }</script>`)
     else response.end(`${FIELD}${headers.cookie ?? ''}`)
   })
 })
@@ -31,8 +33,8 @@ afterAll(async () => {
   await home.remove()
 })
 
-async function openGuest(address: string, id = 'tab: 1') {
-  const window = await openWindow(desktop)
+async function openGuest(address: string, id = 'tab: 1', within?: AppWindow) {
+  const window = within ?? (await openWindow(desktop))
   const make = `(() => {
     const { element } = createGuestElement({ id: ${JSON.stringify(id)}, partition: 'test' })
     element.style = 'display:block;width:600px;height:400px'
@@ -74,6 +76,25 @@ test('text, keys and clicks reach the guest and leave the field in which the per
   expect(await valueOf(guest, 'one.textContent')).toBe('true 2')
   expect(await ownField(window)).toEqual(['', 'own'])
   await expect(guest.type('nowhere')).rejects.toThrow('No field of the page takes text')
+})
+
+test('keys for two guests at once come each to its own, and one that is busy keeps no focus', async () => {
+  const { window, guest: one } = await openGuest(`${site.address}/field`, 'one')
+  const { guest: two } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
+  await window.run('own.focus()')
+  const press = async (guest: Guest, key: string) => {
+    await valueOf(guest, 'field.focus()')
+    for (let count = 0; count < 8; count++) await guest.pressKey(key)
+    return valueOf(guest, 'field.value')
+  }
+  expect(await Promise.all([press(one, '1'), press(two, '2')])).toEqual(['11111111', '22222222'])
+  expect(await ownField(window)).toEqual(['', 'own'])
+  await loaded(one, `${site.address}/busy`)
+  let isTaken = false
+  const pressed = one.pressKey('a').then(() => (isTaken = true))
+  await two.pressKey('2')
+  expect([isTaken, ...((await ownField(window)) as string[])]).toEqual([false, '', 'own'])
+  await pressed
 })
 
 test('text reaches a field in a frame of another site', async () => {

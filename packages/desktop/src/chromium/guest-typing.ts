@@ -7,6 +7,8 @@ import type { Session } from './pipe.ts'
 /** A pause in which the person will hardly press the next key. */
 const TYPING_PAUSE_MS = 300
 const LONGEST_WAIT_MS = 3000
+/** A page that is busy for longer takes what it was sent later. */
+const BORROWED_AT_MOST_MS = 500
 
 /**
  * Puts text into the focused field by the page's own means. Text sent over DevTools would go to whatever holds the
@@ -31,25 +33,40 @@ export async function typeText(page: Session, text: string, frameOf: (frameId: s
 
 export async function pressKey(page: Session, window: OwnWindow, id: string, chord: string): Promise<void> {
   const press = keyPressOf(chord)
-  await withFocus(window, id, async () => {
-    await page.send('Input.dispatchKeyEvent', { type: press.text ? 'keyDown' : 'rawKeyDown', ...press })
-    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press, text: undefined })
-  })
+  await withFocus(window, id, () => [
+    page.send('Input.dispatchKeyEvent', { type: press.text ? 'keyDown' : 'rawKeyDown', ...press }),
+    page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press, text: undefined }),
+  ])
 }
 
 export async function clickAt(page: Session, window: OwnWindow, id: string, place: Parameters<Guest['click']>[0]): Promise<void> {
   const { x, y, button = 'left', count = 1 } = place
-  await withFocus(window, id, async () => {
-    await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
-    for (let clickCount = 1; clickCount <= count; clickCount++) {
-      await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount })
-      await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount })
-    }
-  })
+  const clicks = Array.from({ length: count }, (_, index) => index + 1)
+  await withFocus(window, id, () => [
+    page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }),
+    ...clicks.flatMap((clickCount) =>
+      (['mousePressed', 'mouseReleased'] as const).map((type) => page.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount })),
+    ),
+  ])
 }
 
+/** The last one to borrow each window's focus: what two guests get at once would all go to the later one. */
+const borrowing = new WeakMap<OwnWindow, Promise<unknown>>()
+
 /** Gives the guest the window's focus for a moment in which the person does not type, and then gives it back. */
-async function withFocus(window: OwnWindow, id: string, work: () => Promise<void>) {
+async function withFocus(window: OwnWindow, id: string, send: () => Promise<unknown>[]) {
+  const before = borrowing.get(window) ?? Promise.resolve()
+  const borrowed = before.then(() => borrowFocus(window, id, send))
+  borrowing.set(
+    window,
+    borrowed.catch(() => {}), // Told to whoever asked.
+  )
+  const { taken } = await borrowed
+  await taken
+}
+
+/** Answers what the page has yet to take: one that is busy has it all, and needs the focus no more. */
+async function borrowFocus(window: OwnWindow, id: string, send: () => Promise<unknown>[]) {
   const latest = Date.now() + LONGEST_WAIT_MS
   for (let left = 1; left > 0 && Date.now() < latest;) {
     left = window.lastTyped() + TYPING_PAUSE_MS - Date.now()
@@ -64,9 +81,11 @@ async function withFocus(window: OwnWindow, id: string, work: () => Promise<void
       guest?.focus()
     })()`,
   )
+  const taken = Promise.all(send())
   try {
-    await work()
+    await Promise.race([taken, wait(BORROWED_AT_MOST_MS)])
   } finally {
     await runExpression(window.session, `globalThis.tesselwickFocus?.focus({ preventScroll: true })`)
   }
+  return { taken }
 }

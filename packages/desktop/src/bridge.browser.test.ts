@@ -103,6 +103,32 @@ test('the private host answers parts, streams and pictures to the page', async (
   ).toBe('no b me')
 })
 
+test('a player gets a long recording in parts, none of which waits on its connection while it plays', async () => {
+  const size = 60_000_044
+  const header = Buffer.from('524946462487930357415645666d7420100000000100020044ac000010b10200040010006461746100879303', 'hex')
+  const parts: number[] = []
+  onTestFinished(
+    desktop.origin.handle('media', () => ({
+      size,
+      headers: { 'content-type': 'audio/wav' },
+      read: async function* (start, end) {
+        parts.push(end - start)
+        if (start === 0) yield header
+        for (let at = start || header.length; at < end; at += 65_536) yield Buffer.alloc(Math.min(65_536, end - at))
+      },
+    })),
+  )
+  const window = await openWindow(desktop)
+  const played = `new Promise((resolve, reject) => {
+    const player = Object.assign(new Audio(${JSON.stringify(desktop.origin.addressOf('media', 'recording'))}), { playbackRate: 16 })
+    player.ontimeupdate = () => player.currentTime > 20 && resolve(Math.round(player.duration))
+    player.onerror = () => reject(player.error)
+    void player.play()
+  })`
+  expect(await window.run(played)).toBe(340)
+  expect(Math.max(...parts)).toBeLessThan(2_000_000)
+})
+
 test('an answer that the page gives up is told to whoever streams it', async () => {
   const gaveUp = Promise.withResolvers<void>()
   onTestFinished(

@@ -5,6 +5,12 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { Origin, OriginAnswer, OriginHandler, RangedAnswer } from '../types/origin.ts'
 import { decodePath } from './interface-files.ts'
 
+/**
+ * A player that has enough for now leaves the rest of its answer waiting, and six of them would hold every connection that the
+ * browser opens to one host: pictures came only after many seconds. It asks for the next part when it needs it.
+ */
+const PLAYER_PART_BYTES = 1024 * 1024
+
 export type OriginRoom = {
   origin: Origin
   /** Answers a request whose secret was right; `rest` is what follows the secret. */
@@ -53,7 +59,7 @@ export function createOrigin(base: () => string, logger: Logger): OriginRoom {
 
 async function send(answer: OriginAnswer, request: IncomingMessage, response: ServerResponse) {
   const isHead = request.method === 'HEAD'
-  if ('read' in answer) return sendRange(answer, request.headers.range, isHead, response)
+  if ('read' in answer) return sendRange(answer, request, response)
   const { status = 200, headers = {}, body } = answer
   response.writeHead(status, headers)
   if (isHead || body === undefined) response.end()
@@ -61,18 +67,20 @@ async function send(answer: OriginAnswer, request: IncomingMessage, response: Se
   else await pipeline(toStream(body), response)
 }
 
-async function sendRange(answer: RangedAnswer, wanted: string | undefined, isHead: boolean, response: ServerResponse) {
+async function sendRange(answer: RangedAnswer, { method, headers }: IncomingMessage, response: ServerResponse) {
   try {
-    const range = rangeOf(wanted, answer.size)
+    const range = rangeOf(headers.range, answer.size)
     if (range === 'outside') return void response.writeHead(416, { 'content-range': `bytes */${answer.size}` }).end()
-    const { start, end } = range ?? { start: 0, end: answer.size }
+    const { start, end: last } = range ?? { start: 0, end: answer.size }
+    const isPlayer = /^(?:audio|video)$/.test(String(headers['sec-fetch-dest']))
+    const end = range && isPlayer ? Math.min(last, start + PLAYER_PART_BYTES) : last
     response.writeHead(range ? 206 : 200, {
       'accept-ranges': 'bytes',
       'content-length': end - start,
       ...(range && { 'content-range': `bytes ${start}-${end - 1}/${answer.size}` }),
       ...answer.headers,
     })
-    if (isHead || start === end) response.end()
+    if (method === 'HEAD' || start === end) response.end()
     else await pipeline(toStream(exactly(end - start, answer.read(start, end))), response)
   } finally {
     answer.done?.()

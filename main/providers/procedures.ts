@@ -21,6 +21,7 @@ import {
   removeConnection,
   setConnectionEnabled,
   storedConnections,
+  whyConnectionsAreLocked,
 } from './configurations/provider-configs-store.ts'
 import { verifyAPIKey } from './configurations/verify-key.ts'
 import { setDefaultModel } from './default-model.ts'
@@ -100,6 +101,11 @@ export const providerConfig = {
   setEnabled: procedure.input(byId.extend({ enabled: z.boolean() })).handler(({ input }) => setConnectionEnabled(input.id, input.enabled)),
   update,
   verify,
+  /** What keeps the saved keys from being read, or null. A keyring that did not answer is asked again. */
+  whyLocked: procedure.handler(async () => {
+    await connectionsReadable()
+    return whyConnectionsAreLocked() ?? null
+  }),
 }
 
 export const gateway = {

@@ -251,12 +251,13 @@ test('at start the known models are there although one server is silent, and no 
   const nas = { type: 'openai-compatible', apiKey: 'sk-secret-b', baseURL: 'http://nas/v1', displayName: 'NAS' } as const
   await call(providerConfig.add, { config: nas, skipValidation: true }, { context })
 
-  const keyring = Object.assign(createMemoryProtector(), { isLocked: true, ready: wait(50) })
+  const answer = wait(50)
+  const keyring = Object.assign(createMemoryProtector(), { isLocked: true, answered: () => answer })
   installKeyProtector(keyring)
   openWorkspace(path.join(machineDir, 'another'))
   getAIProviderConfigs()
   openWorkspace(machineDir)
-  void keyring.ready.then(() => (keyring.isLocked = false))
+  void answer.then(() => (keyring.isLocked = false))
   const leaving = new AbortController()
   const options = { context, signal: leaving.signal }
   const [connections, catalogs] = await Promise.all([

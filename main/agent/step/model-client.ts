@@ -1,7 +1,9 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-import type { Result } from '@tesselwick/shared/result.ts'
+import { fail, type Result } from '@tesselwick/shared/result.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { ModelClient } from '../../providers/clients/client-maker.ts'
+import { connectionsReadable, whyConnectionsAreLocked } from '../../providers/configurations/provider-configs-store.ts'
 import { fetchAISDKModel, fetchModel } from '../../providers/fetch-model.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 
@@ -13,8 +15,15 @@ function connections() {
 }
 const NO_CACHE = { read: () => undefined, write: () => {} }
 
-/** The model that an address names, as this computer reaches it. */
-export const findModel = (modelURI: AIGatewayModel['uri']) => fetchModel({ ...connections(), modelURI })
+/** The model that an address names, as this computer reaches it. Where it isn't found for want of the keyring, that is what is told. */
+export async function findModel(modelURI: AIGatewayModel['uri']): Promise<Result<AIGatewayModel, TypedError>> {
+  const find = () => fetchModel({ ...connections(), modelURI })
+  const found = await find()
+  if (found.ok || !whyConnectionsAreLocked()) return found
+  await connectionsReadable()
+  const why = whyConnectionsAreLocked()
+  return why ? fail(new TypedError.KeysLocked(why)) : find()
+}
 
 /** The client that asks the model; `fetch` sends its requests. */
 export async function modelClientOf({ uri }: Pick<AIGatewayModel, 'uri'>, fetch?: typeof globalThis.fetch): Promise<Result<ModelClient>> {

@@ -1,3 +1,4 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { classifyProviderError, refusesOneFile } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
@@ -23,6 +24,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     if (isStorageFullError(thrown)) return { error: { kind: 'disk-full', message } }
     return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
   }
+  if (thrown instanceof TypedError.KeysLocked) return { error: { kind: 'api-key', message } }
   if (thrown instanceof RepetitionError) return { error: { kind: 'repetition', message } }
   if (NoSuchToolError.isInstance(thrown)) return { error: { kind: 'no-such-tool', message, toolName: thrown.toolName } }
   if (InvalidToolInputError.isInstance(thrown)) return { error: { kind: 'invalid-tool-input', message, toolName: thrown.toolName } }

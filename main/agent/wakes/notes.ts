@@ -25,9 +25,10 @@ const capture = captureFor('wakes')
 /** Says in the transcript why nothing answered, with the offer to try again. */
 export async function saveFailedTurn(chatId: ChatId, sessionId: SessionId, error: unknown): Promise<void> {
   const now = new Date()
+  const failure = failureOf(error).error
   const metadata = {
     createdAt: now,
-    error: { ...failureOf(error).error, kind: 'unknown' as const },
+    error: failure.kind === 'api-key' ? failure : { ...failure, kind: 'unknown' as const },
     finishedAt: now,
     finishReason: 'error',
     modelId: SYNTHETIC_MODEL_ID,

@@ -9,7 +9,7 @@ import {
 import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { monotonicFactory } from 'ulid'
-import { canSaveKeys, KeysNotSavableError } from './key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
 const CACHE_IDENTIFIER_PREFIX = 'tesselwick'
@@ -32,6 +32,7 @@ export async function addProviderConfig(
   { config: given, skipValidation = false }: { config: NewAIProviderConfig; skipValidation?: boolean },
   { verify, afterAdd }: AddSteps,
 ): Promise<Result<void, AddRefusal>> {
+  if (holdsSecret(given)) await keyProtector().answered?.()
   const refusal = whyNotAdded(given)
   if (refusal) return fail(refusal)
   const withNewId = (): AIProviderConfig => ({

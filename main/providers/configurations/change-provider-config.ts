@@ -7,7 +7,7 @@ import {
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { duplicateNameMessage, type AddRefusal, type AddSteps } from './add-provider-config.ts'
-import { canSaveKeys, KeysNotSavableError } from './key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
 /** What is absent stays as it is; an empty address or name goes back to the kind's own. */
@@ -23,6 +23,7 @@ export async function changeProviderConfig(
   const before = find()
   if (!before) return refuse('This provider was removed.')
   const changed = applied(before, change)
+  if (holdsSecret(changed)) await keyProtector().answered?.()
   const refusal = whyNotChanged(before, changed, change)
   if (refusal) return refuse(refusal)
   if (!isReachedAlike(changed, before) && !skipValidation) {

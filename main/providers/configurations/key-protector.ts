@@ -3,8 +3,8 @@
  * start, made from the system's keyring; without a keyring nothing is ever written in the clear.
  */
 export type KeyProtector = {
-  /** Settles once the keyring has answered for the first time, which may take a person. */
-  ready?: Promise<void>
+  /** Settles with the keyring's answer, which may take a person. One that did not answer a while ago is asked again. */
+  answered?(): Promise<void>
   available(): { ok: true } | { ok: false; why: string }
   /** Throws while not available. */
   seal(text: string): string
@@ -39,7 +39,7 @@ export class KeysNotSavableError extends Error {
   }
 }
 
-/** Whether keys can be saved on this computer. */
+/** Whether keys can be saved, and read, on this computer. */
 export function canSaveKeys(): boolean {
   return keyProtector().available().ok
 }

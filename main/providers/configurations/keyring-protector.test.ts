@@ -24,7 +24,7 @@ const newFolder = () => mkdtempSync(path.join(tmpdir(), 'keyring-'))
 
 async function open(keyring: Keyring, folder: string, onAvailable?: () => void) {
   const protector = createKeyringProtector({ keyring, folder, onAvailable })
-  await protector.ready
+  await protector.answered()
   return protector
 }
 

@@ -20,7 +20,7 @@ const ASK_AGAIN_MS = 3_000
 
 /**
  * A protector over a keyring that answers later than settings are read: the keyring locks one random
- * key, kept in a file, and that key locks the key files. `ready` settles once the keyring has answered.
+ * key, kept in a file, and that key locks the key files.
  */
 export function createKeyringProtector({
   keyring,
@@ -31,7 +31,7 @@ export function createKeyringProtector({
   folder: string
   /** Called when keys can be read that could not be before. */
   onAvailable?: () => void
-}): KeyProtector & { ready: Promise<void> } {
+}): Required<KeyProtector> {
   let state: { key: Buffer } | { why: string } = { why: 'The system’s keyring has not answered yet.' }
   let asking: Promise<void> | undefined
   let askedAt = 0
@@ -56,12 +56,16 @@ export function createKeyringProtector({
     throw new Error(state.why)
   }
 
+  const answered = async () => {
+    if (!('key' in state) && Date.now() - askedAt > ASK_AGAIN_MS) await ask()
+  }
+  void ask()
+
   return {
-    ready: ask(),
+    answered,
     available() {
-      if ('key' in state) return { ok: true }
-      if (Date.now() - askedAt > ASK_AGAIN_MS) void ask()
-      return { ok: false, why: state.why }
+      void answered()
+      return 'key' in state ? { ok: true } : { ok: false, why: state.why }
     },
     seal: (text) => lockText(text, key()),
     unseal: (sealed) => unlockText(sealed, key()),

@@ -64,7 +64,14 @@ const KEYRING_ANSWERS_WITHIN_MS = 5_000
 /** Settles once saved connections can be told from none: at the app's start the keyring may answer later than a window asks. */
 export async function connectionsReadable(): Promise<void> {
   if (!existsSync(getProviderConfigsStore().file)) return
-  await Promise.race([keyProtector().ready, wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
+  await Promise.race([keyProtector().answered?.(), wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
+}
+
+/** What keeps the connections with a key from being read, in words for the person; nothing where there are none. */
+export function whyConnectionsAreLocked(): string | undefined {
+  const state = keyProtector().available()
+  if (state.ok || !existsSync(getProviderConfigsStore().file)) return undefined
+  return `Your saved keys can’t be read right now. ${state.why}`
 }
 
 /** Every connection that the person added, in the order added: their ids sort by time. */

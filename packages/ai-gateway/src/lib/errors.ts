@@ -30,6 +30,8 @@ function kind<Type extends string>(type: Type) {
 
 /** What model lists, routing and key checks answer when they fail. */
 export const TypedError = {
+  /** The connection that a model needs is saved, but this computer's keyring does not open its key. */
+  KeysLocked: kind('gateway-keys-locked-error'),
   /** A provider request failed. */
   Fetch: FetchError,
   /** A model address or connection that does not exist. */

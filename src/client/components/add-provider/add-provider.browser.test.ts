@@ -29,6 +29,14 @@ test('a new chat without a model offers the form; a wrong key says so, stays, an
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
 })
 
+test('where saved keys are locked away, a new chat says so, and goes on once they are open', async () => {
+  const page = await openScene(import.meta.url, 'LockedNewChat')
+  await page.getByRole('alert').filter({ hasText: 'The keyring is locked.' }).waitFor()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+})
+
 test('a server on this computer needs no key, and a name that is taken is refused for good', async () => {
   const page = await openScene(import.meta.url, 'InDialog')
   await choose(page, 'OpenAI')

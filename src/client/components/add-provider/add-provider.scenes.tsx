@@ -13,6 +13,9 @@ type Shown = Pick<NewAIProviderConfig, 'displayName' | 'type'> & { id: string }
 const added: { config: NewAIProviderConfig; skipValidation?: boolean }[] = []
 let providers: Shown[] = []
 let defaultModelURI: string | undefined
+/** A keyring that opens when it is asked for the second time. */
+let whyLocked: string | null = null
+let lockedReads = 0
 const readers = new Set<() => void>()
 
 /** What reads give now and after every change, as the main process streams it. */
@@ -65,6 +68,10 @@ serveInPage({
         changed()
       }),
     live: { list: live(() => providers) },
+    whyLocked: os.handler(() => {
+      if (whyLocked && lockedReads++) haveTwo()
+      return whyLocked
+    }),
   },
   gateway: { models: { live: { list: live(() => ({ errors: [], models: providers.flatMap(modelsOf) })) } } },
   preferences: {
@@ -143,6 +150,13 @@ const newChat = (zoom?: number) =>
   }
 export const NewChat = newChat()
 export const ZoomedNewChat = newChat(1.5)
+function lockKeys() {
+  whyLocked = 'Your saved keys can’t be read right now. The keyring is locked.'
+}
+export function LockedNewChat() {
+  useState(lockKeys)
+  return <NewChat />
+}
 
 function haveTwo() {
   providers = [

@@ -1,5 +1,9 @@
+import { useQuery } from '@tanstack/react-query'
 import { Plug } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { rpcClient } from '../../rpc/client.ts'
+import { Button } from '../ui/button.tsx'
+import { Spinner } from '../ui/spinner.tsx'
 import { AddProviderForm } from './add-provider-form.tsx'
 import { useModelCatalog, useProviderConfigs } from './connections.ts'
 
@@ -9,19 +13,33 @@ const NONE: never[] = []
 export function FirstProvider({ children }: { children: ReactNode }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
+  const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: providers?.length === 0 }))
   // Nothing flashes up before it is known whether a connection exists.
   if (!providers) return null
   // An account that is signed in gives models without a connection of the person's.
   if (providers.length || catalog?.models.length) return children
+  if (locked.isPending) return null
   return (
     <section aria-label="Connect a model" className="mx-auto grid w-full max-w-104 justify-items-center gap-5 px-4 text-sm select-none">
       <div className="grid justify-items-center gap-3 text-center">
         <div className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground shadow-md-soft inset-ring inset-ring-border">
           <Plug size={20} />
         </div>
-        <p className="text-base text-balance text-muted-foreground">
-          Tesselwick needs a model to talk to. Use a key from a provider, or a server on this computer.
-        </p>
+        {locked.data ? (
+          <>
+            <p className="text-base text-balance text-muted-foreground" role="alert">
+              {locked.data}
+            </p>
+            <Button disabled={locked.isFetching} onClick={() => void locked.refetch()} variant="outline">
+              {locked.isFetching && <Spinner className="size-3.5" delay={0} />}
+              Try again
+            </Button>
+          </>
+        ) : (
+          <p className="text-base text-balance text-muted-foreground">
+            Tesselwick needs a model to talk to. Use a key from a provider, or a server on this computer.
+          </p>
+        )}
       </div>
       <div className="w-full rounded-2xl bg-card p-5 shadow-sm">
         <AddProviderForm onSuccess={() => {}} providers={NONE} showTitle={false} />

@@ -53,5 +53,7 @@ const TIMED_OUT: ErrorDescription = { summary: 'The model stopped answering', de
 /** What went wrong with a reply, in one line and a sentence on what helps. */
 export function describeMessageError(error: MessageError): ErrorDescription {
   if (error.kind === 'aborted') return error.reason === 'timeout' ? TIMED_OUT : BY_KIND.aborted
+  // Why the key does not work lies with the computer, whose words tell what helps.
+  if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
   return BY_CLASSIFICATION.get(error.classification) ?? BY_KIND[error.kind]
 }

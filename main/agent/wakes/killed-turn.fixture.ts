@@ -1,5 +1,4 @@
 import { writeSync } from 'node:fs'
-import { setTimeout as pause } from 'node:timers/promises'
 import { openTurns } from '../session/turns.fixture.ts'
 
 // One run of the app that never comes to its end: given the address of a provider, it sends a message, and says
@@ -20,10 +19,7 @@ const turns = await openTurns(provider, {
   },
 })
 await turns.say('Go')
-if (until === 'reply') {
-  await pause(200)
-  tell()
-}
+if (until === 'reply') tell()
 
 function tell() {
   const { chatId, deviceId, root, sessionId } = turns

@@ -23,6 +23,7 @@ test.each([
     provider.answer({ parts }, 'Carrying on.')
     const child = spawn(process.execPath, [program, provider.address, until], { stdio: ['ignore', 'pipe', 'inherit'] })
     const [told] = (await once(child.stdout, 'data')) as [Buffer]
+    await provider.request(0)
     child.kill('SIGKILL')
     await once(child, 'exit')
 

@@ -1,3 +1,8 @@
+import { displayLocale } from './display-locale.ts'
+
+/** A time of day by the clock of the person's region: "08:05", "8:05 AM". */
+export const CLOCK_TIME = new Intl.DateTimeFormat(displayLocale, { timeStyle: 'short' })
+
 /** How long something measured took: "450ms", "12s", "2m", "2m 5s". */
 export function formatDuration(durationMs: number): string {
   const seconds = Math.round(durationMs / 1000)

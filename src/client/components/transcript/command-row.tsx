@@ -1,9 +1,7 @@
 import { Square, SquareTerminal } from 'lucide-react'
-import { displayLocale } from '../../lib/display-locale.ts'
+import { CLOCK_TIME } from '../../lib/format-time.ts'
 import { Button } from '../ui/button.tsx'
 import { formatClock } from './time.ts'
-
-const CLOCK_TIME = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
 
 /** A command that a chat or its tasks started. */
 export type ListedCommand = {

@@ -1,7 +1,7 @@
 import { FileText, type LucideIcon } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { EXTENSION_MAP } from '../../../../shared/syntax-highlight-names.ts'
-import { displayLocale } from '../../../lib/display-locale.ts'
+import { CLOCK_TIME } from '../../../lib/format-time.ts'
 import { CodeBlock } from '../../document-viewers/code/code-block.tsx'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { useToolCallSession } from '../../transcript/contexts.ts'
@@ -29,7 +29,7 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
         <FilePathButton chatId={chatId} path={filePath} />
         {modifiedAt !== undefined && (
           <time className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums" dateTime={new Date(modifiedAt).toISOString()}>
-            {clockTime.format(modifiedAt)}
+            {CLOCK_TIME.format(modifiedAt)}
           </time>
         )}
       </ToolCardHeader>
@@ -44,20 +44,24 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
   )
 }
 
-const clockTime = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
-
-/** Code at the size of a card. In a change, what was added has a ground as what was taken away has. */
+/** Code at the size of a card. In a change, lines that were added or taken away have a ground from edge to edge. */
 const CODE_CLASS_NAME = [
   '[&_.code-highlight]:px-3.5! [&_.code-highlight]:py-2.25! [&_.code-highlight]:text-xs! [&_.code-highlight]:leading-4.5!',
   'group-data-wrapped/section:[&_.code-highlight]:whitespace-pre-wrap! group-data-wrapped/section:[&_.code-highlight]:wrap-anywhere',
   '[&_[data-language=diff]_.syntax-tag]:bg-(--code-inserted) [&_[data-language=diff]_.syntax-tag]:text-inherit!',
+  '[&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:inline-block [&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:px-3.5',
+  '[&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:-mx-3.5 [&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:min-w-[calc(100%+1.75rem)]',
 ].join(' ')
 
 /** The file's name before its folder: the name is what is looked for, and what stays when room is short. */
 export function FilePathButton({ chatId, icon: Icon = FileText, path }: { chatId?: string; icon?: LucideIcon; path: string }) {
   const gestures = useOpenGestures({ kind: 'path', path, ...(chatId === undefined ? {} : { chatId }) })
   const name = path.split(/[\\/]/).findLast(Boolean) ?? path
-  const folder = path.slice(0, path.lastIndexOf(name)).replace(/(?<=.)[\\/]+$/, '')
+  // A path in the chat's own folder says so with a dot.
+  const folder = path
+    .slice(0, path.lastIndexOf(name))
+    .replace(/^\.[\\/]+/, '')
+    .replace(/(?<=.)[\\/]+$/, '')
   return (
     <button
       className="flex min-w-0 items-baseline gap-2 text-left"

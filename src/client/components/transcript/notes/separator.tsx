@@ -1,5 +1,6 @@
 import { Fragment, useSyncExternalStore } from 'react'
 import { displayLocale } from '../../../lib/display-locale.ts'
+import { CLOCK_TIME } from '../../../lib/format-time.ts'
 import { clockSubscriber, getSharedNow } from '../../../lib/relative-time.ts'
 
 /** What stands over a message that the person sent, where the reader needs it. */
@@ -37,7 +38,7 @@ export function separatorDayLabel(date: Date, now: Date): string {
   return format(date, date.getFullYear() === now.getFullYear() ? day : { ...day, year: 'numeric' })
 }
 
-export const separatorTimeLabel = (date: Date): string => format(date, { hour: 'numeric', minute: '2-digit' })
+export const separatorTimeLabel = (date: Date): string => CLOCK_TIME.format(date)
 
 /** A quiet line between two turns: "Today 09:38 · Auto". */
 export function ChatSeparatorRow({ at, model, timed = false }: ChatSeparator) {

@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { memo, useState, type RefObject } from 'react'
+import type { ClickGestures } from '../../../../hooks/open-files/click-gestures.ts'
 import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
 import { cn } from '../../../../lib/cn.ts'
-import { displayLocale } from '../../../../lib/display-locale.ts'
+import { CLOCK_TIME } from '../../../../lib/format-time.ts'
 import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
 import { listedActionsOf, RowControl } from './row-actions.tsx'
@@ -14,7 +15,8 @@ import { TitleField } from './title-field.tsx'
 export type ListHandlers = {
   /** The chat is about to leave or come back: the list may move its focus. */
   onArchived: (chat: ChatListRow) => void
-  onOpen: (chat: ChatListRow) => void
+  /** A plain click opens it beside the list, the others in a tab or a window of its own. */
+  clicksOf: (chat: ChatListRow) => ClickGestures
   /** Opens the chat in a small window of its own. */
   onPopOut?: (chat: ChatListRow) => void
   onRenamed: (chat: ChatListRow) => void
@@ -38,7 +40,6 @@ type ListedChatProps = {
   search: string
 }
 
-const time = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
 const CONTROL_PX = 24
 
 /** One chat of the inbox. It draws anew only when its chat changes. */
@@ -63,7 +64,9 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
         className="relative flex size-full flex-col gap-0.5 rounded-md py-2 pr-2.5 pl-4.5 text-left -outline-offset-3"
         data-entry={index}
         data-open={isOpen || undefined}
-        onClick={() => handlers.current.onOpen(chat)}
+        onAuxClick={(event) => handlers.current.clicksOf(chat).onAuxClick(event)}
+        onClick={(event) => handlers.current.clicksOf(chat).onClick(event)}
+        onMouseDown={(event) => handlers.current.clicksOf(chat).onMouseDown(event)}
         tabIndex={isReached ? 0 : -1}
         type="button"
       >
@@ -76,7 +79,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
             className="text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible"
             style={{ minWidth: (canPopOut ? 2 : 1) * CONTROL_PX - 4 }}
           >
-            {time.format(chat.lastUserMessageAt)}
+            {CLOCK_TIME.format(chat.lastUserMessageAt)}
           </span>
         </span>
         {density !== 'one' && (

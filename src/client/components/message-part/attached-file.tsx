@@ -3,16 +3,16 @@ import { useState } from 'react'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { cn } from '../../lib/cn.ts'
 import { fileTint } from '../composer/attachments/file-tint.ts'
+import type { OpenGestures } from '../links/open-gestures.ts'
 import { Badge } from '../ui/badge.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 
-type AttachedFilePreviewProps = {
+type AttachedFilePreviewProps = Partial<OpenGestures> & {
   filename: string
   /** Its place on this computer. */
   hostPath?: string
   isSelected?: boolean
   mimeType: string
-  onClick?: () => void
   onPutInMessage?: () => void
   onRemove?: () => void
   /** In bytes. */
@@ -23,7 +23,7 @@ type AttachedFilePreviewProps = {
 
 /** A file that goes with a message, by its name. */
 export function AttachedFilePreview(props: AttachedFilePreviewProps) {
-  const { filename, hostPath, isSelected, mimeType, onClick, onPutInMessage, onRemove, size = 0, url } = props
+  const { filename, hostPath, isSelected, mimeType, onAuxClick, onClick, onContextMenu, onPutInMessage, onRemove, size = 0, url } = props
   const Label = onClick ? 'button' : 'span'
   return (
     <span
@@ -37,7 +37,9 @@ export function AttachedFilePreview(props: AttachedFilePreviewProps) {
       <Tooltip>
         <TooltipTrigger asChild>
           <Label
-            className="flex min-w-0 items-center gap-1.75 rounded-md px-2"
+            className={cn('flex min-w-0 items-center gap-1.75 rounded-md px-2', onClick && 'transition-colors hover:bg-accent')}
+            onAuxClick={onAuxClick}
+            onContextMenu={onContextMenu}
             {...(onClick && { 'aria-pressed': isSelected, onClick, type: 'button' as const })}
           >
             <FileMark filename={filename} picture={mimeType.startsWith('image/') ? url : undefined} />
@@ -70,6 +72,15 @@ const ChipButton = ({ icon: Icon, label, onClick }: { icon: typeof X; label: str
 function FileMark({ filename, picture }: { filename: string; picture: string | undefined }) {
   const [failed, setFailed] = useState<string>()
   if (picture && failed !== picture)
-    return <img alt="" className="size-4 shrink-0 rounded-xs object-contain" onError={() => setFailed(picture)} src={picture} />
+    return (
+      <img
+        alt=""
+        className="size-4 shrink-0 rounded-xs object-contain"
+        decoding="async"
+        loading="lazy"
+        onError={() => setFailed(picture)}
+        src={picture}
+      />
+    )
   return <File absoluteStrokeWidth className="shrink-0" size={16} strokeWidth={1.5} style={{ color: fileTint(filename) }} />
 }

@@ -304,8 +304,8 @@ function Calls({ state, tools = Object.values(TOOL_NAMES) }: { state: State; too
   return (
     <Window>
       <RowThread>
-        {steps.map((step) => (
-          <StepRow chatId="chat" key={step.metadata.id} opensByItself step={step} />
+        {steps.map((step, index) => (
+          <StepRow chatId="chat" goesOn={index < steps.length - 1} key={step.metadata.id} opensByItself step={step} />
         ))}
       </RowThread>
     </Window>
@@ -381,10 +381,11 @@ export function Work() {
       <div className="h-4" />
       <RowThread>
         {steps.closed.map((step) => (
-          <StepRow key={step.metadata.id} step={step} />
+          <StepRow goesOn key={step.metadata.id} step={step} />
         ))}
-        <StepRow opensByItself step={steps.counted} />
+        <StepRow goesOn opensByItself step={steps.counted} />
         <RowLine
+          goesOn
           detail={
             <RollingText rollKey={`${detail}`}>
               {['Comparing the 35-seat and the 49-seat coach · 0:14', 'Reading the second offer · 0:15', 'Adding up · 0:16'][detail % 3]}

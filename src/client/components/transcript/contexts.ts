@@ -42,6 +42,8 @@ export type RowLineProps = {
   /** The id of the step that it stands for. */
   rowId?: string
   isLive?: boolean
+  /** The next row belongs to the same run of work: the thread goes on to its mark. */
+  goesOn?: boolean
   /** What stands under the line while the row is open. */
   children?: ReactNode
 }

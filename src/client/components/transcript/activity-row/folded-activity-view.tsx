@@ -7,8 +7,15 @@ import { StepRow } from './step-row.tsx'
 /** What an activity did, counted: "3 rows added, 1 mail sent". */
 export const countsLine = (counts: ActivityRow['counts']): string => counts.map(({ count, label }) => `${count} ${label}`).join(', ')
 
+type FoldedActivityViewProps = {
+  chatId?: string
+  row: ActivityRow
+  /** The next activity goes straight on from this one. */
+  goesOn?: boolean
+}
+
 /** One activity of an opened Worked row: its name over the calls that it took. */
-export const FoldedActivityView = memo(function FoldedActivityView({ chatId, row }: { chatId?: string; row: ActivityRow }) {
+export const FoldedActivityView = memo(function FoldedActivityView({ chatId, goesOn = false, row }: FoldedActivityViewProps) {
   const { calls, heading } = foldedActivityLines(row)
   const counts = countsLine(row.counts)
   return (
@@ -20,8 +27,8 @@ export const FoldedActivityView = memo(function FoldedActivityView({ chatId, row
         </p>
       )}
       <RowThread>
-        {calls.map(({ label, step }) => (
-          <StepRow chatId={chatId} key={step.metadata.id} label={label} step={step} />
+        {calls.map(({ label, step }, index) => (
+          <StepRow chatId={chatId} goesOn={goesOn || index < calls.length - 1} key={step.metadata.id} label={label} step={step} />
         ))}
       </RowThread>
     </div>

@@ -3,9 +3,9 @@ import type { ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import type { RowLineProps } from '../contexts.ts'
 
-/** The one line that every row of work is drawn as. A short thread joins it to what follows: this is one piece of work, in order. */
+/** The one line that every row of work is drawn as. A thread joins its mark to the next: this is one piece of work, in order. */
 export function RowLine(props: RowLineProps) {
-  const { children, detail, isLive = false, isOpen = false, label, mark, onClick, places, right, rowId } = props
+  const { children, detail, goesOn = false, isLive = false, isOpen = false, label, mark, onClick, places, right, rowId } = props
   const words = (
     <>
       <span className="grid size-5 shrink-0 place-items-center">{mark}</span>
@@ -38,11 +38,10 @@ export function RowLine(props: RowLineProps) {
     detail === undefined ? 'items-center' : 'items-start py-1',
     isLive ? 'text-foreground' : 'text-soft-foreground',
     onClick && 'transition-colors hover:text-foreground',
-    detail === undefined && THREAD_CLASS_NAME,
   )
   return (
     <div
-      className="group/row min-w-0"
+      className={cn('relative min-w-0', THREAD_CLASS_NAME, goesOn ? 'before:-bottom-[5px]' : THREAD_TO_CARD_CLASS_NAME)}
       data-live={isLive || undefined}
       data-open={isOpen || undefined}
       data-row-id={rowId}
@@ -60,14 +59,16 @@ export function RowLine(props: RowLineProps) {
   )
 }
 
-const THREAD_CLASS_NAME = [
-  'after:absolute after:top-[25px] after:left-[9.5px] after:hidden after:h-2 after:w-px after:bg-input after:opacity-55',
-  'group-not-last/row:group-not-data-open/row:after:block group-has-data-[slot=tool-card]/row:after:block',
-].join(' ')
+/** It runs past the words of an opened step, and behind its card. */
+const THREAD_CLASS_NAME = 'before:absolute before:top-[25px] before:left-[9.5px] before:w-px before:bg-input before:opacity-55'
+/** The last row's thread leads to the card that it opened, and nowhere else. */
+const THREAD_TO_CARD_CLASS_NAME = 'before:hidden before:h-2 has-[>[data-slot=row-opened]>[data-slot=tool-card]:first-child]:before:block'
 
 /** A sentence stands at the label's edge, a card takes the whole width. */
 const Opened = ({ children }: { children: ReactNode }) => (
-  <div className="py-1 transition-opacity duration-(--time-quick) *:data-step-words:pl-7 starting:opacity-0">{children}</div>
+  <div className="py-1 transition-opacity duration-(--time-quick) *:data-step-words:pl-7 starting:opacity-0" data-slot="row-opened">
+    {children}
+  </div>
 )
 
 /** Rows of one piece of work. */

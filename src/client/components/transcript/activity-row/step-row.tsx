@@ -20,16 +20,19 @@ type StepRowProps = {
   step: TurnStep
   label?: string
   opensByItself?: boolean
+  /** The next row belongs to the same run of work. */
+  goesOn?: boolean
 }
 
 /** One call or thought of the agent. Until it is opened, nothing but the step itself is read. */
-export const StepRow = memo(function StepRow({ chatId, label, opensByItself = false, step }: StepRowProps) {
+export const StepRow = memo(function StepRow({ chatId, goesOn, label, opensByItself = false, step }: StepRowProps) {
   const [chosen, setChosen] = useState<boolean>()
   const releaseAutoScroll = useReleaseAutoScroll()
   const isOpen = chosen ?? opensByItself
   const { apps, sites } = placesOf(step)
   return (
     <RowLine
+      goesOn={goesOn}
       isOpen={isOpen}
       label={label ?? stepLine(step)}
       mark={<StepMark step={step} />}

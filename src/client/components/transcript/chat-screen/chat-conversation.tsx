@@ -67,6 +67,8 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const [isBoxEmpty, setBoxEmpty] = useState(reply.opened.prompt.trim() === '' && !reply.opened.items.length)
   const slideToSentRef = useRef(() => {})
   const questions = useQuestions(chatId)
+  // An archived chat has no place over its foot where they could be answered.
+  const hasCard = !isArchived && questions.hasCard
 
   const sends = useConversationSends({
     chatId,
@@ -123,7 +125,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
         <FoldsOpenedByFind value={folds}>
           <TranscriptStream
             chatId={chatId}
-            hasCard={questions.hasCard}
+            hasCard={hasCard}
             hasOlder={feed.data?.hasOlder ?? false}
             isLoadingOlder={feed.isLoadingOlder}
             isRunning={isRunning}
@@ -152,7 +154,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
         ref={conversation}
       >
         <LiveTranscript chatId={chatId} onRetry={sends.onRetry}>
-          <MessageScrollerProvider autoScroll={isRunning || isSettling || questions.hasCard}>
+          <MessageScrollerProvider autoScroll={isRunning || isSettling || hasCard}>
             <MessageScroller className="flex-1">
               <MessageScrollerViewport
                 className={cn('[scrollbar-gutter:stable_both-edges]', isFinding && 'scroll-pt-14')}
@@ -167,7 +169,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
                 </MessageScrollerContent>
               </MessageScrollerViewport>
               <TranscriptTopFade />
-              <JumpToLatest busy={isRunning} waiting={questions.hasCard} />
+              <JumpToLatest busy={isRunning} waiting={hasCard} />
               {isFinding && (
                 <div className="absolute inset-x-4 top-2 z-20 flex justify-end">
                   <ChatFind

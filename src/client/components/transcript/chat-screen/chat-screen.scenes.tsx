@@ -30,7 +30,7 @@ if (isLong) {
   session.agent('I need the folder with the sheet music for that.')
 }
 const main = openScriptedMain(session, { id: CHAT, title: 'Letter to parents' })
-const api = { platform: 'linux', homeDir: '/home/maren', getFilePath: async () => '' }
+const api = { platform: 'linux', homeDir: '/home/maren', getFilePath: async () => '', onLeaving: () => () => {} }
 Object.assign(globalThis, { api })
 
 const { ChatScreen } = await import('./chat-screen.tsx')

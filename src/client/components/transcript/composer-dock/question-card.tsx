@@ -5,6 +5,7 @@ import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/d
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { cn } from '../../../lib/cn.ts'
 import { Button } from '../../ui/button.tsx'
+import { Textarea } from '../../ui/textarea.tsx'
 import { AnswerButton } from '../permission-asks/answer-button.tsx'
 import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
 import { canSettle, isAnswered, openCard, repliesOf, settle, toggled, UNTOUCHED, withDraft, type CardState } from './question-draft.ts'
@@ -121,7 +122,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
         {question.choices.map(({ label }, at) => (
           <button
             aria-pressed={draft.picked.includes(label)}
-            className="group/choice flex min-h-9 shrink-0 items-center gap-2.5 rounded-md px-2 py-1.5 text-left text-sm transition-colors hover:bg-accent focus-visible:inset-ring-2 focus-visible:inset-ring-ring"
+            className="group/choice flex min-h-9 shrink-0 items-center gap-2.5 rounded-md px-2 py-1.5 text-left text-sm -outline-offset-3 transition-colors hover:bg-accent"
             data-card-home={at === 0 ? '' : undefined}
             data-choice=""
             key={label}
@@ -161,10 +162,10 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
         </label>
       </div>
       {note !== undefined && (
-        <textarea
+        <Textarea
           aria-label="Note"
           autoFocus
-          className="mt-2 field-sizing-content max-h-32 min-h-9 w-full resize-none rounded-md bg-field px-2.5 py-2 text-sm inset-ring inset-ring-input outline-none placeholder:text-muted-foreground focus-visible:inset-ring-2 focus-visible:inset-ring-ring"
+          className="mt-2 max-h-32 min-h-9"
           onChange={({ currentTarget }) => setNote(currentTarget.value)}
           onKeyDown={({ key }) => key === 'Escape' && !note.trim() && setNote(undefined)}
           placeholder="Anything else the agent should know"

@@ -49,6 +49,8 @@ function FailedReply({ chatId, draws, error, isLast = true, message }: FailedRep
   if (retry) return <OnlineRetryNotice retry={retry} />
   if (draws === 'online-retry') return null
   if (isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
+  // Such a failure is tried again by itself: the card would come and go with every attempt.
+  if (isLast && actions?.isRunning && isRetryable(error)) return null
   return <ErrorCard chatId={chatId} error={error} isLast={isLast} message={message} />
 }
 
@@ -95,7 +97,7 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
           ))}
           <Button
             aria-expanded={isOpen}
-            className="text-muted-foreground"
+            className="text-muted-foreground first:-ml-3"
             onClick={() => {
               releaseAutoScroll()
               setOpen(!isOpen)

@@ -8,6 +8,7 @@ import { formatClock, useTicking } from '../time.ts'
 import { WorkingMark } from '../working-mark/working-mark.tsx'
 import { Fold } from './fold.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
+import { WAITING_FOR_ANSWER } from './waiting-row.tsx'
 
 type ActivityViewProps = {
   chatId?: string
@@ -15,11 +16,13 @@ type ActivityViewProps = {
   isLive: boolean
   /** The agent waits for the person. */
   isAsking?: boolean
+  /** More work follows. */
+  goesOn?: boolean
 }
 
 /** A run of the agent's calls as one row. While it works, a second line says what goes on. */
 export const ActivityView = memo(
-  function ActivityView({ chatId, isAsking = false, isLive, row }: ActivityViewProps) {
+  function ActivityView({ chatId, goesOn, isAsking = false, isLive, row }: ActivityViewProps) {
     const [isOpen, setOpen] = useState(false)
     const releaseAutoScroll = useReleaseAutoScroll()
     const wasLive = useWasLive(isLive)
@@ -31,6 +34,7 @@ export const ActivityView = memo(
       <>
         <RowLine
           detail={isLive || wasLive ? <LiveLine isAsking={isAsking} isLive={isLive} label={label} row={row} /> : undefined}
+          goesOn={goesOn}
           isLive={isLive}
           isOpen={isOpen}
           label={label}
@@ -49,7 +53,11 @@ export const ActivityView = memo(
     )
   },
   (before, now) =>
-    before.chatId === now.chatId && before.isAsking === now.isAsking && before.isLive === now.isLive && isSameActivity(before.row, now.row),
+    before.chatId === now.chatId &&
+    before.goesOn === now.goesOn &&
+    before.isAsking === now.isAsking &&
+    before.isLive === now.isLive &&
+    isSameActivity(before.row, now.row),
 )
 
 /** A single call opens into what it did, several into their rows. */
@@ -57,8 +65,8 @@ function ActivitySteps({ chatId, steps }: { chatId?: string; steps: TurnStep[] }
   if (steps.length === 1) return <StepDetail chatId={chatId} step={steps[0]} />
   return (
     <RowThread className="pl-7">
-      {steps.map((step) => (
-        <StepRow chatId={chatId} key={step.metadata.id} step={step} />
+      {steps.map((step, index) => (
+        <StepRow chatId={chatId} goesOn={index < steps.length - 1} key={step.metadata.id} step={step} />
       ))}
     </RowThread>
   )
@@ -79,7 +87,7 @@ function useWasLive(isLive: boolean): boolean {
 function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewProps, 'isAsking' | 'isLive' | 'row'>> & { label: string }) {
   const now = useTicking(isLive && !isAsking)
   const last = row.steps.at(-1)
-  const words = isAsking ? 'Waiting for your answer' : liveDetail(label, last, last)
+  const words = isAsking ? WAITING_FOR_ANSWER : liveDetail(label, last, last)
   return (
     <Fold as="span" isClosed={!isLive}>
       <span className="flex min-w-0 items-center">

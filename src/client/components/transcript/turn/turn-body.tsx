@@ -16,10 +16,13 @@ import { Fold } from './fold.tsx'
 import { TaskCardRow } from './task-card-row.tsx'
 import { ThinkingRow } from './thinking-row.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
+import { WaitingRow } from './waiting-row.tsx'
 import { WorkedRow } from './worked-row.tsx'
 
 export type TurnBodyProps = {
   chatId: string
+  /** It goes straight on from the turn above it. */
+  carriesOn?: boolean
   /** A card over the reply box waits for the person's answer to this turn. */
   hasCard?: boolean
   isLast: boolean
@@ -30,7 +33,7 @@ export type TurnBodyProps = {
 }
 
 /** All that came of what the person asked, as far as the reader has got. */
-export function TurnBody({ chatId, hasCard = false, isLast, replyEnd, sessionId, turn }: TurnBodyProps) {
+export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, replyEnd, sessionId, turn }: TurnBodyProps) {
   const isFolded = useIsFolded(turn)
   const hasFoldClosed = useHasFoldClosed(isFolded)
   const [wasFolded] = useState(isFolded)
@@ -43,33 +46,43 @@ export function TurnBody({ chatId, hasCard = false, isLast, replyEnd, sessionId,
   // Nothing comes under words that are still coming out, what follows the rows included.
   const isHeld = heldFrom <= rows.length
 
-  const drawn: { key: string; kind: TurnRow['kind'] | 'worked'; isAway?: boolean; content: ReactNode }[] = []
+  // A card may also stand there while the agent goes on with something else.
+  const asking = hasCard && phase === 'done' ? rows.findLast(({ kind }) => kind !== 'note') : undefined
+
+  const drawn: { key: string; row?: TurnRow; isAway?: boolean }[] = []
   for (const row of rows.slice(0, heldFrom)) {
-    if (isFolded && row.id === turn.foldLineAt)
-      drawn.push({ key: 'worked', kind: 'worked', content: <WorkedRow chatId={chatId} turn={turn} /> })
+    if (isFolded && row.id === turn.foldLineAt) drawn.push({ key: 'worked' })
     const isAway = isFolded && turn.foldedRowIds.has(row.id)
-    if ((isAway && hasFoldClosed) || !takesRoom(row)) continue
-    const content = <TurnRowView chatId={chatId} hasCard={hasCard} isLast={isLast} row={row} turn={turn} />
-    drawn.push({ key: row.id, kind: row.kind, isAway, content })
+    if ((isAway && hasFoldClosed) || !takesRoom(row, turn)) continue
+    drawn.push({ key: row.id, row, isAway })
   }
 
   return (
     <div className="flex min-w-0 flex-col" data-phase={phase} data-slot="turn-body">
-      {drawn.map(({ content, isAway = false, key, kind }, index) => (
-        <RowPlace
-          arrives={key === 'worked' && !wasFolded}
-          above={spaceAbove(drawn[index - 1]?.kind, kind)}
-          goesOn={kind === 'activity' && drawn[index + 1]?.kind === 'activity'}
-          id={key}
-          isAway={isAway}
-          key={key}
-          places={places}
-        >
-          {content}
-        </RowPlace>
-      ))}
+      {drawn.map(({ isAway = false, key, row }, index) => {
+        const isFirst = index === 0 && !carriesOn
+        const followsWork = row?.kind === 'activity' && drawn[index - 1]?.row?.kind === 'activity'
+        const goesOn = row?.kind === 'activity' && drawn[index + 1]?.row?.kind === 'activity'
+        return (
+          <RowPlace
+            // Rows of work stand close: they are one list.
+            above={isFirst ? '' : followsWork ? 'pt-0.5' : 'pt-2.5'}
+            arrives={row === undefined && !wasFolded}
+            id={key}
+            isAway={isAway}
+            key={key}
+            places={places}
+          >
+            {row ? (
+              <TurnRowView chatId={chatId} goesOn={goesOn} isAsking={row === asking} isLast={isLast} row={row} turn={turn} />
+            ) : (
+              <WorkedRow chatId={chatId} turn={turn} />
+            )}
+          </RowPlace>
+        )
+      })}
       {live?.kind === 'thinking' && !isHeld && (
-        <div className={cn(drawn.length > 0 && 'pt-2.5 empty:hidden')} key="thinking">
+        <div className={cn((drawn.length > 0 || carriesOn) && 'pt-2.5 empty:hidden')} key="thinking">
           <ThinkingRow since={live.since} thought={live.thought} />
         </div>
       )}
@@ -83,12 +96,13 @@ export function TurnBody({ chatId, hasCard = false, isLast, replyEnd, sessionId,
   )
 }
 
-/** Rows of work stand close: they are one list. */
-function spaceAbove(before: string | undefined, kind: string): string {
-  if (before === undefined) return ''
-  return before === 'activity' && kind === 'activity' ? 'pt-0.5' : 'pt-2.5'
+function takesRoom(row: TurnRow, { phase }: Turn): boolean {
+  if (row.kind === 'note') return isNoteDrawn(row.part)
+  if (row.kind === 'error') return row.draws !== 'nothing'
+  // Its card stands over the reply box as soon as it is written.
+  return !(phase === 'working' && isOpenQuestion(row))
 }
-const takesRoom = (row: TurnRow) => !((row.kind === 'note' && !isNoteDrawn(row.part)) || (row.kind === 'error' && row.draws === 'nothing'))
+const isOpenQuestion = (row: TurnRow) => row.kind === 'ask' && row.isOpen && row.part.type === 'tool-choose'
 
 type Places = { register: (id: string, element: Element) => () => void; targetOf: (id: string | undefined) => RefObject<Element | null> }
 
@@ -117,37 +131,42 @@ type RowPlaceProps = {
   above: string
   arrives: boolean
   children: ReactNode
-  /** The next row belongs to the same run of work. */
-  goesOn: boolean
   id: string
   isAway: boolean
   places: Places
 }
 
 /** The room of one row, with the space above it: both fold away together. */
-function RowPlace({ above, arrives, children, goesOn, id, isAway, places }: RowPlaceProps) {
+function RowPlace({ above, arrives, children, id, isAway, places }: RowPlaceProps) {
   const ref = useCallback((element: HTMLElement | null) => (element ? places.register(id, element) : undefined), [id, places])
   return (
-    <div className={cn('min-w-0', goesOn && 'group/row')}>
-      <Fold arrives={arrives} className={above} isClosed={isAway} ref={ref}>
-        {children}
-      </Fold>
-    </div>
+    <Fold arrives={arrives} className={above} isClosed={isAway} ref={ref}>
+      {children}
+    </Fold>
   )
 }
 
-type TurnRowViewProps = { chatId: string; hasCard: boolean; isLast: boolean; row: TurnRow; turn: Turn }
+type TurnRowViewProps = {
+  chatId: string
+  /** More work follows it. */
+  goesOn: boolean
+  /** The agent has stopped at it, and waits for the person. */
+  isAsking: boolean
+  isLast: boolean
+  row: TurnRow
+  turn: Turn
+}
 
-function TurnRowView({ chatId, hasCard, isLast, row, turn }: TurnRowViewProps) {
+function TurnRowView({ chatId, goesOn, isAsking, isLast, row, turn }: TurnRowViewProps) {
   switch (row.kind) {
     case 'text':
       return <AssistantMessage chatId={chatId} part={settledText(row.part, turn)} />
     case 'activity': {
       const isLive = turn.live?.kind === 'activity' && turn.live.activityId === row.id
-      return <ActivityView chatId={chatId} isAsking={isLive && hasCard} isLive={isLive} row={row} />
+      return <ActivityView chatId={chatId} goesOn={goesOn} isAsking={isAsking} isLive={isLive || isAsking} row={row} />
     }
     case 'ask':
-      return <AskRow chatId={chatId} part={row.part} />
+      return isAsking && isOpenQuestion(row) ? <WaitingRow /> : <AskRow chatId={chatId} part={row.part} />
     case 'task':
       return <TaskCardRow from={row.from} name={row.name} sessionId={row.sessionId} startedAt={row.startedAt} />
     case 'note':

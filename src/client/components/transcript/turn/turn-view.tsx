@@ -6,15 +6,11 @@ import { useWorkingFloor } from '../turn-timing/index.ts'
 import { OpenerView } from './opener-view.tsx'
 import { TurnBody, type TurnBodyProps } from './turn-body.tsx'
 
-export type TurnViewProps = TurnBodyProps & {
-  /** It goes straight on from the turn above it. */
-  carriesOn?: boolean
-  separator?: ChatSeparator
-}
+export type TurnViewProps = TurnBodyProps & { separator?: ChatSeparator }
 
 /** One turn: what opened it, and what came of it. It is drawn again only when the turn itself has changed. */
-export const TurnView = memo(function TurnView({ carriesOn = false, separator, ...body }: TurnViewProps) {
-  const { chatId, turn } = body
+export const TurnView = memo(function TurnView({ separator, ...body }: TurnViewProps) {
+  const { carriesOn, chatId, turn } = body
   const { opener } = turn
   const floor = useWorkingFloor(turn.phase === 'working')
   return (

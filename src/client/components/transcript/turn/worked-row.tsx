@@ -1,11 +1,13 @@
 import { Check } from 'lucide-react'
 import { useContext, useState } from 'react'
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { cn } from '../../../lib/cn.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { FoldedActivityView, RowLine } from '../activity-row/index.ts'
-import { NoteRow } from '../notes/note-row.tsx'
+import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { SessionMarkdown } from '../session-markdown.tsx'
 import { AskRow } from './ask-row.tsx'
 import { FoldsOpenedByFind } from './turn-pieces.ts'
@@ -35,20 +37,26 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
         }
         onClick={toggle}
       >
-        {isOpen && (
-          <div className="flex flex-col gap-1.5">
-            {turn.rows.map((row) => turn.foldedRowIds.has(row.id) && <FoldedRow chatId={chatId} key={row.id} row={row} />)}
-          </div>
-        )}
+        {isOpen && <FoldedRows chatId={chatId} rows={turn.rows.filter((row) => turn.foldedRowIds.has(row.id) && isListed(row))} />}
       </RowLine>
     </div>
   )
 }
 
-function FoldedRow({ chatId, row }: { chatId?: string; row: TurnRow }) {
+/** Calls that follow each other stand close; what has a heading, or is no work, stands apart. */
+const FoldedRows = ({ chatId, rows }: { chatId?: string; rows: readonly TurnRow[] }) =>
+  rows.map((row, index) => (
+    <div className={cn(index > 0 && (isPlainWork(rows[index - 1]) && isPlainWork(row) ? 'pt-0.5' : 'pt-2'))} key={row.id}>
+      <FoldedRow chatId={chatId} goesOn={isPlainWork(row) && isPlainWork(rows[index + 1])} row={row} />
+    </div>
+  ))
+const isListed = (row: TurnRow) => (row.kind === 'note' ? isNoteDrawn(row.part) : row.kind !== 'error' && row.kind !== 'task')
+const isPlainWork = (row: TurnRow | undefined) => row?.kind === 'activity' && foldedActivityLines(row).heading === undefined
+
+function FoldedRow({ chatId, goesOn, row }: { chatId?: string; goesOn: boolean; row: TurnRow }) {
   switch (row.kind) {
     case 'activity':
-      return <FoldedActivityView chatId={chatId} row={row} />
+      return <FoldedActivityView chatId={chatId} goesOn={goesOn} row={row} />
     case 'ask':
       return <AskRow chatId={chatId} part={row.part} />
     case 'note':
@@ -94,12 +102,14 @@ const KINDS_SAID = 3
 
 function countedWork(rows: readonly TurnRow[]): string[] {
   const steps = rows.flatMap((row) => (row.kind === 'activity' ? row.steps : []))
-  const done = steps.filter(({ status }) => status === 'done')
+  const done = steps.filter(({ couldnt, status }) => status === 'done' && couldnt === undefined)
   return Object.entries(WORK_WORDS)
     .flatMap(([kind, [verb, one, many]]) => {
       const own = done.filter(({ tool }) => toolLook(tool).work === kind)
-      // The same file counts once, however often it was read or written.
-      const count = new Set(own.map(({ metadata, shows }) => (shows?.kind === 'file' ? shows.path : metadata.id))).size
+      const files = new Set(own.map(({ shows }) => (shows?.kind === 'file' ? shows.path : undefined)))
+      // An edit does not tell its file here: several may have gone into one.
+      if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`made ${own.length} edits`]
+      const count = kind === 'edit_file' ? files.size : own.length
       return count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []
     })
     .slice(0, KINDS_SAID)

@@ -13,7 +13,7 @@ import { excerptOf } from '../transcript/excerpt.ts'
 import { latestStepIn } from '../transcript/latest-step.ts'
 import { opensTurn } from '../transcript/turns/opener.ts'
 import { keepDigest, keptDigest, stampOfUnchanged } from './kept-digests.ts'
-import { askedIn, firstLine, heldIn, newestLast, type Held } from './message-facts.ts'
+import { askedIn, factsIn, firstLine, newestLast, type Held } from './message-facts.ts'
 
 /** What a chat's row is made of besides what is live in memory, read from the chat's own session. Times are in milliseconds. */
 export type ChatDigest = {
@@ -62,14 +62,14 @@ export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDi
 export function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions: [] }): ChatDigest {
   const { messages, sites = [], stopped } = session
   const tasks = sessions.filter(({ parent }) => parent === session.id)
-  const used = heldIn(messages, (facts) => facts.used)
+  const { sent, used } = factsIn(messages)
   const visited = [...tasks.flatMap((task) => task.sites ?? []), ...sites]
 
-  const asked = messages.filter(({ role }) => role === 'user')
-  const typed = asked.findLast((message) => !isNewsAlone(message))
-  const replies = messages.filter(({ role }) => role === 'assistant')
-  const spoken = replies.findLast(hasWords)
-  const finished = replies.findLast((message) => message.metadata.finishedAt && hasWords(message))
+  const firstAsked = messages.find(isAsked)
+  const lastAsked = messages.findLast(isAsked)
+  const typed = messages.findLast((message) => isAsked(message) && !isNewsAlone(message))
+  const spoken = messages.findLast((message) => isReply(message) && hasWords(message))
+  const finished = messages.findLast((message) => isReply(message) && message.metadata.finishedAt && hasWords(message))
 
   const opening = messages.findLastIndex((message) => opensTurn(message) && !joinedMidTurn(message))
   const opener = messages.at(opening)
@@ -81,10 +81,10 @@ export function digestOf(session: FoldedSession, { sessions }: FoldedChat = { se
       ? { asks: Array.from(session.asks), answers: Array.from(session.answers ?? []), movedPast: movedPastOf(session) }
       : NO_ASKS,
     used: { ...used, sites: newestLast([...visited, ...used.sites]) },
-    sent: heldIn(messages, (facts) => facts.sent),
-    firstAsk: asked.length ? askedIn(asked[0]) : '',
-    lastAsk: firstLine(asked.length ? askedIn(asked.at(-1)!) : ''),
-    ...(asked.length && { firstAskedAt: timeOf(asked[0]) }),
+    sent,
+    firstAsk: firstAsked ? askedIn(firstAsked) : '',
+    lastAsk: lastAsked ? firstLine(askedIn(lastAsked)) : '',
+    ...(firstAsked && { firstAskedAt: timeOf(firstAsked) }),
     ...(typed && { lastUserMessageAt: timeOf(typed) }),
     ...(messages.length && { lastMessageAt: timeOf(messages.at(-1)!) }),
     ...(finished && { lastReplyAt: finished.metadata.finishedAt!.getTime() }),
@@ -101,6 +101,8 @@ export function digestOf(session: FoldedSession, { sessions }: FoldedChat = { se
 const NO_ASKS: AskRecords = { asks: [], answers: [] }
 
 const timeOf = ({ metadata }: SessionMessage) => metadata.createdAt.getTime()
+const isAsked = ({ role }: SessionMessage) => role === 'user'
+const isReply = ({ role }: SessionMessage) => role === 'assistant'
 const hasWords = ({ parts }: SessionMessage) => parts.some((part) => part.type === 'text' && /\S/.test(part.text))
 
 const NEWS: ReadonlySet<string> = new Set(['data-taskEvent', 'data-appEvent', 'data-jobEvent'])

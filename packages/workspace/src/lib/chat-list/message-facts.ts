@@ -12,7 +12,7 @@ import { commandsIn } from '../transcript/command-line.ts'
 /** Apps by slug, files by path, sites by host. */
 export type Held = { apps: string[]; files: string[]; sites: string[] }
 
-/** What one message adds to what its chat holds. */
+/** What messages add to what their chat holds. */
 export type MessageFacts = {
   /** What the agent worked with. */
   used: Held
@@ -22,15 +22,39 @@ export type MessageFacts = {
 
 const NOTHING: Held = { apps: [], files: [], sites: [] }
 const NO_FACTS: MessageFacts = { used: NOTHING, sent: NOTHING }
-const known = new WeakMap<SessionMessage, MessageFacts>()
 
-/** Read once for each message: one that did not change is the same object at the next reading of its chat. */
-export function factsOf(message: SessionMessage): MessageFacts {
-  const found = known.get(message)
-  if (found) return found
-  const facts = readFacts(message)
-  known.set(message, facts)
+/** How many messages are summed up together, so that a long chat is not gone through again for each new one. */
+const GROUP = 128
+const known = new WeakMap<SessionMessage, { group: readonly SessionMessage[]; facts: MessageFacts }>()
+
+/** What the messages add together. One that did not change is the same object at the next reading of its chat. */
+export function factsIn(messages: readonly SessionMessage[]): MessageFacts {
+  const all: MessageFacts[] = []
+  for (let start = 0; start < messages.length; start += GROUP) all.push(factsOfGroup(messages, start))
+  return together(all)
+}
+
+function factsOfGroup(messages: readonly SessionMessage[], start: number): MessageFacts {
+  const length = Math.min(GROUP, messages.length - start)
+  const found = known.get(messages[start])
+  if (found?.group.length === length && found.group.every((message, index) => message === messages[start + index])) return found.facts
+  const group = messages.slice(start, start + length)
+  const facts = together(group.map(readFacts))
+  known.set(messages[start], { group, facts })
   return facts
+}
+
+function together(all: readonly MessageFacts[]): MessageFacts {
+  const held = (which: keyof MessageFacts): Held => {
+    const some = all.flatMap((facts) => (facts[which] === NOTHING ? [] : facts[which]))
+    if (!some.length) return NOTHING
+    return {
+      apps: Array.from(new Set(some.flatMap(({ apps }) => apps))),
+      files: newestLast(some.flatMap(({ files }) => files)),
+      sites: newestLast(some.flatMap(({ sites }) => sites)),
+    }
+  }
+  return { used: held('used'), sent: held('sent') }
 }
 
 function readFacts(message: SessionMessage): MessageFacts {
@@ -66,19 +90,7 @@ function textField(value: unknown, field: string): string | undefined {
 }
 
 /** What the person sent with their messages: the apps once each, files and sites with the newest last. */
-export function sentHeld(messages: readonly SessionMessage[]): Held {
-  return heldIn(messages, ({ sent }) => sent)
-}
-
-/** All that the messages hold together. */
-export function heldIn(messages: readonly SessionMessage[], pick: (facts: MessageFacts) => Held): Held {
-  const all = messages.map((message) => pick(factsOf(message))).filter((held) => held !== NOTHING)
-  return {
-    apps: Array.from(new Set(all.flatMap(({ apps }) => apps))),
-    files: newestLast(all.flatMap(({ files }) => files)),
-    sites: newestLast(all.flatMap(({ sites }) => sites)),
-  }
-}
+export const sentHeld = (messages: readonly SessionMessage[]): Held => factsIn(messages).sent
 
 /** Each once, at the place of its last mention. */
 export const newestLast = (values: readonly string[]): string[] => Array.from(new Set(values.toReversed())).toReversed()

@@ -114,6 +114,18 @@ test('links of a reply are told from what its code and its words only mention', 
   expect(Array.from(shownFilePaths({ parts }))).toEqual(['out/a.md', 'c.png', 'work/100%.png'])
 })
 
+test('what a long chat holds is told in the order of its last mentions, also after one message changed', () => {
+  const sessionId = StoreId.newSessionId()
+  const visit = (host: number) =>
+    message(sessionId, 'user', [{ type: 'data-viewContext', data: { screen: 'browser', url: `https://s${host}.example` } }])
+  const messages = Array.from({ length: 400 }, (_, index) => visit(index % 150))
+  const expected = (hosts: number[]) => hosts.map((host) => `s${host}.example`)
+  const before = [...Array.from({ length: 50 }, (_, index) => 100 + index), ...Array.from({ length: 100 }, (_, index) => index)]
+  expect(sentHeld(messages).sites).toEqual(expected(before))
+  expect(sentHeld(messages.with(200, visit(999))).sites).toEqual(expected([999, ...before]))
+  expect(sentHeld(messages.slice(0, 150)).sites).toHaveLength(150)
+})
+
 test('pages that a person was on count once, by their hosts', () => {
   const view = {
     type: 'data-viewContext',

@@ -43,9 +43,9 @@ export function attendChatArrivals(chatId: ChatId): () => void {
 
 async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
   const records = chatRecords()
-  const before = isNew ? await records.inMemory(chat) : undefined
+  const before = await records.inMemory(chat)
   await records.catchUp(chat)
-  // Of a chat that was not looked at before, only what was read of it can tell what is new.
+  // What readers were shown decides: files go on changing between the look at them and the reading.
   const after = before && (await records.inMemory(chat))
   if (after) messages.push(...messagesBetween(before, after))
   if (!resolveChat(chat)) {
@@ -61,11 +61,18 @@ async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
 /** The messages in which two states of a chat differ. One that did not change is the same object in both. */
 function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messages'] {
   return after.sessions.flatMap(({ id: sessionId, messages }) => {
-    const known = new Map(before.sessions.find(({ id }) => id === sessionId)?.messages.map((message) => [message.id, message]))
-    const changed = messages.filter((message) => known.get(message.id) !== message)
-    for (const { id } of messages) known.delete(id)
-    const gone = Array.from(known.keys(), (id) => ({ id, removed: true, sessionId }))
-    return [...changed.map(({ id }) => ({ id, removed: false, sessionId })), ...gone]
+    const shown = before.sessions.find(({ id }) => id === sessionId)?.messages ?? []
+    // Nearly all that comes is new, and stands at the end.
+    let same = 0
+    while (same < shown.length && shown[same] === messages[same]) same++
+    const rest = messages.slice(same)
+    const gone = new Map(shown.slice(same).map((message) => [message.id, message]))
+    const changed = rest.filter((message) => gone.get(message.id) !== message)
+    for (const { id } of rest) gone.delete(id)
+    return [
+      ...changed.map(({ id }) => ({ id, removed: false, sessionId })),
+      ...Array.from(gone.keys(), (id) => ({ id, removed: true, sessionId })),
+    ]
   })
 }
 

@@ -1,5 +1,7 @@
 import type { SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
+import { isToolPart } from '../../session-message/predicates.ts'
 import type { LoadBlob } from '../parts/part-blobs.ts'
 import type { ChatRead } from '../write/chat-records.ts'
 import { carriedStepOf, indexOfBoundary, rolledOverAfter } from './context-rollover.ts'
@@ -26,7 +28,7 @@ export async function modelHistoryView(
   const inflating: Promise<void>[] = []
   for (let index = first; index < history.length; index++) {
     const message = history[index]
-    if (plain.has(message)) continue
+    if (plain.has(message) || !message.parts.some(returnedSomething)) continue
     inflating.push(
       withBytes(message, read.load).then((found) => {
         history[index] = found
@@ -36,6 +38,8 @@ export async function modelHistoryView(
   await Promise.all(inflating)
   return history
 }
+
+const returnedSomething = (part: SessionMessagePart) => isToolPart(part) && part.output !== undefined
 
 async function withBytes(message: SessionMessage, load: LoadBlob): Promise<SessionMessage> {
   const parts = await Promise.all(message.parts.map((part) => inflated(part, load)))

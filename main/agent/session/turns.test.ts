@@ -15,6 +15,7 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { describeMessageError, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -330,6 +331,20 @@ test.each([
   expect(error && describeMessageError(error).summary).toBe(summary)
   expect(summary ?? textForMessage(replies.at(-1)!)).toBe(summary ?? 'Here.')
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
+})
+
+test('a model may be silent for longer than requests usually wait', async () => {
+  const usual = getGlobalDispatcher()
+  setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))
+  try {
+    await open()
+    turns.provider.answer(() => wait(1500).then(() => ({ parts: ['Well, ', wait(1500), 'yes.'] })))
+    await turns.say('Is it so?')
+    await turns.rest()
+    expect((await turns.transcript()).map(textForMessage)).toEqual(['Is it so?', 'Well, yes.'])
+  } finally {
+    setGlobalDispatcher(usual)
+  }
 })
 
 test('a reply cut at its length is carried on a few times, and a call cut with it tells the model why', async () => {

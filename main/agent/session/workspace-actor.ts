@@ -20,8 +20,11 @@ import type { OfSession, TurnStages } from '../contracts.ts'
 import type { AbortReason } from '../step/abort-reason.ts'
 import { SessionActor, type Arrival, type SessionActorInput, type SessionDone } from './session-actor.ts'
 
-/** How long a step's reply may stay silent. Models think for minutes without a word. */
-const LLM_REQUEST_CHUNK_TIMEOUT_MS = 5 * 60_000
+/**
+ * How long a step's reply may stay silent. A server on the person's own computer reads a long chat for many minutes before
+ * its first word; a connection that is dead ends by itself much sooner.
+ */
+const LLM_REQUEST_CHUNK_TIMEOUT_MS = 20 * 60_000
 const BASE_LLM_RETRY_DELAY_MS = 1000
 /** Sessions whose last answered messages are remembered after their run. */
 const MAX_REMEMBERED = 200

@@ -1,3 +1,5 @@
+import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
+
 export const ACTIVITY_INTERVAL_MS = 1000
 
 type Fetch = typeof globalThis.fetch
@@ -8,7 +10,7 @@ type Fetch = typeof globalThis.fetch
  */
 export function fetchWithActivity({
   onActivity,
-  fetch = globalThis.fetch,
+  fetch = fetchAtAnyPace,
   now = Date.now,
 }: {
   onActivity: () => void

@@ -1,3 +1,4 @@
+import { fetchAtAnyPace } from './fetch-at-any-pace.ts'
 import { removeKeys } from './headers.ts'
 
 const MAX_REDIRECTS = 5
@@ -40,7 +41,7 @@ const isPlain = ({ password, protocol, username }: URL) => /^https?:$/.test(prot
 
 async function reach(address: URL, init: RequestInit & { duplex: 'half' }): Promise<Response> {
   try {
-    return await fetch(address, init)
+    return await fetchAtAnyPace(address, init)
   } catch (error) {
     // Of itself the failure says no more than "fetch failed".
     const { cause } = error as Error

@@ -74,11 +74,14 @@ test('the person types in a guest, and the browser’s chords reach the app inst
   const chords: string[] = []
   guest.on('chord', ({ chord }) => chords.push(chord))
   await guest.load(site.address)
-  await wait(500)
-  await clickPage(window, 60, 125)
+  const valueOf = async (expression: string) => (await guest.command('Runtime.evaluate', { expression })) as object
+  // The guest takes clicks once it is drawn.
+  await vi.waitFor(async () => {
+    await clickPage(window, 60, 125)
+    expect(await valueOf('document.activeElement.id')).toMatchObject({ result: { value: 'field' } })
+  })
   display.xdo('type', '--delay', '20', 'hello')
-  const value = () => guest.command('Runtime.evaluate', { expression: 'field.value' })
-  await vi.waitFor(async () => expect(await value()).toMatchObject({ result: { value: 'hello' } }))
+  await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: 'hello' } }))
   expect(desktop.windows.inFront()).toBe(window)
   for (const key of ['ctrl+t', 'ctrl+n', 'ctrl+w']) display.xdo('key', key)
   await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n', 'Control+w']))
@@ -95,6 +98,17 @@ test('a window opened without focus leaves it where the person is', async () => 
   expect(desktop.windows.inFront()).toBe(one)
   await two.focus()
   await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(two))
+})
+
+test('a window that the person takes up while its picture is made is in front afterwards', async () => {
+  const one = await openWindow(desktop, { bounds: { ...bounds, width: 400 } })
+  const two = await openWindow(desktop, { bounds: { ...bounds, left: 600, width: 400 } })
+  await clickPage(two, 60, 10)
+  await one.whileDrawing(async () => {
+    await clickPage(one, 60, 10)
+    await vi.waitFor(() => expect(desktop.windows.inFront()).toBeUndefined())
+  })
+  await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(one))
 })
 
 test('a window opens maximised and comes back from the task bar', async () => {

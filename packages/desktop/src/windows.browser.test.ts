@@ -132,6 +132,10 @@ test('a page that hangs is told with the place where it is busy, and so is its r
   await wait(STACK_WATCHED_AFTER_MS + 200)
   const [hung, answering] = [heard(window, 'hung'), heard(window, 'answering')]
   const busy = window.run(`(function countForLong() { for (const end = Date.now() + 9500; Date.now() < end; ); })()`)
+  let isBusy = true
+  void busy.then(() => (isBusy = false))
+  await window.focus()
+  expect(isBusy).toBe(true)
   expect((await hung).stack).toContain('countForLong')
   await answering
   await busy

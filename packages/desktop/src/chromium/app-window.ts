@@ -10,6 +10,9 @@ const PING_EVERY_MS = 3000
 /** A page that answers nothing for this long hangs. */
 const HUNG_AFTER_MS = 5000
 const DRAWN_WITHIN_MS = 400
+/** A page that draws nothing for this long hangs, and has no picture to give. */
+const PICTURE_WITHIN_MS = 10_000
+const FOCUS_TOLD_WITHIN_MS = 1000
 /** From a page's load to its stack being watched. It can hardly hang before. */
 export const STACK_WATCHED_AFTER_MS = 1000
 /** Between setting out to load a page anew and its question whether it may be left. */
@@ -184,7 +187,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     if (isHung || !hasBegun) return
     const answer = () => session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
     const isAnswered = await within(HUNG_AFTER_MS, answer())
-    if (isAnswered || isHung || !isOpen) return
+    if (isAnswered || isHung || !isOpen || !hasBegun) return
     isHung = true
     news.publish('hung', { stack: await readStack(session) })
     // Asked anew: a page that is stopped for its stack answers what it was asked before.
@@ -208,6 +211,11 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   async function show() {
     if ((await placeOf()).state === 'minimized') await setState('normal')
   }
+  /** Tells the focus that the page has: not every display tells the page when it gets it. */
+  async function tellFocus() {
+    const hasFocus = hasBegun && (await runExpression(session, 'document.hasFocus()').catch(() => false)) // The window closed meanwhile.
+    if (hasFocus && !drawers) ground.onNews({ kind: 'focus' })
+  }
   async function whileDrawing<Value>(work: () => Promise<Value>): Promise<Value> {
     drawers += 1
     try {
@@ -222,6 +230,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       if (drawers === 0) {
         session.tell('Page.stopScreencast')
         session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+        // What happened to it meanwhile was not heard.
+        void tellFocus()
       }
     }
   }
@@ -239,8 +249,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     async focus() {
       await show()
       await browser.send('Target.activateTarget', { targetId })
-      // Not every display tells the page.
-      if (hasBegun && (await runExpression(session, 'document.hasFocus()'))) ground.onNews({ kind: 'focus' })
+      // A page that hangs is in front too.
+      await within(FOCUS_TOLD_WITHIN_MS, tellFocus())
     },
     bounds: async () => (await placeOf()).bounds,
     async setBounds(bounds) {
@@ -288,7 +298,10 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       news.publish(next ? 'focus' : 'blur', undefined)
     },
     lastTyped: () => typedAt,
-    crashed: () => news.publish('crashed', undefined),
+    crashed() {
+      hasBegun = false
+      news.publish('crashed', undefined)
+    },
     gone(isClosed) {
       isOpen = false
       clearInterval(pings)
@@ -324,7 +337,8 @@ export async function takePicture(session: Session, whileDrawing: AppWindow['whi
   const clip = area && { x: area.left, y: area.top, width: area.width, height: area.height, scale: 1 }
   const taken = session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
   // A page that nobody sees draws nothing to take a picture of; what is asked comes once it draws.
-  if (!(await within(DRAWN_WITHIN_MS, taken))) await whileDrawing(() => taken)
+  const isTaken = (await within(DRAWN_WITHIN_MS, taken)) || (await whileDrawing(() => within(PICTURE_WITHIN_MS, taken)))
+  if (!isTaken) throw new Error('The page is busy and gives no picture')
   return Buffer.from((await taken).data, 'base64')
 }
 

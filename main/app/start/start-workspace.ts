@@ -32,6 +32,7 @@ import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
 import { openStores, type OpenStores } from './open-stores.ts'
+import { startUnreadMarks } from './unread-chats.ts'
 import { followWithWorkSummaries } from './work-summaries.ts'
 import { workspaceConfigFor } from './workspace-config.ts'
 
@@ -111,7 +112,9 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       timeBootStepSync('startAgentCompletionNotifications', () =>
         stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
-      timeBootStepSync('startRun', () => stops.push(startRun(started, [afterTurn, followWithWorkSummaries, ...followers])))
+      timeBootStepSync('startRun', () =>
+        stops.push(startRun(started, [afterTurn, followWithWorkSummaries, () => startUnreadMarks(), ...followers])),
+      )
       startedRun(started)
     } catch (error) {
       // The next start makes these anew, and two of one kind would each send a draft.

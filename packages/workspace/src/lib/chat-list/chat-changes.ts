@@ -24,6 +24,9 @@ export const setChatProject = (chatId: ChatId, project: string | null): Promise<
 export const renameChat = (chatId: ChatId, title: string): Promise<boolean> =>
   marked(chatId, () => ({ title, titleByApp: undefined, titleSettledAt: new Date() }))
 
+/** Notes that something in the chat is new to the person, unless that is noted already. */
+export const markChatUnread = (chatId: ChatId): Promise<boolean> => marked(chatId, ({ unreadAt }) => ({ unreadAt: unreadAt ?? new Date() }))
+
 export const markChatRead = (chatId: ChatId): Promise<boolean> => marked(chatId, () => ({ unreadAt: undefined, unreadByUser: undefined }))
 
 /** The title on the chat's record, also where the list shows another. */

@@ -1,0 +1,23 @@
+import { markChatUnread } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { matchScreen } from '../../../src/shared/screen-routes.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+
+/**
+ * Marks every chat unread that comes to rest with something new while the person looks at something else.
+ * The window in which they look at it marks it read. Answers what ends it.
+ */
+export function startUnreadMarks(isLookedAt: (chatId: ChatId) => boolean = isUpInFront): () => void {
+  return publisher.subscribe('chat.settled', ({ by, id }) => {
+    // Who stopped a turn was there.
+    if (!by && !isLookedAt(id)) void markChatUnread(id)
+  })
+}
+
+function isUpInFront(chatId: ChatId): boolean {
+  const window = hasAppWindows() ? getAppWindows().focused() : undefined
+  const href = window && getAppWindows().hrefUpIn(window)
+  const screen = href === undefined ? undefined : matchScreen(href)
+  return screen?.kind === 'chat' && screen.chat === chatId
+}

@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { globSync } from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -8,6 +9,7 @@ import {
   openWindow,
   programOf,
   startTestDesktop,
+  tryWay,
   WAYS_TO_NOWHERE,
   withoutIsolatedApps,
   type TestHome,
@@ -78,6 +80,19 @@ test.runIf(process.platform === 'linux')('a full disk gives its sentence, whethe
   const { stderr } = spawnSync('bwrap', line, { encoding: 'utf8', timeout: 20_000 })
   expect(stderr).toContain('The disk is full: make some room and start Tesselwick again. Nothing was lost.')
 })
+
+test.runIf(process.platform === 'linux')(
+  'the browser adds nothing to the person’s menus, also after a start that ended early',
+  async () => {
+    const profileFolder = path.join(home.folder, 'begun')
+    const ending = await programOf(home, 'ends-early', 'exit 1')
+    await expect(startTestDesktop(home, { profileFolder, browserPath: ending })).rejects.toThrow(DesktopError)
+    const desktop = await startTestDesktop(home, { profileFolder })
+    onTestFinished(() => desktop.stop())
+    const entries = () => globSync(`${home.folder}/**/applications/*.desktop`)
+    await vi.waitFor(() => expect(entries()).toEqual([expect.stringContaining(`${profileFolder}/`)]))
+  },
+)
 
 test('a second start on the same profile is refused and the first goes on', async () => {
   const first = await startTestDesktop(home)
@@ -154,11 +169,11 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   expect(await one.run(all)).toEqual([1, '/one', true, 2, 'hello', 'content', 'echo'])
   await two.reload()
   await vi.waitFor(async () => expect(await two.run('boot.number')).toBe(2))
-  await one.run(`location.href = 'https://one.invalid/'`)
+  await tryWay(one, `location.href = 'https://one.invalid/'`)
   await vi.waitFor(() => expect(outside).toEqual(['https://one.invalid/']))
   expect(await one.run('location.pathname')).toBe('/one')
   for (const [, way] of WAYS_TO_NOWHERE) {
-    await one.run(way)
+    await tryWay(one, way)
     await vi.waitFor(
       async () => expect(await one.run(`[location.pathname, globalThis.boot?.number, typeof slot]`)).toEqual(['/one', 1, 'object']),
       5000,

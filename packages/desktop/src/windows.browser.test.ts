@@ -1,7 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { STACK_WATCHED_AFTER_MS, type OwnWindow } from './chromium/app-window.ts'
-import { createTestHome, heard, openWindow, startTestDesktop, WAYS_TO_NOWHERE, type TestHome } from './testing/start-test-desktop.ts'
+import {
+  createTestHome,
+  heard,
+  openWindow,
+  startTestDesktop,
+  tryWay,
+  WAYS_TO_NOWHERE,
+  type TestHome,
+} from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { WindowState } from './types/windows.ts'
 
@@ -109,7 +117,7 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
     `location.href = tesselwickDesktop.base + '/at/files/eight'`,
     `location.href = 'data:text/html,nine'`,
   ]
-  for (const way of ways) await window.run(way)
+  for (const way of ways) await tryWay(window, way)
   await vi.waitFor(() => expect(outside.map((address) => address.slice(8, -9))).toEqual(['one', 'two', 'three', 'four', 'five']))
   expect(await window.run('[location.pathname, unsaved]')).toEqual(['/here', 'words'])
   expect(desktop.windows.list()).toEqual([window])
@@ -122,7 +130,7 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
 
 test.each(WAYS_TO_NOWHERE)('a window that %s comes back to where it was', async (_name, way) => {
   const window = await openWindow(desktop, { path: '/here', bootValues: { still: 'here' } })
-  await window.run(way)
+  await tryWay(window, way)
   await vi.waitFor(async () => expect(await window.run('[location.pathname, globalThis.boot?.still]')).toEqual(['/here', 'here']), 5000)
 })
 

@@ -92,6 +92,9 @@ export const WAYS_TO_NOWHERE = [
   ['sends a form', `slot.innerHTML = '<form method="post" action="/sent">'; slot.firstChild.submit()`],
 ] as const
 
+/** A page on its way out may not answer any more. */
+export const tryWay = (window: AppWindow, way: string) => window.run(way).catch(() => {})
+
 /** A site on loopback that the app knows nothing of. */
 export async function serveSite(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const asked: string[] = []

@@ -1,4 +1,5 @@
 import { useEffect, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { FilePiecesContext } from './contexts.ts'
 import { Markdown, type MarkdownProps } from './markdown.tsx'
 import { Prose } from './prose.tsx'
@@ -7,7 +8,7 @@ import { loadStage } from './pipeline/stages.ts'
 
 const Page = ({ children }: { children: ReactNode }) => (
   <main className="min-h-screen bg-background p-8">
-    <Prose className="mx-auto w-(--transcript-column)" headings="session" size="md">
+    <Prose className="mx-auto max-w-(--transcript-column)" headings="session" size="md">
       {children}
     </Prose>
   </main>
@@ -66,17 +67,23 @@ export const MoreOfIt = () => (
   </Page>
 )
 
-/** Grows by the tests' hand: \`window.write(text, isStreaming)\`. */
+/** Grows by the tests' hand: `window.write(text, isStreaming)`. */
 export function Growing() {
   const [props, setProps] = useState<MarkdownProps>({ markdown: '', isStreaming: true })
   const [isReady, setReady] = useState(false)
   useEffect(() => {
-    Object.assign(window, { write: (markdown: string, isStreaming: boolean) => setProps({ markdown, isStreaming }), sample: SAMPLE_REPLY })
+    // Each piece is drawn by itself, also on a machine that is too busy for a frame.
+    const write = (markdown: string, isStreaming: boolean) => flushSync(() => setProps({ markdown, isStreaming }))
+    Object.assign(window, { write, sample: SAMPLE_REPLY })
     void Promise.all([loadStage('html'), loadStage('math')]).then(() => setReady(true))
   }, [])
+  // Only then is the scene there for its test, which counts what each piece of text draws.
+  if (!isReady) return null
   return (
     <Page>
-      <FilePiecesContext value={COUNTED}>{isReady && <Markdown {...props} />}</FilePiecesContext>
+      <FilePiecesContext value={COUNTED}>
+        <Markdown {...props} />
+      </FilePiecesContext>
     </Page>
   )
 }

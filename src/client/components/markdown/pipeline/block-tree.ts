@@ -64,7 +64,7 @@ function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): 
     .use(stages.html?.tree ?? [])
     .use(() => keepAllowedAddresses)
     .use(rehypeSanitize, sanitizeSchema)
-    .use(() => alignNumbers)
+    .use(() => layOutTables)
     .use(stages.math?.tree ?? [])
     .runSync(tree) as unknown as Root
 }
@@ -140,20 +140,28 @@ function keepAllowedAddresses(tree: Root): void {
 
 const AMOUNT = /^[\s()+\-−–~≈<>]*(?:\p{Sc}|[A-Z]{3})?\s*[+\-−]?\d[\d.,'’\s]*\s*(?:%|‰|°?\p{L}{0,4}|\p{Sc})?[\s)]*$/u
 
-/** Sets columns of numbers to the right, so that their digits stand under each other, where the text does not say how to. */
-function alignNumbers(tree: Root): void {
+/** More letters than this are a sentence, which needs some width. */
+const LONG_CELL = 24
+
+function layOutTables(tree: Root): void {
   eachElement(tree, (table) => {
     if (table.tagName !== 'table') return
     const rows: Element[][] = []
     eachElement(table, (row) => {
       if (row.tagName === 'tr') rows.push(row.children.filter((cell) => cell.type === 'element'))
     })
-    const [head, ...body] = rows
-    for (let column = 1; column < (head?.length ?? 0); column++) {
-      const texts = body.map((cells) => textOf(cells[column])).filter((text) => text.trim() !== '')
-      const isFree = head[column].properties.align === undefined
-      if (isFree && texts.length && texts.every((text) => AMOUNT.test(text)))
-        for (const cells of rows) if (cells[column]) cells[column].properties.align = 'right'
-    }
+    alignNumbers(rows)
+    for (const cell of rows.flat()) if (textOf(cell).length > LONG_CELL) cell.properties.dataLong = ''
   })
+}
+
+/** Sets columns of numbers to the right, so that their digits stand under each other, where the text does not say how to. */
+function alignNumbers(rows: Element[][]): void {
+  const [head, ...body] = rows
+  for (let column = 1; column < (head?.length ?? 0); column++) {
+    const texts = body.map((cells) => textOf(cells[column])).filter((text) => text.trim() !== '')
+    const isFree = head[column].properties.align === undefined
+    if (isFree && texts.length && texts.every((text) => AMOUNT.test(text)))
+      for (const cells of rows) if (cells[column]) cells[column].properties.align = 'right'
+  }
 }

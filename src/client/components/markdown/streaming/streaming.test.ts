@@ -34,7 +34,7 @@ const whole = unified()
 const withoutGaps = (html: string) =>
   html
     .replace(/>\s+</g, '><')
-    .replace(/ data-meta="[^"]*"| align="right"/g, '')
+    .replace(/ data-meta="[^"]*"| align="right"| data-long=""/g, '')
     .trim()
 
 function drawn({ blocks, notes }: MarkdownReading): string {

@@ -7,7 +7,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { showError } from '../../ui/toast/index.ts'
 import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 import { copy, readTableContents, rowTexts, TABLE_FORMATS, type TableFormat } from './copy-table.ts'
-import { placeRowCopy, watchScrollEdges } from './table-layout.ts'
+import { placeBeside, watchScrollEdges } from './table-layout.ts'
 import { MarkdownTableModal } from './table-modal.tsx'
 
 /** Whether a table is drawn in the dialog that shows it large. */
@@ -21,6 +21,7 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
   const [rowMenuOpen, setRowMenuOpen] = useState(false)
   const frame = useRef<HTMLDivElement>(null)
   const chip = useRef<HTMLDivElement>(null)
+  const toolbar = useRef<HTMLDivElement>(null)
   const copied = useRef<ReturnType<typeof setTimeout>>(undefined)
   const whole = useTimedFlag()
   const releaseAutoScroll = useReleaseAutoScroll()
@@ -29,7 +30,8 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
     const element = frame.current
     if (!element) return
     const stop = watchScrollEdges(element, () => {
-      if (chip.current?.hasAttribute('data-visible')) placeRowCopy(chip.current, element)
+      if (toolbar.current) placeBeside(toolbar.current, element)
+      if (chip.current?.hasAttribute('data-visible')) placeBeside(chip.current, element)
     })
     return () => {
       stop()
@@ -46,8 +48,9 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
     control.dataset.row = String(row.rowIndex)
     control.style.top = `${box.offsetTop + row.offsetTop}px`
     control.style.height = `${row.offsetHeight}px`
-    placeRowCopy(control, box)
+    // Shown first: what is not drawn has no width to place.
     control.dataset.visible = ''
+    placeBeside(control, box)
   }
 
   const copyRow = async (format: TableFormat) => {
@@ -78,26 +81,27 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
       <div className="markdown-table-frame" ref={frame}>
         <table>{children}</table>
       </div>
-      <div className="markdown-table-toolbar" data-open={rowMenuOpen || undefined}>
-        <CopyMenu label="Copy table" onCopy={copyWhole}>
-          <WholeGlyph absoluteStrokeWidth size={14} strokeWidth={1.5} />
-        </CopyMenu>
-        {!isLarge && (
-          <ToolbarTooltip label="Open large">
-            <Button
-              aria-label="Open large"
-              onClick={() => {
-                releaseAutoScroll()
-                setOpen(true)
-              }}
-              size="icon-sm"
-              type="button"
-              variant="ghost"
-            >
-              <Maximize2 absoluteStrokeWidth size={14} strokeWidth={1.5} />
-            </Button>
-          </ToolbarTooltip>
-        )}
+      <div className="markdown-table-toolbar" ref={toolbar}>
+        <div className="markdown-table-control">
+          <CopyMenu label="Copy table" onCopy={copyWhole}>
+            <WholeGlyph absoluteStrokeWidth size={14} strokeWidth={1.5} />
+          </CopyMenu>
+          {!isLarge && (
+            <ToolbarTooltip label="Open large">
+              <Button
+                onClick={() => {
+                  releaseAutoScroll()
+                  setOpen(true)
+                }}
+                size="icon-sm"
+                type="button"
+                variant="ghost"
+              >
+                <Maximize2 absoluteStrokeWidth size={14} strokeWidth={1.5} />
+              </Button>
+            </ToolbarTooltip>
+          )}
+        </div>
       </div>
       <div className="markdown-table-row-copy" ref={chip}>
         <div className="markdown-table-control">

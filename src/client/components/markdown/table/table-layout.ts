@@ -10,13 +10,13 @@ export function trailing(frame: HTMLElement): { edge: number; room: number } {
   return { edge: frame.offsetLeft + visible, room: frame.clientWidth - visible }
 }
 
-/** Puts a row's copy control beside the table, or over its end where there is no room beside it. */
-export function placeRowCopy(chip: HTMLElement, frame: HTMLElement): void {
+/** Puts the controls in a box beside the table, or over its end where there is no room beside it. */
+export function placeBeside(box: HTMLElement, frame: HTMLElement): void {
   const { edge, room } = trailing(frame)
-  const width = chip.querySelector<HTMLElement>('.markdown-table-control')?.offsetWidth ?? 0
+  const width = box.querySelector<HTMLElement>('.markdown-table-control')?.offsetWidth ?? 0
   const isOutside = width > 0 && room >= width + CONTROL_GAP
-  chip.toggleAttribute('data-outside', isOutside)
-  chip.style.left = `${isOutside ? edge : edge - 4}px`
+  box.toggleAttribute('data-outside', isOutside)
+  box.style.left = `${isOutside ? edge : edge - 4}px`
 }
 
 /** Marks the ends towards which there is more to scroll, on the next frame and whenever something moves. Answers how to stop. */

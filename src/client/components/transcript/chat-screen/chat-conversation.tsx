@@ -161,7 +161,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
                 ref={setViewport}
               >
                 <MessageScrollerContent
-                  className="mx-auto w-[min(var(--transcript-column),100cqw-50px)] py-4 data-finding:pt-16"
+                  className="mx-auto w-[min(var(--transcript-column),100cqw-50px)] py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)] data-finding:pt-16"
                   data-finding={isFinding ? '' : undefined}
                   ref={setContent}
                 >

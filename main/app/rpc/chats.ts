@@ -1,5 +1,11 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
-import { markChatRead, renameChat, setChatArchived, setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import {
+  markChatRead,
+  renameChat,
+  setChatArchived,
+  setChatProject,
+  setChatStarred,
+} from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, chatHolding } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { followChatList } from '@tesselwick/workspace/lib/chat-list/live/follow-chat-list.ts'
 import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading.ts'
@@ -63,6 +69,7 @@ export const chats = {
   archive: changing(ofChat, ({ id }) => setChatArchived(id, true)),
   unarchive: changing(ofChat, ({ id }) => setChatArchived(id, false)),
   rename: changing(ofChat.extend({ title: z.string().trim().min(1) }), ({ id, title }) => renameChat(id, title)),
+  setStarred: changing(ofChat.extend({ starred: z.boolean() }), ({ id, starred }) => setChatStarred(id, starred)),
   setProject: changing(ofChat.extend({ project: z.string().nullable() }), ({ id, project }) => setChatProject(id, project)),
   /** The model that the chat goes on with. */
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),

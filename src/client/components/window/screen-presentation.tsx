@@ -45,8 +45,9 @@ export function screenLocation(href: string, { appsBySlug = {}, chatTitles = {},
       return { kind: 'chat', title: chatTitles[screen.chat] ?? 'Chat' }
     case 'chatLink':
     case 'chatOfSession':
-    case 'inbox':
       return { kind: 'chat', title: 'Chats' }
+    case 'inbox':
+      return { kind: 'chat', title: screen.draft === undefined ? 'Chats' : 'New chat' }
     case 'computer':
       return screen.file
         ? { kind: 'file', name: lastNameOf(screen.file) ?? screen.file, path: screen.file }

@@ -9,6 +9,7 @@ export const wantsNewTab = (event: Pick<OpenEvent, 'ctrlKey' | 'metaKey'>): bool
 export const wantsNewWindow = (event: Pick<OpenEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>): boolean =>
   event.shiftKey && !event.altKey && !event.ctrlKey && !event.metaKey
 
+export type ClickGestures = ReturnType<typeof openClickGestures>
 type Opens = { open: () => void; openInNewTab: () => void; openInNewWindow?: () => void }
 
 /** The clicks that every row and card which opens something answers. */

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
 import type { OpenEvent, OpenGestures } from '../../components/links/open-gestures.ts'
-import { openClickGestures } from './click-gestures.ts'
+import { openClickGestures, type ClickGestures } from './click-gestures.ts'
 import type { Destination } from './destinations.ts'
 
 /** All ways to open one target. Its three handlers are what an element takes. */
@@ -11,7 +11,7 @@ export type TargetGestures = OpenGestures & {
   separate?: Destination
   ownWindow?: Destination
   /** The clicks around another plain open, for a surface that shows its rows in a way of its own. */
-  opening: (open: () => void) => ReturnType<typeof openClickGestures>
+  opening: (open: () => void) => ClickGestures
 }
 
 export function gesturesOf(destinations: readonly Destination[], showMenu: (destinations: readonly Destination[]) => void): TargetGestures {

@@ -142,6 +142,10 @@ test('a search marks what it found as it is written, also in what was archived, 
   await field.fill('tax')
   await row(page, 'Tax papers').waitFor()
   expect(await page.getByRole('heading').allTextContents()).toContain('Archived')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  expect(await openedIn(page)).toEqual(['Tax papers of last year'])
+  await expect.poll(() => page.getByLabel('Message').evaluate((box) => box === document.activeElement)).toBe(true)
   await field.fill('')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('ArrowUp')
@@ -173,4 +177,27 @@ test('of ten thousand chats only those in view are drawn, and a search finds the
   // Fewer letters find more again.
   await page.keyboard.press('Backspace')
   await expect.poll(() => list(page).getByRole('listitem').count()).toBeGreaterThan(10)
+})
+
+test('a chat opens in a tab or a window of its own by the clicks that browsers have for it, and by its menu', async () => {
+  const page = await open('Chats')
+  const chat = row(page, 'Letter to the landlord')
+  await chat.click({ button: 'middle' })
+  await chat.click({ modifiers: ['ControlOrMeta'] })
+  await chat.click({ modifiers: ['Shift'] })
+  await chat.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  expect(await openedIn(page)).toEqual(['behind newTab', 'behind newTab', 'newWindow', 'newWindow'])
+})
+
+test('the chats that the person stars can be listed by themselves', async () => {
+  const page = await open('Chats')
+  await row(page, 'Soup for eleven').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Star' }).click()
+  await page.getByRole('button', { name: 'Inbox' }).click()
+  await page.getByRole('menuitemradio', { name: 'Starred' }).click()
+  await expect.poll(() => list(page).getByRole('button').first().textContent()).toContain('Soup for eleven')
+  await row(page, 'Soup for eleven').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Remove star' }).click()
+  await page.getByText('Chats you star will show up here').waitFor()
 })

@@ -7,6 +7,7 @@ import { LucideProvider } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { z } from 'zod'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+import type { WindowContextValue } from '../context.ts'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 
@@ -58,8 +59,8 @@ function change(id: string, fields: Partial<ChatListRow>) {
   tell({ kind: 'change', epoch: 'one', from, rev, removed: [], upserts: rows.filter((row) => row.id === id) })
   return { at: { epoch: 'one', rev } }
 }
-const changing = (fieldsOf: (input: { title?: string }) => Partial<ChatListRow>) =>
-  os.input(z.object({ id: z.string(), title: z.string().optional() })).handler(async ({ input }) => {
+const changing = (fieldsOf: (input: { starred?: boolean; title?: string }) => Partial<ChatListRow>) =>
+  os.input(z.object({ id: z.string(), starred: z.boolean().optional(), title: z.string().optional() })).handler(async ({ input }) => {
     if (isSlow) await new Promise<void>((resolve) => held.push(resolve))
     if (isFailing) throw new Error('The disk is full')
     return change(input.id, fieldsOf(input))
@@ -82,6 +83,7 @@ serveInPage({
       unarchive: changing(() => ({ archived: false })),
       rename: changing(({ title = '' }) => ({ title })),
       read: changing(() => ({ unread: false })),
+      setStarred: changing(({ starred }) => ({ starred })),
       markdown: os.handler(() => ({ fileName: 'Soup.md', markdown: '# Soup' })),
       retitle: os.input(z.object({ id: z.string() })).handler(({ input: { id } }) => {
         const title = names.shift()
@@ -116,6 +118,7 @@ Object.assign(globalThis, {
 })
 
 const { ChatPane } = await import('./chat-pane.tsx')
+const { WindowContext } = await import('../context.ts')
 const { ChatName } = await import('./name/chat-name.tsx')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { Toaster } = await import('../../ui/toast/index.ts')
@@ -124,13 +127,17 @@ const opened: string[] = []
 Object.assign(globalThis, { opened })
 
 const client = new QueryClient()
+const openScreen: WindowContextValue['openScreen'] = (_href, options) => opened.push(Object.keys(options ?? {}).join(' '))
+const window = { openPage() {}, openPath() {}, openScreen }
 const Window = ({ children }: { children: ReactNode }) => (
   <QueryClientProvider client={client}>
     <LucideProvider {...ICON_CONTEXT_VALUE}>
-      <TooltipProvider>
-        {children}
-        <Toaster />
-      </TooltipProvider>
+      <WindowContext value={window}>
+        <TooltipProvider>
+          {children}
+          <Toaster />
+        </TooltipProvider>
+      </WindowContext>
     </LucideProvider>
   </QueryClientProvider>
 )

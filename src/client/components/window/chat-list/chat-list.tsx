@@ -2,10 +2,14 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { AppWindow, SquarePlus } from 'lucide-react'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { chatHref } from '../../../../shared/screen-routes.ts'
+import type { TargetGestures } from '../../../hooks/open-files/gestures.ts'
+import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
-import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../use-now.ts'
@@ -104,10 +108,13 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const [renaming, setRenaming] = useState<ChatId>()
   const menu = useRowMenu(entries)
   const canPopOut = (id: ChatId) => onPopOut !== undefined && !poppedOut?.has(id)
-  const handlers = useRef<ListHandlers>({ onArchived() {}, onOpen, onRenamed() {} })
+  const gesturesFor = useGesturesFor()
+  const gesturesOf = ({ id }: ChatListRow) => gesturesFor({ kind: 'screen', href: chatHref(id) })
+  const clicksOf: ListHandlers['clicksOf'] = (chat) => gesturesOf(chat).opening(() => onOpen(chat))
+  const handlers = useRef<ListHandlers>({ clicksOf, onArchived() {}, onRenamed() {} })
   useLayoutEffect(() => {
     handlers.current = {
-      onOpen,
+      clicksOf,
       onPopOut,
       onArchived(chat) {
         const index = entries.findIndex((entry) => isRowOf(entry, chat.id))
@@ -178,6 +185,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
         </div>
       </ContextMenuTrigger>
       <ContextMenuContent>
+        {menu.chat && <OpenElsewhere gestures={gesturesOf(menu.chat)} />}
         {menu.chat && (
           <ChatMenuItems
             actions={listedActionsOf({ canPopOut: canPopOut(menu.chat.id), chat: menu.chat, client, handlers })}
@@ -191,6 +199,21 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     </ContextMenu>
   )
 })
+
+/** The ways to a chat that leave what is up where it is. */
+const OpenElsewhere = ({ gestures: { ownWindow, separate } }: { gestures: TargetGestures }) =>
+  ownWindow &&
+  separate && (
+    <>
+      {[separate, ownWindow].map(({ id, label, run }) => (
+        <ContextMenuItem key={id} onSelect={run}>
+          {id === 'openNewWindow' ? <AppWindow /> : <SquarePlus />}
+          {label}
+        </ContextMenuItem>
+      ))}
+      <ContextMenuSeparator />
+    </>
+  )
 
 /** One menu serves all rows: it opens for the row that was hit, and over none for a heading. */
 function useRowMenu(entries: readonly ListEntry[]) {

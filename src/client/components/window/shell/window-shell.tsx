@@ -3,11 +3,12 @@ import { useAtomValue, useSetAtom } from 'jotai'
 import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { matchScreen } from '../../../../shared/screen-routes.ts'
+import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
-import { CommandMenu, CommandMenuButton } from '../../command-menu/command-menu.tsx'
+import { CommandMenu } from '../../command-menu/command-menu.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
 import { appTabsAtom, useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
@@ -25,10 +26,12 @@ import { WindowContext } from '../context.ts'
 import { useKeyboardHome } from '../keyboard-home/use-keyboard-home.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
 import { useWindowAsks } from '../openers/use-window-asks.ts'
+import { RailUser } from '../rail-user.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
 import { WindowBar } from '../window-bar.tsx'
+import { WindowCorner } from '../window-corner.tsx'
 import { WindowFrame } from '../window-frame.tsx'
 import { useCommandStream, useWindowCommand } from './command-stream.ts'
 import { useDrawnAlert } from './drawn-alert.tsx'
@@ -100,7 +103,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                 <WindowBar
                   leading={<InboxToggle isOut={isInboxOut} onToggle={toggleInbox} />}
                   tabs={<AppTabStrip />}
-                  trailing={<CommandMenuButton />}
+                  trailing={<WindowCorner />}
                 />
               }
               column={<InboxColumn isShown={current === 'chat'} />}
@@ -109,7 +112,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                   {(tabRouter) => <RouterProvider router={tabRouter} />}
                 </TabScreens>
               }
-              rail={<AppRail current={current} onPlace={shell.goToPlace} />}
+              rail={<AppRail current={current} foot={SHOWN_PARTS.settings && <RailUser />} onPlace={shell.goToPlace} />}
             />
             <OstrelModals />
             <CommandMenu />

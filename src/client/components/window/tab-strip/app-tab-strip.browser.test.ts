@@ -5,7 +5,7 @@ import type { WindowCommand } from '../../../../shared/window-commands.ts'
 
 declare const asked: [name: string, input?: Record<string, unknown>][]
 declare const command: (command: WindowCommand) => void
-declare const flashStripTab: (key: string) => void
+declare const show: (href: string) => boolean
 declare const order: () => string[]
 declare const up: () => string | null
 
@@ -27,6 +27,10 @@ test('tabs open, close, come back, and are walked by keys', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
   await expect.poll(() => page.title()).toBe('Choir tour budget')
+  // What is open already is pointed out rather than opened again.
+  expect(await page.evaluate(() => show('/files?path=Tour 2027'))).toBe(true)
+  await expect.poll(() => tabs(page).nth(1).getAttribute('data-tab-flash')).toBe('')
+  expect(await page.evaluate(() => up())).toBe('b')
   await page.getByRole('button', { name: 'New tab' }).click()
   expect(await names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser', 'New tab'])
   await tabs(page).nth(1).click({ button: 'middle' })
@@ -146,9 +150,6 @@ test('sixty tabs scroll, keep the one that is up in sight, and are dragged at th
   const { x } = (await tabs(page).nth(30).boundingBox())!
   expect(x).toBeGreaterThan(60)
   expect(x).toBeLessThan(1100)
-  await page.evaluate(() => flashStripTab('t30'))
-  expect(await tabs(page).nth(30).getAttribute('data-tab-flash')).toBe('')
-
   const { x: from, y } = await middle(tabs(page).nth(30))
   await page.mouse.move(from, y)
   await page.mouse.down()
@@ -162,6 +163,19 @@ test('sixty tabs scroll, keep the one that is up in sight, and are dragged at th
   expect((await worked()) - before).toBeLessThan((100 * 1000) / 60)
   await page.mouse.up()
   expect((await orderOf(page)).split(' ').indexOf('t30')).toBeLessThan(30)
+
+  // A wheel that turns one way only reaches them all.
+  const hidden = (side: 'scrollLeft' | 'after') =>
+    page
+      .getByRole('tablist')
+      .evaluate((row, at) => (at === 'after' ? row.scrollWidth - row.clientWidth - row.scrollLeft : row.scrollLeft), side)
+  for (const [turn, side] of [
+    [-9000, 'scrollLeft'],
+    [9000, 'after'],
+  ] as const) {
+    await page.mouse.wheel(0, turn)
+    await expect.poll(() => hidden(side)).toBeLessThan(1)
+  }
 })
 
 test('the pointer’s rest on a tab tells what the tab has no room for, under it', async () => {

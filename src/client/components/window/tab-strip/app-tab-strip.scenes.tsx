@@ -61,7 +61,7 @@ const { windowCommands } = await import('../shell/command-stream.ts')
 const { AppMenuButton } = await import('../window-bar.tsx')
 const { WindowFrame } = await import('../window-frame.tsx')
 const { AppTabStrip } = await import('./app-tab-strip.tsx')
-const { flashStripTab } = await import('./row.ts')
+const { showTabHere } = await import('../app-tabs/walk-tab.ts')
 
 const store = getDefaultStore()
 const setTabs = (tabs: AppTab[], selected = 0) => store.set(appTabsAtom, { tabs, selectedId: tabs[selected].id, recentlyClosed: [] })
@@ -71,7 +71,7 @@ function Window({ zoom = 1 }: { zoom?: number }) {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   Object.assign(window, {
     asked,
-    flashStripTab,
+    show: (href: string) => showTabHere(href),
     command: (command: WindowCommand) => windowCommands.take(command),
     order: () => store.get(appTabsAtom).tabs.map(({ id }) => id),
     up: () => store.get(appTabsAtom).selectedId,

@@ -1,12 +1,13 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { useAtomValue, useSetAtom } from 'jotai'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { chatOfHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { raisedTabAtom } from '../app-tabs/walk-tab.ts'
 import { useAppTabPresentation, useClosedAppTabs } from '../closed-app-tabs.tsx'
 import { ClosedTabsMenu } from '../closed-tabs-menu.tsx'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
@@ -15,6 +16,7 @@ import { useArrivingView } from './carry/arriving-view.ts'
 import { useIncomingTab } from './carry/incoming-tab.ts'
 import { useTabCarry } from './carry/use-tab-carry.ts'
 import { NewTabButton } from './new-tab-button.tsx'
+import { flashStripTab } from './row.ts'
 import { StripTooltip } from './strip-tooltip.tsx'
 import { useTabMenuRows } from './tab-menus.ts'
 import { TabStrip } from './tab-strip.tsx'
@@ -33,6 +35,8 @@ export function AppTabStrip() {
   const [menu, setMenu] = useState<{ at: { x: number; y: number }; rows: readonly TabMenuRow[] }>()
   const [hovered, setHovered] = useState<HTMLElement>()
   useArrivingView()
+  const raised = useAtomValue(raisedTabAtom)
+  useEffect(() => raised && flashStripTab(raised.id), [raised])
 
   const shown = incoming ? tabs.filter(({ id }) => id !== incoming.tab.id).toSpliced(incoming.index, 0, incoming.tab) : tabs
   const stripTabs = useMemo(() => shown.map(({ id, pathname }) => ({ key: id, ...presentationOf(pathname) })), [presentationOf, shown])

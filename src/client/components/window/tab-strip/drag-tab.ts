@@ -165,7 +165,10 @@ function pictureOf(tab: HTMLElement): HTMLElement {
   for (const name of ['data-tab-key', 'role', 'tabindex']) picture.removeAttribute(name)
   picture.inert = true
   picture.dataset.carriedPicture = ''
-  Object.assign(picture.style, { inset: '0 auto auto 0', position: 'fixed', visibility: '', width: `${tab.offsetWidth}px`, zIndex: '70' })
+  // A tab is as wide as its name to the fraction, which a whole number could cut off.
+  const width = `${tab.offsetWidth + 1}px`
+  Object.assign(picture.style, { inset: '0 auto auto 0', position: 'fixed', visibility: '', width, zIndex: '70' })
+  picture.classList.add('shadow-float-md')
   tab.closest('[data-tab-count]')?.append(picture)
   return picture
 }

@@ -16,12 +16,16 @@ export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
   useEffect(() => {
     if (!tab) return undefined
     const timer = setTimeout(() => setShown(tab), OPENS_AFTER_MS)
-    const hide = () => clearTimeout(timer)
-    addEventListener('pointerdown', hide, { capture: true })
+    const hide = () => {
+      clearTimeout(timer)
+      setShown(undefined)
+    }
+    // Who presses anything has done with reading.
+    const presses = ['pointerdown', 'keydown'] as const
+    for (const press of presses) addEventListener(press, hide, { capture: true })
     return () => {
       hide()
-      removeEventListener('pointerdown', hide, { capture: true })
-      setShown(undefined)
+      for (const press of presses) removeEventListener(press, hide, { capture: true })
     }
   }, [tab])
   const key = shown?.dataset.tabKey

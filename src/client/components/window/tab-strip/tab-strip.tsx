@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
+import { normalizeWheelDeltaPx } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../lib/cn.ts'
 import { followTabDrag, type TabDragHandlers } from './drag-tab.ts'
 import { useEdgeFade } from './edge-fade.ts'
@@ -125,6 +126,10 @@ export function TabStrip(props: TabStripProps) {
           onPointerDown={press}
           onPointerLeave={() => onHover?.(undefined)}
           onPointerOver={({ target }) => onHover?.(tabOf(target))}
+          onWheel={({ currentTarget, deltaX, nativeEvent }) => {
+            // Most wheels turn one way only.
+            if (scrolls && deltaX === 0) currentTarget.scrollLeft += normalizeWheelDeltaPx(nativeEvent)
+          }}
           ref={row}
           role="tablist"
           style={{

@@ -51,7 +51,15 @@ export const Tab = memo(function Tab({
       <span className="grid size-3.5 flex-none place-items-center [&_svg]:size-3.5">{icon}</span>
       {/* Without room for both, the tab that is up shows how to close it, and the others their names. */}
       {(density === 'full' || (density === 'closable' && !isSelected)) && (
-        <span className="min-w-0 flex-1 truncate" data-tab-name>
+        <span
+          className={cn(
+            'min-w-0 flex-1 truncate',
+            // The close button comes over its end.
+            !isSelected &&
+              'group-hover/tab:[mask-image:linear-gradient(to_left,transparent_13px,black_22px)] group-focus-visible/tab:[mask-image:linear-gradient(to_left,transparent_13px,black_22px)]',
+          )}
+          data-tab-name
+        >
           {title}
         </span>
       )}
@@ -61,7 +69,7 @@ export const Tab = memo(function Tab({
           className={cn(
             'grid size-4.5 flex-none place-items-center rounded-xs text-muted-foreground hover:bg-accent hover:text-foreground',
             // On the others it comes with the pointer, over the end of the name, so that nothing moves.
-            !isSelected && 'absolute right-1.25 bg-accent opacity-0 group-hover/tab:opacity-100 group-focus-visible/tab:opacity-100',
+            !isSelected && 'absolute right-1.25 opacity-0 group-hover/tab:opacity-100 group-focus-visible/tab:opacity-100',
           )}
           data-close-tab
           tabIndex={-1}

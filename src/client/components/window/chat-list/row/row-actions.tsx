@@ -1,12 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { tesselwickAddress } from '@tesselwick/shared/app-links.ts'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { Archive, FileDown, Inbox, Link, MailOpen, PenLine, PictureInPicture2 } from 'lucide-react'
+import { Archive, FileDown, Inbox, Link, MailOpen, PenLine, PictureInPicture2, Star, StarOff } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
 import { copying } from '../../../../lib/chat-actions/copying.ts'
 import { exportChat } from '../../../../lib/chat-actions/export-chat.ts'
 import { markChatRead } from '../../../../lib/chat-actions/mark-chat-read.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
+import { setStarred } from '../../../../lib/chat-actions/set-starred.ts'
 import type { MenuComponents } from '../../../ui/menu-components.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip.tsx'
 import type { ListHandlers } from './chat-row.tsx'
@@ -74,6 +75,10 @@ export const ChatMenuItems = ({ actions, chat, client, menu: { Item, Separator }
     <Item onSelect={onRename}>
       <PenLine />
       Rename…
+    </Item>
+    <Item onSelect={() => void setStarred(client, chat, !chat.starred)}>
+      {chat.starred ? <StarOff /> : <Star />}
+      {chat.starred ? 'Remove star' : 'Star'}
     </Item>
     {chat.unread && (
       <Item onSelect={() => void markChatRead(client, { id: chat.id })}>

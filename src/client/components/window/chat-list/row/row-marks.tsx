@@ -1,4 +1,5 @@
 import type { ChatListRow, ChatStatus } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { EXCERPT_LENGTH } from '@tesselwick/workspace/lib/transcript/excerpt.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { ShimmerSweep } from '../../../shimmer-sweep.tsx'
 import type { RowDensity } from '../row-density.tsx'
@@ -49,9 +50,13 @@ const STANDING: Partial<Record<ChatStatus, string>> = {
   limited: 'Stopped at a usage limit',
 }
 
+/** A reply is listed by its beginning. */
+const latestLine = ({ latest }: ChatListRow) =>
+  latest?.kind === 'reply' && latest.text.length === EXCERPT_LENGTH ? `${latest.text.trimEnd()}…` : latest?.text
+
 /** What there is to read of a chat under its title: where it was found, what it is doing, or its latest words. */
 export function RowPeek({ chat, search }: { chat: ChatListRow; search: string }) {
-  const texts = [chat.latest?.text, chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
+  const texts = [latestLine(chat), chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
   // A chat found by its title goes on telling how it stands.
   const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
   const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined

@@ -1,6 +1,7 @@
 import { atom, useAtom } from 'jotai'
 import { ChevronDown, Plus, Search } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Button } from '../../../ui/button.tsx'
 import {
   DropdownMenu,
@@ -20,6 +21,7 @@ export const chatSearchAskedAtom = atom(false)
 /** What the column can be narrowed to beside words, each with the filters it stands for. */
 const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [
   { id: 'unread', label: 'Unread', filters: { tags: ['unread'] } },
+  { id: 'starred', label: 'Starred', filters: { tags: ['starred'] } },
   { id: 'archived', label: 'Archived', filters: { place: 'archived' } },
 ]
 const narrowingsOf = ({ place, tags }: ChatFilters) =>
@@ -56,8 +58,11 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
   useEffect(() => {
     if (!isAsked) return undefined
     const frame = requestAnimationFrame(() => {
-      setAsked(false)
-      setSearching(true)
+      // Drawn before the next frame, in which the field is to be there.
+      flushSync(() => {
+        setAsked(false)
+        setSearching(true)
+      })
       focusField()
     })
     return () => cancelAnimationFrame(frame)

@@ -36,7 +36,8 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
   const take = ({ currentTarget, key }: KeyboardEvent<HTMLInputElement>): boolean => {
     const last = suggestions.length - 1
     if (key === 'ArrowDown' && !isOpen) {
-      if (search || !suggestions.length) return false
+      if (search) return focusFirstFound()
+      if (!suggestions.length) return false
       setOffering(true)
     } else if (key === 'ArrowDown') setLit(lit === undefined || lit === last ? 0 : lit + 1)
     else if (key === 'ArrowUp' && isOpen) setLit(lit === undefined || lit === 0 ? last : lit - 1)
@@ -122,4 +123,11 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
       )}
     </div>
   )
+}
+
+/** Leads on from the words to what they found. */
+function focusFirstFound(): boolean {
+  const row = document.querySelector<HTMLElement>('[data-chat-list] [data-entry]')
+  row?.focus()
+  return row !== null
 }

@@ -1,0 +1,38 @@
+import { useQuery } from '@tanstack/react-query'
+import { CloudOff, WifiOff } from 'lucide-react'
+import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
+import { useNetworkStatus } from '../../hooks/use-network-status.ts'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { CommandMenuButton } from '../command-menu/command-menu.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+import { ActivityButton } from './activity-button.tsx'
+
+/** What stands at the end of the window's bar. */
+export const WindowCorner = () => (
+  <>
+    <NetworkStatusIndicator />
+    <CommandMenuButton />
+    {SHOWN_PARTS.activity && <ActivityButton />}
+  </>
+)
+
+/** Says why nothing answers; nothing while all is well. */
+function NetworkStatusIndicator() {
+  const { data: followed = 'online' } = useQuery(liveOptions(rpcClient.network.live.status)())
+  // The browser notices a lost connection at once.
+  const status = useNetworkStatus() === 'offline' ? 'offline' : followed
+  if (status === 'online') return null
+  const words = status === 'offline' ? 'You’re offline' : 'Tesselwick’s service doesn’t answer'
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <span aria-label={words} className="grid size-7 place-items-center text-warning-ink [app-region:no-drag]" role="img">
+          <StatusIcon status={status} />
+        </span>
+      </TooltipTrigger>
+      <TooltipContent>{words}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+export const StatusIcon = ({ status }: { status: string }) => (status === 'offline' ? <WifiOff size={16} /> : <CloudOff size={16} />)

@@ -55,12 +55,12 @@ test("the session's own socket comes before the file, and an address that leads 
 const run: RunProgram = async () => ({ code: 0, signal: null, stdout: '1\n', stderr: '', timedOut: false, truncated: false })
 
 test('a translated build goes on only when the person says so, or cannot be asked', async () => {
-  const ask = (show: () => Promise<number>, arch = 'x64') =>
+  const ask = (show: () => Promise<string>, arch = 'x64') =>
     warnIfRunningX64BuildUnderARM64Translation({ show, arch, isPackaged: true, platform: 'darwin', run })
-  expect(await ask(async () => 1)).toBe(true)
-  expect(await ask(async () => 0)).toBe(false)
+  expect(await ask(async () => 'Continue Anyway')).toBe(true)
+  expect(await ask(async () => 'Quit')).toBe(false)
   expect(await ask(() => Promise.reject(new Error('no window')))).toBe(true)
-  const show = vi.fn<() => Promise<number>>(async () => 0)
+  const show = vi.fn<() => Promise<string>>(async () => 'Quit')
   expect(await ask(show, 'arm64')).toBe(true)
   expect(show).not.toHaveBeenCalled()
 })

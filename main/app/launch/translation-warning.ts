@@ -1,13 +1,14 @@
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { logger } from '../../base/logger.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 
-export type WarningBox = { message: string; detail: string; buttons: string[]; defaultButton: number; dismissedAs: number }
+const GO_ON = 'Continue Anyway'
 
 export type TranslationWarning = {
-  /** Shows a box and answers the place of the button that was chosen. */
-  show: (box: WarningBox) => Promise<number>
+  /** Answers the button that was chosen. */
+  show: (alert: ShownAlert) => Promise<unknown>
   arch?: string
   isPackaged?: boolean
   platform?: NodeJS.Platform
@@ -24,11 +25,11 @@ export async function warnIfRunningX64BuildUnderARM64Translation(given: Translat
       message: `${APP_NAME} is running in compatibility mode`,
       detail:
         "This version still works, but it was not built for this computer's processor. For the best performance, install the version made for this device.",
-      buttons: ['Quit', 'Continue Anyway'],
-      defaultButton: 0,
-      dismissedAs: 0,
+      buttons: ['Quit', GO_ON],
+      defaultButton: 'Quit',
+      dismissedAs: 'Quit',
     })
-    return chosen === 1
+    return chosen === GO_ON
   } catch (error) {
     logger.warn('Failed to show ARM64 translation launch warning', error)
     return true

@@ -1,6 +1,8 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
 import { timeBootStep } from '../../base/boot-steps.ts'
@@ -13,6 +15,7 @@ import { runningJobNames } from '../../shell/processes/background/session-proces
 import { getDesktop, setDesktop } from '../desktop.ts'
 import { finishDrafts } from '../drafts/drafts.ts'
 import { flushKeptState } from '../kept-state/kept-state.ts'
+import { warnIfRunningX64BuildUnderARM64Translation } from '../launch/translation-warning.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
 import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
@@ -114,12 +117,25 @@ export function openApp(ground: AppGround): App {
     await Promise.all(windows.list().map((window) => window.reload()))
     await driveAsks()
   }
-  /** Carries out what was answered while the app did not run. It reads all chats, so the first window comes before. */
-  async function driveAsks() {
+  async function firstDrawn() {
     const [first] = windows.list()
     if (first) await settledWithin(FIRST_WINDOW_MS, new Promise<void>((resolve) => void first.on('ready', resolve)))
+  }
+  /** Carries out what was answered while the app did not run. It reads all chats, so the first window comes before. */
+  async function driveAsks() {
+    await firstDrawn()
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
     if (run?.kind === 'started' && !quitting.isLeaving()) askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
+  }
+  /** A build for another processor is slow: the person may rather leave, and install the one for theirs. */
+  async function warnOfTranslation() {
+    const show = async (alert: ShownAlert) => {
+      await firstDrawn()
+      // The page listens a moment after it is drawn.
+      for (let looks = 0; looks < 50 && !windows.list().some(windows.pages.isListening); looks++) await wait(100)
+      return alertInFront(windows, alert)
+    }
+    if (!(await warnIfRunningX64BuildUnderARM64Translation({ show }))) await quitting.leave(0)
   }
   async function tryAgain(pause: number) {
     await new Promise((resolve) => setTimeout(resolve, pause).unref())
@@ -181,6 +197,7 @@ export function openApp(ground: AppGround): App {
     startNetworkStatus({ onBackOnline() {} })
     await workspaceOpened
     driveAsks().catch(captureFor('asks'))
+    warnOfTranslation().catch(captureFor('start'))
   }
   return { windows, quitting, startWorkspace, opened: open().catch(fail) }
 }
@@ -195,18 +212,19 @@ function installKeys() {
 
 /** Asks in the window in front. Without a page that can draw the question, nothing holds the quit. */
 async function askInFront(windows: AppWindows, prompt: Parameters<AskToQuit>[0]): Promise<boolean> {
-  const window = windows.list().find((each) => windows.pages.isListening(each))
-  if (!window) {
-    logger.warn('No window could ask about work that a quit stops')
+  try {
+    const alert = { ...prompt, buttons: ['Cancel', 'Quit'], defaultButton: 'Cancel', dismissedAs: 'Cancel' }
+    return (await alertInFront(windows, alert)) === 'Quit'
+  } catch (error) {
+    logger.warn('Nobody was asked about work that a quit stops', error)
     return true
   }
+}
+
+/** Answers the button that was chosen; fails where no page can draw the question. */
+async function alertInFront(windows: AppWindows, alert: ShownAlert): Promise<unknown> {
+  const window = windows.list().find((each) => windows.pages.isListening(each))
+  if (!window) throw new Error('No window can ask')
   void window.focus()
-  const answer = await windows.pages.ask(window, {
-    type: 'showAlert',
-    ...prompt,
-    buttons: ['Cancel', 'Quit'],
-    defaultButton: 'Cancel',
-    dismissedAs: 'Cancel',
-  })
-  return answer === 'Quit'
+  return windows.pages.ask(window, { type: 'showAlert', ...alert })
 }

@@ -18,6 +18,7 @@ import { installAISDKWarningLogger } from '../../providers/clients/warning-logge
 import { runningBrowser } from '../desktop.ts'
 import { flushKeptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
+import { waitForPreviousDevInstance } from '../launch/dev-instance.ts'
 import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
@@ -59,6 +60,7 @@ export async function startApp(given: string[]): Promise<void> {
   // The end of a login: nobody is there to be asked, and the system waits only a moment. What has begun ends with the process.
   let leave: () => void = () => process.exit(0)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => leave())
+  await waitForPreviousDevInstance({ sessionDir: options.profileFolder })
   // The browser starts while the rest of the app loads, which blocks this process: its program has to run before.
   let first: Promise<Desktop> | undefined = startDesktop(options)
   first.catch(browserStarted.resolve) // Told to whoever takes it.

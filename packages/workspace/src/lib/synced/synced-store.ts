@@ -1,6 +1,7 @@
 import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { keptByNameOnly } from '../files/found-files.ts'
 import { codeOf, ownFolder } from '../files/own-file.ts'
 import { inTurn } from '../files/turns.ts'
 import { watchDevices } from '../files/watch-devices.ts'
@@ -58,11 +59,21 @@ export async function openSyncedStore({ device, devicesDir, domain, watch = true
 
   async function readAgain(file: string) {
     try {
-      const { size, mtimeMs } = await stat(file)
-      const seen = `${size} ${mtimeMs}`
+      const stats = await stat(file)
+      const seen = `${stats.size} ${stats.mtimeMs}`
       if (lastSeen.get(file) === seen) return
-      take(file, await readWhole(file, devicesDir))
       lastSeen.set(file, seen)
+      const read = async () => {
+        try {
+          take(file, await readWhole(file, devicesDir))
+        } catch (error) {
+          lastSeen.delete(file)
+          throw error
+        }
+      }
+      // It comes once it is downloaded, which may take until the computer is online: nobody waits for that.
+      if (keptByNameOnly(stats)) void inTurn(`download ${devicesDir}`, read).catch(onError)
+      else await read()
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') onError(error)
     }

@@ -2,12 +2,20 @@ import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, sym
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type * as foundFiles from '../files/found-files.ts'
 import { newDeviceId } from '../ids/device-id.ts'
 import { applySyncedOps, foldSyncedFiles } from './synced-files.ts'
 import { SyncedFold } from './synced-fold.ts'
 import { recordsFor, type SyncedOp } from './synced-lines.ts'
 import { openSyncedStore } from './synced-store.ts'
+
+/** The sizes of files that a sync service has yet to bring. */
+const toDownload = new Set<number>()
+vi.mock('../files/found-files.ts', async (original) => ({
+  ...(await original<typeof foundFiles>()),
+  keptByNameOnly: ({ size }: { size: number }) => toDownload.has(size),
+}))
 
 const here = newDeviceId()
 const there = newDeviceId()
@@ -133,6 +141,19 @@ test('an open store follows the other computers, and its own writes are on the d
   expect(Object.fromEntries(store.entries())).toEqual({ a: 9, b: 2 })
   expect(errors).toEqual([])
   store.close()
+})
+
+test('a store opens without waiting for a file that is still to be downloaded', async () => {
+  apply([{ t: 'set', key: 'a', value: 1 }])
+  apply([{ t: 'set', key: 'b', value: 2 }], there)
+  toDownload.add(readFileSync(fileOf(there)).length)
+  appendFileSync(fileOf(here), '\n')
+  const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false })
+  expect([store.get('a'), store.get('b')]).toEqual([1, undefined])
+  await new Promise<void>((resolve) => store.subscribe(resolve))
+  expect(store.get('b')).toBe(2)
+  store.close()
+  toDownload.clear()
 })
 
 test("a store's change stands over what came unnoticed, and a listener's failure is not the writer's", async () => {

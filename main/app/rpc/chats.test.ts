@@ -13,6 +13,7 @@ test('a chat is exported under its name, also where that is no name for a file',
   const { fileName, markdown } = await call(chats.markdown, { id }, options)
   expect(fileName).toBe('Plan A-B- the launch.md')
   expect(markdown).toContain(`tesselwick://chat/${id}`)
+  expect(await call(chats.handOff, { id }, options)).toMatch(/^This is a chat[^]*\nChat: Plan A\/B: the launch\n[^]*\nIts records: \//)
   const gone = { id: `${id}x` as typeof id }
   await expect(call(chats.markdown, gone, options)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })

@@ -13,7 +13,8 @@ import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/
 import { foldersChatWrote } from '@tesselwick/workspace/lib/chat-list/window-reads/written-folders.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { chatModelURI, chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
@@ -22,6 +23,7 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
+import type { OfSession } from '../../agent/contracts.ts'
 import { outputFolderPath } from '../../agent-tools/permissions/places/output-folder.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
@@ -29,6 +31,7 @@ import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
+import { chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
 import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
 import { chatPathNeighbours } from './chat-paths.ts'
 
@@ -78,6 +81,12 @@ export const chats = {
   byId: procedure.input(ofChat).handler(async ({ input: { id } }) => {
     const chatId = resolveChat(id)
     return (chatId && (await chatById(chatId))) ?? null
+  }),
+  /** What the person gives another agent, so that it can carry the chat on. */
+  handOff: procedure.input(ofChat).handler(async ({ errors, input: { id } }) => {
+    if (!resolveChat(id)) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+    const reads = { chatTitle, listProjects: async () => [], session: (of: OfSession) => ChatReads.session(of), sessionOfChat }
+    return chatForAgentText(await chatPlaces(id, reads))
   }),
   /** The chat of a new session, made by its first call. */
   ensure: procedure.input(z.object({ firstWords: z.string(), sessionId: StoreId.SessionSchema })).handler(async ({ errors, input }) => {

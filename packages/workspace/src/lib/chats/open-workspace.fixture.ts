@@ -20,6 +20,7 @@ export async function openWorkspace({ rootDir = newFolder() }: { rootDir?: strin
     chatsDir,
     deviceId: device,
     rootDir,
+    workFoldersDir: path.join(rootDir, 'work'),
     workspaceDbFile: path.join(rootDir, 'workspace.db'),
   }
   setWorkspaceConfig(config as WorkspaceConfig)

@@ -90,6 +90,13 @@ test('the app finds a chat another name, and says so when the old one fits or th
   await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
   await page.getByText('Exported the chat').waitFor()
   expect(await page.evaluate(() => (globalThis as Scene).saved)).toEqual([{ fileName: 'Soup.md', text: '# Soup' }])
+
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = async (text) => void (document.title = text)
+  })
+  await row(page, 'Leek soup').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy for another agent' }).click()
+  await expect.poll(() => page.title()).toBe('This is a chat')
 })
 
 test('an archived chat leaves at once and can be brought back, and put away again, from the notice', async () => {

@@ -84,6 +84,7 @@ serveInPage({
       rename: changing(({ title = '' }) => ({ title })),
       read: changing(() => ({ unread: false })),
       setStarred: changing(({ starred }) => ({ starred })),
+      handOff: os.handler(() => 'This is a chat'),
       markdown: os.handler(() => ({ fileName: 'Soup.md', markdown: '# Soup' })),
       retitle: os.input(z.object({ id: z.string() })).handler(({ input: { id } }) => {
         const title = names.shift()

@@ -1,13 +1,14 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { tesselwickAddress } from '@tesselwick/shared/app-links.ts'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { Archive, FileDown, Inbox, Link, MailOpen, PenLine, PictureInPicture2, Star, StarOff } from 'lucide-react'
+import { Archive, ArrowRightLeft, FileDown, Inbox, Link, MailOpen, PenLine, PictureInPicture2, Star, StarOff } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
 import { copying } from '../../../../lib/chat-actions/copying.ts'
 import { exportChat } from '../../../../lib/chat-actions/export-chat.ts'
 import { markChatRead } from '../../../../lib/chat-actions/mark-chat-read.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
 import { setStarred } from '../../../../lib/chat-actions/set-starred.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import type { MenuComponents } from '../../../ui/menu-components.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip.tsx'
 import type { ListHandlers } from './chat-row.tsx'
@@ -97,6 +98,18 @@ export const ChatMenuItems = ({ actions, chat, client, menu: { Item, Separator }
     >
       <Link />
       Copy link
+    </Item>
+    <Item
+      onSelect={() =>
+        void copying({
+          copy: async () => navigator.clipboard.writeText(await rpcClient.workspace.chats.handOff.call({ id: chat.id })),
+          done: 'Copied. Paste it to the other agent.',
+          failed: 'Couldn’t copy the chat',
+        })
+      }
+    >
+      <ArrowRightLeft />
+      Copy for another agent
     </Item>
     <Item onSelect={() => void exportChat(chat.id)}>
       <FileDown />

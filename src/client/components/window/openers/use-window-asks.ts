@@ -20,6 +20,7 @@ export function useWindowAsks(openers: Openers): void {
 const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
   newChatFromLink(words) {
+    if (!words) return openScreen(INBOX_HREF)
     const [id, now] = [ulid(), Date.now()]
     getDefaultStore()
       .set(applyDraftOpsAtom, [{ type: 'create', draft: { id, words, createdAt: now, updatedAt: now } }])

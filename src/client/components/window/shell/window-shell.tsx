@@ -37,6 +37,7 @@ import { useCommandStream, useWindowCommand } from './command-stream.ts'
 import { useDrawnAlert } from './drawn-alert.tsx'
 import { useDrawnMenu } from './drawn-menu.tsx'
 import { usePageContextMenu } from './page-context-menu.ts'
+import { useLaunchSweep } from './use-launch-sweep.ts'
 import { placeOfHref } from './place-of-href.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
@@ -76,6 +77,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     askForChatSearch(true)
   }
   useFirstStripKept()
+  useLaunchSweep()
   useCommandStream()
   useWindowCommand('showMenu', menu.show)
   useWindowCommand('showAlert', alert.show)

@@ -124,7 +124,7 @@ test('a right click offers what a browser does for its tabs', async () => {
   await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Tour 2027', 'Browser'])
   await tabs(page).nth(0).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move to window' }).click()
-  await page.getByRole('menuitem', { name: 'Apps' }).click()
+  await page.getByRole('menuitem', { name: 'Soup' }).click()
   await expect.poll(() => page.evaluate(() => asked.at(-1)?.[1]?.to)).toEqual({ id: 'second' })
   await expect.poll(() => names(page)).toEqual(['Tour 2027', 'Tour 2027', 'Browser'])
   await page.mouse.click(1100, 20, { button: 'right' })

@@ -30,7 +30,7 @@ serveInPage({
     answerCommand: os.input(z.unknown()).handler(() => {}),
     live: {
       others: os.handler(async function* () {
-        yield [{ id: 'second', href: '/apps' }]
+        yield [{ id: 'second', href: `/chats/${chatOf(3)}` }]
       }),
     },
     mergeAll: noting('mergeAll', null),

@@ -1,6 +1,8 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useStore } from 'jotai'
 import { newSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
-import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { chatOfHref, matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
@@ -30,16 +32,23 @@ export function useTabMenuRows(
 ): (key: string | undefined) => Promise<readonly TabMenuRow[]> {
   const store = useStore()
   const actions = useStripActions()
+  const client = useQueryClient()
+  /** A window goes by its tab that is up; that chat may have no tab here. */
+  const nameOfWindow = (href: string) => {
+    const chat = chatOfHref(href)
+    const title = chat && client.getQueryData(chatListOptions.queryKey)?.find(({ id }) => id === chat)?.title
+    return title ?? presentationOf(href).title
+  }
 
   return async (key) => {
     const others = await otherWindows()
-    const { recentlyClosed, tabs } = store.get(appTabsAtom)
+    const { tabs } = store.get(appTabsAtom)
     const index = tabs.findIndex(({ id }) => id === key)
     const newTab = { label: 'New tab', chord: 'newTab', run: () => actions.open(NEW_TAB_HREF) } as const
     const reopen = {
       label: 'Reopen closed tab',
       chord: 'reopenTab',
-      isDisabled: !recentlyClosed.length,
+      // Also brings back a closed window, of which this one knows nothing.
       run: () => void actions.reopenLastClosed(),
     } as const
     if (key === undefined || index < 0) {
@@ -53,7 +62,7 @@ export function useTabMenuRows(
     }
     const isSite = matchScreen(tabs[index].pathname).kind === 'site'
     const moves: TabMenuRow[] = others.map(({ href, id }) => ({
-      label: presentationOf(href).title,
+      label: nameOfWindow(href),
       run: () => void moveTabOut(store, key, { id }),
     }))
     return [

@@ -2,8 +2,11 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { saveMark } from '../chats/marks.ts'
+import { sessionOfChat } from '../chats/chat-index.ts'
+import { recordChanged } from '../chats/record-changes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import type { ChatId } from '../ids/folder-name.ts'
+import { StoreId } from '../ids/store-id.ts'
 import { newFolder } from '../records/chat-records.fixture.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
 import { followChatList } from './live/follow-chat-list.ts'
@@ -74,6 +77,29 @@ test('a chat that could not be read for a moment comes back, and a reader who co
   vi.advanceTimersByTime(30_000)
   expect((await list.next()).value).toMatchObject({ from: first!.rev, upserts: [{ id: chatId }] })
   vi.useRealTimers()
+  stop.abort()
+})
+
+test('a chat that takes long to read keeps no other from showing its change', async () => {
+  const stop = new AbortController()
+  const list = followChatList(stop.signal)
+  await list.next()
+  const slow = Promise.withResolvers<void>()
+  const original = records.read.bind(records)
+  const read = vi.spyOn(records, 'read').mockImplementation(async (id) => {
+    if (id === chats[7]) await slow.promise
+    return original(id)
+  })
+  const message = { message: { id: StoreId.newMessageId(), removed: false, sessionId: sessionOfChat(chats[7])! } }
+  recordChanged(chats[7], 'session', message)
+  await pause(100)
+  await rename(chats[8], 'Quick')
+  const changed = async () => ((await list.next()).value as ChatListChange).upserts
+  expect(await changed()).toMatchObject([{ id: chats[8], title: 'Quick' }])
+  await original(chats[7]).then(() => records.setting(chats[7], sessionOfChat(chats[7])!, { field: 'starred', value: true }))
+  slow.resolve()
+  expect(await changed()).toMatchObject([{ id: chats[7], starred: true }])
+  read.mockRestore()
   stop.abort()
 })
 

@@ -18,6 +18,13 @@ const READING_MS = 4
 
 export const loadShared = async () => ({ knownApps: await chatListApps.knownApps() })
 
+/** For who cannot wait for every chat: one may be very long, or still have to be downloaded. */
+export type Patience = {
+  ms: number
+  /** Told of a chat whose row is left out because its reading goes on, with what resolves at the end of that. */
+  onLate: (chatId: ChatId, read: Promise<unknown>) => void
+}
+
 /**
  * The rows of these chats, as the whole list has them. One that the index does not know, or that
  * cannot be read, has none.
@@ -25,6 +32,7 @@ export const loadShared = async () => ({ knownApps: await chatListApps.knownApps
 export async function listedChats(
   chatIds: readonly ChatId[],
   shared?: { knownApps: ReadonlySet<string> },
+  patience?: Patience,
 ): Promise<Map<ChatId, ChatListRow>> {
   const { knownApps } = shared ?? (await loadShared())
   const rows = new Map<ChatId, ChatListRow>()
@@ -34,8 +42,10 @@ export async function listedChats(
   const read = async () => {
     for (const chatId of waiting) {
       const sessionId = sessionOfChat(chatId)
-      const digest = sessionId && (await chatDigest(chatId, sessionId))
-      if (digest) rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, await atWork(chatId, sessionId)))
+      const reading = sessionId && chatDigest(chatId, sessionId)
+      const digest = patience && reading ? await within(patience.ms, reading) : await reading
+      if (digest === LATE) patience?.onLate(chatId, reading!)
+      else if (sessionId && digest) rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, await atWork(chatId, sessionId)))
       if (performance.now() < pause) continue
       await new Promise(setImmediate)
       pause = performance.now() + READING_MS
@@ -43,6 +53,18 @@ export async function listedChats(
   }
   await Promise.all(Array.from({ length: Math.min(READ_LIMIT, chatIds.length) }, read))
   return rows
+}
+
+const LATE = Symbol('late')
+
+async function within<Value>(ms: number, value: Promise<Value>): Promise<Value | typeof LATE> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<typeof LATE>((resolve) => (timer = setTimeout(resolve, ms, LATE)))
+  try {
+    return await Promise.race([value, late])
+  } finally {
+    clearTimeout(timer)
+  }
 }
 
 const AT_REST: AtWork = { tasks: [] }

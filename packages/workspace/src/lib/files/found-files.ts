@@ -35,12 +35,15 @@ export async function removeFolderLeftEmpty(folder: string): Promise<boolean> {
 /** Windows keeps smaller files inside its file table, where they take no room of their own. */
 const SMALLEST_ON_WINDOWS = 1024
 
+/** Whether sync services can keep files by name only here. Linux has no such files. */
+export const canKeepByName = (platform: NodeJS.Platform = process.platform) => platform === 'darwin' || platform === 'win32'
+
 /**
  * Whether a sync service keeps a file by name only, so that reading it would download it: it has a
- * size, yet takes no room on the disk. Linux has no such files (some file systems there report no
- * room for files that are all on the disk).
+ * size, yet takes no room on the disk. (Some file systems of Linux report no room for files that are
+ * all on the disk.)
  */
 export function keptByNameOnly(stats: Pick<Stats, 'size' | 'blocks'>, platform: NodeJS.Platform = process.platform): boolean {
-  if (platform !== 'darwin' && platform !== 'win32') return false
+  if (!canKeepByName(platform)) return false
   return stats.blocks === 0 && stats.size > (platform === 'win32' ? SMALLEST_ON_WINDOWS : 0)
 }

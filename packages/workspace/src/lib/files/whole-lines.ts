@@ -1,4 +1,5 @@
-import type { FileHandle } from 'node:fs/promises'
+import { lstat, type FileHandle } from 'node:fs/promises'
+import { canKeepByName, keptByNameOnly } from './found-files.ts'
 import { openOwnFileToRead, openToRead } from './own-file.ts'
 
 export type ReadOptions = {
@@ -6,10 +7,11 @@ export type ReadOptions = {
   ownFolder?: string
 }
 
-/** A file that must first be downloaded holds a thread of the process's few; one always stays free. */
-const READS_AT_ONCE = 3
-let reading = 0
-const waiting: (() => void)[] = []
+/**
+ * How many files are read at once. One that must first be downloaded holds a thread of the process's few
+ * for as long as that takes, so those have a gate of their own, and one thread always stays free.
+ */
+const gates = { here: createGate(2), toDownload: createGate(1) }
 
 /** Runs `read` on an open handle, a few files at a time. `read` must not ask for another handle itself. */
 export async function withHandle<Answer>(
@@ -17,8 +19,8 @@ export async function withHandle<Answer>(
   { ownFolder }: ReadOptions,
   read: (handle: FileHandle) => Promise<Answer>,
 ): Promise<Answer> {
-  if (reading < READS_AT_ONCE) reading++
-  else await new Promise<void>((turn) => waiting.push(turn))
+  const gate = canKeepByName() && (await isToDownload(file)) ? gates.toDownload : gates.here
+  await gate.enter()
   try {
     const handle = await (ownFolder === undefined ? openToRead(file) : openOwnFileToRead({ file, folder: ownFolder }))
     try {
@@ -27,10 +29,29 @@ export async function withHandle<Answer>(
       await handle.close()
     }
   } finally {
-    // The turn goes straight to the next in line, so that nobody can slip in between.
-    const next = waiting.shift()
-    if (next) next()
-    else reading--
+    gate.leave()
+  }
+}
+
+async function isToDownload(file: string) {
+  const stats = await lstat(file).catch(() => undefined)
+  return stats !== undefined && keptByNameOnly(stats)
+}
+
+function createGate(size: number) {
+  let inside = 0
+  const waiting: (() => void)[] = []
+  return {
+    async enter() {
+      if (inside < size) inside++
+      else await new Promise<void>((turn) => waiting.push(turn))
+    },
+    leave() {
+      // The turn goes straight to the next in line, so that nobody can slip in between.
+      const next = waiting.shift()
+      if (next) next()
+      else inside--
+    },
   }
 }
 

@@ -21,6 +21,9 @@ const AT_WORK_WAIT_MS = 300
 const ARRIVING_WAIT_MS = 1_000
 /** A chat whose files another program holds, say, is tried again: nothing would tell when it can be read. */
 const UNREADABLE_WAIT_MS = 30_000
+/** A chat that takes longer to read follows later. The first reading waits longer, so that it is nearly always whole. */
+const PATIENCE_MS = 500
+const FIRST_PATIENCE_MS = 5_000
 
 type Event = { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
 
@@ -41,30 +44,32 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
   const stopApps = sayAppStoreChanges()
   signal.addEventListener('abort', stopApps, { once: true })
 
-  async function read(ids: readonly ChatId[]) {
+  async function read(ids: readonly ChatId[], patienceMs?: number) {
     const began = performance.now()
     for (const id of ids) {
       held.drop(id)
       takenIn.set(id, changesOf(id))
     }
-    const found = await listedChats(ids, shared)
-    noteUnreadable(ids, found)
-    return { found, ms: performance.now() - began }
-  }
-
-  function noteUnreadable(ids: readonly ChatId[], found: ReadonlyMap<ChatId, unknown>) {
-    const isAwaited = unreadable.size > 0
-    for (const id of ids) {
-      if (!found.has(id) && sessionOfChat(id)) unreadable.add(id)
-      else unreadable.delete(id)
+    const late = new Set<ChatId>()
+    const onLate = (id: ChatId, reading: Promise<unknown>) => {
+      late.add(id)
+      const follow = () => held.hold(id, 0)
+      reading.then(follow, follow)
     }
+    const found = await listedChats(ids, shared, patienceMs === undefined ? undefined : { ms: patienceMs, onLate })
+    const missing = ids.filter((id) => !found.has(id) && !late.has(id))
+    for (const id of found.keys()) unreadable.delete(id)
+    const isAwaited = unreadable.size > 0
+    for (const id of missing) if (sessionOfChat(id)) unreadable.add(id)
     if (!isAwaited && unreadable.size) nextTry.set(Date.now() + UNREADABLE_WAIT_MS)
+    return { found, missing, ms: performance.now() - began }
   }
 
   async function readAgain(ids: readonly ChatId[], cause: Cause) {
-    const { found, ms } = await read(ids)
+    // Who asked for a row waits for it; nobody else waits for a chat that takes long to read.
+    const { found, missing, ms } = await read(ids, cause === 'asked' ? undefined : PATIENCE_MS)
     if (signal.aborted) return
-    const removed = ids.filter((id) => !found.has(id) && rows.delete(id))
+    const removed = missing.filter((id) => rows.delete(id))
     const upserts = Array.from(found.values()).filter((row) => !deepEqual(row, rows.get(row.id)))
     const fresh = upserts.filter(({ id }) => !rows.has(id)).length
     for (const row of upserts) rows.set(row.id, row)
@@ -85,7 +90,7 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
 
   try {
     shared = await loadShared()
-    const all = await read(listChatIds())
+    const all = await read(listChatIds(), FIRST_PATIENCE_MS)
     for (const [id, row] of all.found) rows.set(id, row)
     rereads.first({ ms: all.ms, read: all.found.size })
     reading.rev++

@@ -20,6 +20,9 @@ const TEST_PROGRAMS = {
   python3: 'python3',
 }
 
+/** Draws a piece of the interface for a quarter of the whole browser's work. Debian has it; elsewhere the whole one does. */
+export const LIGHT_BROWSER = 'chromium-headless-shell'
+
 /**
  * Sees to the browser, and to what the tests need where `forTests` is set. As root on Debian what is missing gets
  * installed; elsewhere one sentence says how. Answers whether everything is there.
@@ -27,9 +30,12 @@ const TEST_PROGRAMS = {
 export function ensurePrograms({ forTests = false } = {}): boolean {
   const withoutBrowser = browserRefusal()
   const missing = forTests && process.platform === 'linux' ? missingTestPrograms() : []
-  if (!withoutBrowser && !missing.length) return true
+  const mayInstall = isRootOnDebian() && !process.env.TESSELWICK_BROWSER
   const wanted = withoutBrowser ? ['chromium', ...missing] : missing
-  if (isRootOnDebian() && !process.env.TESSELWICK_BROWSER && install(wanted)) return true
+  if (!wanted.length || (mayInstall && install(wanted))) {
+    if (forTests && mayInstall && !placeOf(LIGHT_BROWSER)) install([LIGHT_BROWSER])
+    return true
+  }
   if (withoutBrowser) console.error(withoutBrowser)
   if (missing.length) console.error(`The tests need ${missing.join(', ')}. Install with: sudo apt-get install ${missing.join(' ')}`)
   return false
@@ -44,12 +50,17 @@ function browserRefusal(): string | undefined {
   }
 }
 
-function missingTestPrograms() {
-  const folders = (process.env.PATH ?? '').split(path.delimiter).filter(Boolean)
-  return Object.entries(TEST_PROGRAMS)
-    .filter(([, program]) => !folders.some((folder) => existsSync(path.join(folder, program))))
+const missingTestPrograms = () =>
+  Object.entries(TEST_PROGRAMS)
+    .filter(([, program]) => !placeOf(program))
     .map(([name]) => name)
-}
+
+export const placeOf = (program: string) =>
+  (process.env.PATH ?? '')
+    .split(path.delimiter)
+    .filter(Boolean)
+    .map((folder) => path.join(folder, program))
+    .find((file) => existsSync(file))
 
 const isRootOnDebian = () =>
   process.getuid?.() === 0 && existsSync('/etc/os-release') && /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'))

@@ -39,8 +39,6 @@ export type SceneOptions = {
 const root = path.resolve(import.meta.dirname, '../..')
 const DRAWN_WITHIN_MS = 25_000
 let browser: Promise<Browser> | undefined
-/** Vite's own script asks for a connection to hear of changed files, which the content policy refuses. */
-const VITE_CLIENT = /^Connecting to 'ws:\S+\?token=/
 
 export async function openScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
   const { address, browser: endpoint } = inject('scenes')
@@ -59,7 +57,7 @@ export async function openScene(testFile: string, name: string, options: SceneOp
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message))
   page.on('console', (message) => {
-    if (message.type() === 'error' && !VITE_CLIENT.test(message.text())) errors.push(message.text())
+    if (message.type() === 'error') errors.push(message.text())
   })
   onTestFinished(async () => {
     await context.close()
@@ -74,7 +72,8 @@ export async function openScene(testFile: string, name: string, options: SceneOp
     name,
     theme: options.theme ?? 'light',
   })
-  await page.goto(`${address}/scene?${query}`)
+  const answer = await page.goto(`${address}/scene?${query}`, { timeout: 0 })
+  if (!answer?.ok()) throw new Error(`The scenes could not be built.\n${await answer?.text()}`)
   await page.waitForSelector('html[data-staged] #root > *', { state: 'attached', timeout: DRAWN_WITHIN_MS }).catch((error: unknown) => {
     throw new Error(`The scene "${name}" was not drawn.\n${errors.join('\n')}`, { cause: error })
   })

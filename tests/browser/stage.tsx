@@ -5,13 +5,15 @@ import '../../src/client/style.css'
 import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 
+const files = import.meta.glob<Record<string, ComponentType>>('../../src/client/**/*scenes.tsx')
+
 const wanted = new URLSearchParams(location.search)
 const file = wanted.get('file') ?? ''
 const name = wanted.get('name') ?? ''
 document.documentElement.classList.toggle('dark', wanted.get('theme') === 'dark')
 
-const scenes: Record<string, ComponentType> = await import(/* @vite-ignore */ `${import.meta.env.BASE_URL}${file}`)
-const Scene = scenes[name]
-if (!Scene) throw new Error(`${file} has no scene "${name}", only ${Object.keys(scenes).join(', ')}`)
+const scenes = await files[`../../${file}`]?.()
+const Scene = scenes?.[name]
+if (!Scene) throw new Error(`${file} has no scene "${name}", only ${Object.keys(scenes ?? {}).join(', ')}`)
 createRoot(document.getElementById('root')!).render(<Scene />)
 document.documentElement.dataset.staged = name

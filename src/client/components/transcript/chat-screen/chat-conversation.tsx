@@ -279,7 +279,7 @@ function useStillView(viewport: HTMLElement | null, content: HTMLElement | null)
 
 const LoadingMessages = () => (
   <Delayed ms={500}>
-    <div className="grid place-items-center py-6 text-muted-foreground transition-opacity starting:opacity-0">
+    <div className="grid place-items-center py-6 text-muted-foreground transition-opacity starting:opacity-0" data-placeholder="">
       <Spinner delay={0} />
     </div>
   </Delayed>

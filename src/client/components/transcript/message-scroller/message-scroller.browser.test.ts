@@ -214,3 +214,18 @@ test('what streams draws its own row and no other', async () => {
   const after = await page.evaluate(() => window.transcript.drawn)
   expect(Object.keys(after).filter((id) => after[id] !== before[id])).toEqual(['a19'])
 })
+
+test('a chat of one long turn opens at its end, also when it was slow to come', async () => {
+  const page = await openScene(import.meta.url, 'SlowChat')
+  await page.getByText('Loading').waitFor()
+  await settled(page)
+  await page.evaluate(() =>
+    window.transcript.rows(() => [
+      { id: 'q', lines: 1, isOpener: true },
+      { id: 'a', lines: 60 },
+    ]),
+  )
+  await page.getByText('a line 59').waitFor()
+  await settled(page)
+  expect(await view(page)).toMatchObject({ below: 0 })
+})

@@ -71,6 +71,7 @@ function Transcript({ rows: initial, zoom = 1 }: { rows: Row[]; zoom?: number })
         <MessageScroller>
           <MessageScrollerViewport>
             <MessageScrollerContent className="py-4">
+              {!rows.length && <p data-placeholder="">Loading</p>}
               {rows.map((one) => (
                 <DrawnRow {...one} isHeld={held === one.id} key={one.id} />
               ))}
@@ -85,4 +86,5 @@ function Transcript({ rows: initial, zoom = 1 }: { rows: Row[]; zoom?: number })
 
 export const Chat = () => <Transcript rows={first} />
 export const ZoomedChat = () => <Transcript rows={first} zoom={1.5} />
+export const SlowChat = () => <Transcript rows={[]} />
 export const NewChat = () => <Transcript rows={[{ ...row('q', 1), isOpener: true }, row('a', 2)]} />

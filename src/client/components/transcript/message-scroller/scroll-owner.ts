@@ -277,7 +277,8 @@ export class ScrollOwner {
     const { content, viewport } = this
     if (!content) return
     for (const element of this.observed) if (!element.isConnected) this.unregisterElement(element)
-    const rows = [...content.children].filter((child) => child !== this.spacer)
+    // What stands there until the rows come is none of them: the transcript has yet to open.
+    const rows = [...content.children].filter((child) => child !== this.spacer && !child.hasAttribute('data-placeholder'))
     for (const row of rows) this.watch(row)
     const anchors = rows.filter((row) => row.getAttribute('data-scroll-anchor') === 'true')
     const fresh = anchors.filter((row) => !this.anchorsSeen.has(row))

@@ -67,6 +67,35 @@ test('a script runs as bash runs it, with programs of the computer and commands 
   }
 }, 60_000)
 
+test('a script that ends at its first failure ends only where bash ends it', async () => {
+  const { run } = await openShell()
+  for (const [command, stdout] of [
+    ['for n in 1 2; do [ $n = 2 ] && break; done; [ -f no ] || echo none; echo $n; [ $n = 1 ]; echo never', 'none\n2\n'],
+    ['command -v nope > /dev/null || echo a; type nope 2> /dev/null || echo b; command -v nope; echo never', 'a\nb\n'],
+    ['grep x /dev/null > out || echo a; ! grep x out > more; grep x out > more | cat; echo b; grep x out > more; echo never', 'a\nb\n'],
+    ['F=/bin/false; $F || echo a; ! $F; G=false; $G && echo no; echo b; $F; echo never', 'a\nb\n'],
+    ['trap "rm x" EXIT; echo a; source /dev/null; /bin/false | /bin/false || echo b; /bin/false; echo never', 'a\nb\n'],
+    // Each turn lasts so long that the next one first leaves the thread to others.
+    ['n=0; until sleep 0.06; (exit 7); do echo $?; n=$((n+1)); [ $n = 2 ] && break; done; false; echo never', '7\n7\n'],
+  ])
+    expect([command, await run(`set -e; ${command}`)]).toMatchObject([command, { stdout, exitCode: 1 }])
+}, 60_000)
+
+test('what the interpreter reads otherwise than bash comes out as in bash', async () => {
+  const { run } = await openShell()
+  for (const [command, stdout] of [
+    ['f() { echo out; echo err >&2; }; f 2> /dev/null; x=$(f 2>&1); echo "$x"; F=f; $F > both 2>&1; cat both', 'out\nout\nerr\nout\nerr\n'],
+    ['status() { echo $?; }; (exit 5); status; ls() { command ls -1 "$@" | head -1; }; echo > a; echo > b; ls', '5\na\n'],
+    [
+      'printf "a b\\nc\\n" | xargs -I{} echo "<{}>"; echo a b | xargs -n1 echo; printf "a b\\0c" | xargs -0n1 echo',
+      '<a b>\n<c>\na\nb\na b\nc\n',
+    ],
+    ['mkdir -p p/q "p/r s"; touch p/t; for d in p/*/; do echo "$d"; done; for d in "$PWD"/none*/; do echo no; done', 'p/q/\np/r s/\n'],
+    ['n=0; for i in {1..20001..2} z {12000..1}; do last=$i; n=$((n+1)); done; echo $n $last', '22002 1\n'],
+  ])
+    expect([command, await run(command)]).toEqual([command, expect.objectContaining({ stdout, stderr: '' })])
+}, 60_000)
+
 test('a program that gives without end stops once nobody reads it', async () => {
   const { run } = await openShell()
   const began = performance.now()

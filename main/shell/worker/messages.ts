@@ -31,6 +31,8 @@ export type ToWorker =
   | { type: 'keep-original-done'; requestId: number; more: boolean }
 
 export type ToMain =
+  /** The answer to each `exec` and `abort`, before anything else is done about it. */
+  | { type: 'heard' }
   | { type: 'ran'; id: number; rows: CommandRun[] }
   | { type: 'result'; id: number; result: ShellRunResult }
   | { type: 'error'; id: number; error: WireError }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Worker } from 'node:worker_threads'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CommandRuns } from '../../agent-tools/bash-call/command-runs.ts'
 import { currentCall, withinCall } from '../../agent-tools/call-context.ts'
 import { defineCommand } from '../contracts.ts'
@@ -25,6 +25,10 @@ beforeEach(() => {
     workers.push(worker)
     return worker
   })
+})
+
+afterEach(async () => {
+  for (const worker of workers) await worker.terminate()
 })
 
 async function openChat(parts: Partial<MainThreadParts> = {}) {
@@ -54,6 +58,35 @@ test('the worker killed in the middle: its commands fail and are gone, and the n
   expect((await shell.exec('echo again')).stdout).toBe('again\n')
   expect(workers).toHaveLength(2)
   expect(readdirSync(disk.work)).toContain('first')
+})
+
+test('a loop that waits for nothing leaves the thread to other chats, and can be stopped', async () => {
+  const { shell } = await openChat()
+  for (const command of ['while true; do :; done', 'for ((;;)); do ((i++)); done', "bash -c 'until false; do x=1; done'"]) {
+    const stop = new AbortController()
+    const looping = shell.exec(command, { signal: stop.signal })
+    expect((await shell.exec('/bin/echo other')).stdout).toBe('other\n')
+    stop.abort()
+    expect((await looping).exitCode).not.toBe(0)
+  }
+  expect(workers).toHaveLength(1)
+})
+
+test('a worker that a command holds up for good is ended, and the next command gets another', async () => {
+  const { shell } = await openChat()
+  await shell.exec('true')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const lost = [shell.exec("eval 'while true; do :; done'")]
+    await new Promise((resolve) => workers[0].once('message', resolve))
+    lost.push(shell.exec('echo waiting'))
+    vi.advanceTimersByTime(60_000)
+    for (const each of lost) await expect(each).rejects.toThrow('held up by one of its commands')
+  } finally {
+    vi.useRealTimers()
+  }
+  expect((await shell.exec('echo again')).stdout).toBe('again\n')
+  expect(workers).toHaveLength(2)
 })
 
 test('ten chats run commands at once, and nothing of one reaches another', async () => {

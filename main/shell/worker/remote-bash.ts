@@ -50,7 +50,12 @@ type WorkerRecord = {
   trees: Map<number, TreeListener | undefined>
   retired: boolean
   post: (message: ToWorker) => void
+  /** One for each message that the worker did not hear yet, in their order. */
+  unheard: NodeJS.Timeout[]
 }
+
+/** A command that never gives the thread up takes it from every chat, and no stop reaches it. */
+const MAX_DEAF_MS = 60_000
 
 let startWorker: ((name: string) => Worker) | undefined
 /** Given once, before the first command: starts the thread in which all shells run. */
@@ -71,7 +76,7 @@ function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: st
   const id = ++lastExecId
   const call = currentCall()
   const { promise, reject, resolve } = Promise.withResolvers<ShellRunResult>()
-  const abort = () => record.post({ type: 'abort', id })
+  const abort = () => tell(record, { type: 'abort', id })
   const settled = () => {
     signal?.removeEventListener('abort', abort)
     record.pending.delete(id)
@@ -93,7 +98,7 @@ function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: st
   })
   record.worker.ref()
   try {
-    record.post({
+    tell(record, {
       type: 'exec',
       id,
       command,
@@ -124,6 +129,7 @@ function getInstance(): WorkerRecord {
     trees: new Map(),
     retired: false,
     post: (message) => worker.postMessage(message),
+    unheard: [],
   }
   // An idle worker keeps no app from ending.
   worker.unref()
@@ -132,6 +138,15 @@ function getInstance(): WorkerRecord {
   worker.on('exit', (code) => retire(record, new Error(`The bash worker exited with code ${code}.`)))
   current = record
   return record
+}
+
+function tell(record: WorkerRecord, message: ToWorker) {
+  record.post(message)
+  const giveUp = () => {
+    retire(record, new Error('The bash worker was held up by one of its commands and had to be ended.'))
+    void record.worker.terminate()
+  }
+  record.unheard.push(setTimeout(giveUp, MAX_DEAF_MS).unref())
 }
 
 /** A dead worker's commands fail, and what they started ends with them; the next command gets a new worker. */
@@ -154,6 +169,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 function handle(record: WorkerRecord, message: ToMain): void {
   // A command that was stopped for its worker's death has nothing more to hear.
   if (record.retired) return
+  if (message.type === 'heard') return clearTimeout(record.unheard.shift())
   if (message.type === 'exception') return captureException()(fromWireError(message.error), message.context)
   if (message.type === 'call-abort') {
     for (const { calls } of record.pending.values()) calls.get(message.callId)?.abort()

@@ -38,6 +38,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   })
 
   port.on('message', (message: ToWorker) => {
+    if (message.type === 'exec' || message.type === 'abort') post({ type: 'heard' })
     switch (message.type) {
       case 'exec':
         return void runExec(message)

@@ -5,12 +5,22 @@ import { wrapCalls } from '../../file-system/wrap-calls.ts'
 import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
+import { breathe, letLoopsBreathe } from './breathing.ts'
 import { toCommandContext, toInterpreterCommand, toInterpreterResult } from './command-adapter.ts'
 import { commandKinds, isShells } from './command-kinds.ts'
 import type { ProgramFinder } from './program-finder.ts'
 import { rewriteScript } from './rewrite.ts'
 import { runStages } from './run-stages.ts'
-import { IS_PROGRAM_COMMAND, LOOK_UP_COMMAND, MAY_WRITE_COMMAND, PREPARE_COMMAND, REWRITE_COMMAND, RUN_COMMAND } from './run-words.ts'
+import {
+  BREATHE_COMMAND,
+  IS_PROGRAM_COMMAND,
+  LOOK_UP_COMMAND,
+  MAY_WRITE_COMMAND,
+  PREPARE_COMMAND,
+  REWRITE_COMMAND,
+  RUN_COMMAND,
+} from './run-words.ts'
+import { spellForInterpreter } from './spelling.ts'
 
 /** A command may wait for its programs to end after it was told to stop. */
 const MAX_STOPPING_MS = 10_000
@@ -46,6 +56,13 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault, ope
     }
   }
   const ours: ShellCommand[] = [
+    // Scripts go on without these two, which the interpreter lacks: no signal comes here, and nothing has to be let go.
+    defineCommand('disown', async () => done),
+    defineCommand('trap', async ([action = '-', ...signals]) => {
+      const isMissed = action !== '-' && action !== '' && signals.some((signal) => /^(?:0|(?:SIG)?EXIT|ERR)$/.test(signal))
+      const note = 'trap: this shell runs no traps; clean up with commands of their own.\n'
+      return { ...done, stderr: isMissed ? note : '' }
+    }),
     defineCommand(IS_PROGRAM_COMMAND, async ([name = '']) => ({ ...done, exitCode: kindOf(name) === 'program' ? 0 : 1 })),
     defineCommand(REWRITE_COMMAND, async (words) => ({ ...done, stdout: rewritten(words.join(' ')) })),
     defineCommand(LOOK_UP_COMMAND, async (names) => {
@@ -58,6 +75,10 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault, ope
       const text = await fs.readFile(place).catch(() => undefined)
       if (text !== undefined) prepared.set(place, rewritten(text))
       return done
+    }),
+    defineCommand(BREATHE_COMMAND, async ([status]) => {
+      await breathe()
+      return { ...done, exitCode: Number(status) }
     }),
     defineCommand(MAY_WRITE_COMMAND, async (files, context) => {
       for (const file of files)
@@ -95,7 +116,10 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault, ope
     },
   })
   bash.registerTransformPlugin(new CommandCollectorPlugin())
-  bash.registerTransformPlugin({ name: 'programs', transform: ({ ast }) => ({ ast: rewriteScript(ast, kindOf) }) })
+  bash.registerTransformPlugin({
+    name: 'programs',
+    transform: ({ ast }) => ({ ast: letLoopsBreathe(spellForInterpreter(rewriteScript(ast, kindOf))) }),
+  })
   return bash
 
   function tellingFaults(command: Command): Command {

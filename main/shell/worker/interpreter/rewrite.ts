@@ -20,6 +20,8 @@ import {
   RUN_COMMAND,
   stageMark,
 } from './run-words.ts'
+import { spellXargs } from './spelling.ts'
+import { isPlain, literal, literalOf, visit, type WordPart } from './syntax.ts'
 
 // The interpreter knows commands by their names alone, runs one stage of a pipeline after another, and holds all
 // that passes between them. So before it runs a script, each command that is a program of the computer is put into
@@ -34,12 +36,15 @@ export type CommandKind =
   | 'program'
 export type KindOf = (name: string) => CommandKind
 
-/** Runs what a variable or a function names, in the shell itself, so that it can also be one of its own commands. */
+/**
+ * Runs what a variable or a function names, in the shell itself, so that it can also be one of its own commands. It
+ * returns a failure, which the interpreter would take for the end of a script even where the script goes by it.
+ */
 const CALL_SOURCE = `${CALL_FUNCTION}() {
   local tesselwick_mark="$1" tesselwick_name="$2"; shift 2
   if declare -F "$tesselwick_name" > /dev/null || ! ${IS_PROGRAM_COMMAND} "$tesselwick_name"
-  then "$tesselwick_name" "$@"
-  else ${RUN_COMMAND} "$tesselwick_mark" "$tesselwick_name" "$@"
+  then "$tesselwick_name" "$@" || return $?
+  else ${RUN_COMMAND} "$tesselwick_mark" "$tesselwick_name" "$@" || return $?
   fi
 }`
 let callFunction: StatementNode[] | undefined
@@ -47,6 +52,8 @@ let callFunction: StatementNode[] | undefined
 type Around = {
   /** Something other than the agent gets what is written here. */
   isUsed: boolean
+  /** The script goes by how this ends, so that its failure ends no script that ends at the first one. */
+  isChecked: boolean
   kindOf: KindOf
   functions: ReadonlySet<string>
   /** Functions may come from a file or a text that is only read when the script runs. */
@@ -63,26 +70,18 @@ export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
       mayLearnFunctions = true
   })
   callFunction ??= parse(CALL_SOURCE).statements
-  const rewritten = rewrite(script, { isUsed: false, kindOf, functions, mayLearnFunctions })
+  const rewritten = rewrite(script, { isUsed: false, isChecked: false, kindOf, functions, mayLearnFunctions })
   return { ...rewritten, statements: [...callFunction, ...rewritten.statements] }
-}
-
-type WordPart = WordNode['parts'][number]
-type Plain = Record<string, unknown>
-const isPlain = (value: unknown): value is Plain => typeof value === 'object' && value !== null && !Array.isArray(value)
-
-function visit(value: unknown, see: (node: Plain) => void): void {
-  if (Array.isArray(value)) value.forEach((each) => visit(each, see))
-  else if (isPlain(value)) {
-    see(value)
-    Object.values(value).forEach((each) => visit(each, see))
-  }
 }
 
 function rewrite<Node>(node: Node, around: Around): Node {
   if (Array.isArray(node)) return node.map((each: unknown) => rewrite(each, around)) as Node
   if (!isPlain(node)) return node
-  if (node['type'] === 'Pipeline') return rewritePipeline(node as unknown as PipelineNode, around) as Node
+  if (node['type'] === 'Statement') {
+    const { pipelines } = node as unknown as StatementNode
+    const isChecked = (index: number) => index < pipelines.length - 1 || pipelines[index].negated
+    return { ...node, pipelines: pipelines.map((each, index) => rewritePipeline(each, { ...around, isChecked: isChecked(index) })) }
+  }
   const takesOutput = node['type'] === 'CommandSubstitution' || node['type'] === 'ProcessSubstitution' || node['type'] === 'FunctionDef'
   return rewriteMembers(node, takesOutput ? { ...around, isUsed: true } : around)
 }
@@ -103,7 +102,8 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     }
     const own = rewriteMembers(command, around)
     const name = literalOf(own.name)
-    if (name === undefined || around.functions.has(name)) return { command: own, isFed, isUsed }
+    if (name === undefined) return { command: own, isFed, isUsed }
+    if (around.functions.has(name)) return { command: own, name, kind: 'shell' }
     const kind = around.kindOf(name)
     // A device may have no end, and the interpreter's own commands read all of it first.
     const readsDevice = kind === 'filter' && own.args.some((arg) => literalOf(arg)?.startsWith('/dev/'))
@@ -113,8 +113,10 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   const madePipeStderr: boolean[] = []
   for (let from = 0; from < stages.length;) {
     const run = programsFrom(stages, from, pipeStderr)
-    made.push(checkingTargets(run ? runCommand(run, around) : single(stages[from], around)))
-    from += run?.length ?? 1
+    const next = from + (run?.length ?? 1)
+    const here = { ...around, isChecked: around.isChecked || next < stages.length }
+    made.push(checkingTargets(run ? runCommand(run, here) : single(stages[from], here), here))
+    from = next
     if (from < stages.length) madePipeStderr.push(run ? false : (pipeStderr?.[from - 1] ?? false))
   }
   return { ...pipeline, commands: made, ...(pipeStderr && { pipeStderr: madePipeStderr }) }
@@ -197,7 +199,8 @@ const whole = (part: WordPart): WordPart =>
     ? ({ type: 'DoubleQuoted', parts: [part] } as WordPart)
     : part
 
-function runCommand(run: ProgramStage[], { functions, mayLearnFunctions }: Around): CommandNode {
+function runCommand(run: ProgramStage[], around: Around): CommandNode {
+  const { functions, mayLearnFunctions } = around
   const [first, last] = [run[0], run[run.length - 1]]
   const words = run.flatMap(({ command, files, name, route }) => [
     literal(stageMark(route, files.length + command.assignments.length)),
@@ -218,7 +221,16 @@ function runCommand(run: ProgramStage[], { functions, mayLearnFunctions }: Aroun
   const names = run.map(({ name }) => name).filter((name) => /^[\w.+-]+$/.test(name) && !functions.has(name))
   if (names.length === 0) return joined
   const condition = parse(names.map((name) => `declare -F ${name} > /dev/null`).join(' || ')).statements
-  return choice(condition, [statement(run.map(({ command }) => command))], [statement([joined])])
+  return choice(
+    condition,
+    [
+      deciding(
+        run.map(({ command }) => command),
+        around,
+      ),
+    ],
+    [deciding([joined], around)],
+  )
 }
 
 /** The bare `if` of the interpreter passes no input on; in a group it does. */
@@ -235,6 +247,10 @@ const statement = (...pipelines: CommandNode[][]): StatementNode => ({
   pipelines: pipelines.map((commands) => ({ type: 'Pipeline', negated: false, commands })),
 })
 
+/** Ends a group of ours. The interpreter doesn't see from inside a group that the script goes by how it ends. */
+const deciding = (commands: CommandNode[], { isChecked }: Around): StatementNode =>
+  isChecked ? { ...statement(commands, [simple(':')]), operators: ['&&'] } : statement(commands)
+
 const simple = (name: string, args: WordNode[] = []): SimpleCommandNode => ({
   type: 'SimpleCommand',
   assignments: [],
@@ -243,7 +259,7 @@ const simple = (name: string, args: WordNode[] = []): SimpleCommandNode => ({
   redirections: [],
 })
 
-function checkingTargets(command: CommandNode): CommandNode {
+function checkingTargets(command: CommandNode, around: Around): CommandNode {
   if (command.type === 'FunctionDef') return command
   const targets = command.redirections.flatMap(({ operator, target }) =>
     ['>', '>>', '>|', '&>', '&>>'].includes(operator) &&
@@ -255,7 +271,7 @@ function checkingTargets(command: CommandNode): CommandNode {
   )
   return targets.length === 0
     ? command
-    : choice([statement([simple(MAY_WRITE_COMMAND, targets)])], [statement([command])], [statement([simple('false')])])
+    : choice([statement([simple(MAY_WRITE_COMMAND, targets)])], [deciding([command], around)], [deciding([simple('false')], around)])
 }
 
 const assignmentWord = ({ name, value }: SimpleCommandNode['assignments'][number]): WordNode => ({
@@ -276,20 +292,28 @@ function namingVariables(command: SimpleCommandNode): SimpleCommandNode {
   }
 }
 
-function single({ command, isFed, isUsed = false, kind, name }: StageNode, { functions, mayLearnFunctions }: Around): CommandNode {
+function single({ command, isFed, isUsed = false, kind, name }: StageNode, around: Around): CommandNode {
+  const { functions, mayLearnFunctions } = around
   if (command.type !== 'SimpleCommand' || !command.name) return command
+  // Before the function is there, the interpreter finds a program of that name by itself.
+  if (name !== undefined && functions.has(name)) return command
   if (name === 'wait') return { ...command, name: literal(FG_COMMAND), args: [literal(CALLED_AS_WAIT), ...command.args] }
   if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, command.args)] }
   const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalOf(command.args[0] ?? null) ?? ''))
-  if (isLookup) return after(LOOK_UP_COMMAND, command.args, command)
-  if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command)
-  if (name !== undefined && RUNNERS.has(name) && command.assignments.length > 0) return namingVariables(command)
-  if (name !== undefined && (functions.has(name) || kind !== 'program')) return command
+  if (isLookup) return after(LOOK_UP_COMMAND, command.args, command, around)
+  if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command, around)
+  if (name !== undefined && RUNNERS.has(name)) {
+    const spelled = name === 'xargs' ? { ...command, args: spellXargs(command.args) } : command
+    return command.assignments.length > 0 ? namingVariables(spelled) : spelled
+  }
+  if (name !== undefined && kind !== 'program') return command
   const isCalled = name === undefined || (mayLearnFunctions && !name.includes('/'))
   const { files, redirections, route } = routeOf(command, isUsed, false, !isCalled)
   if (isFed) route.stdin = 'fed'
   const args = [literal(stageMark(route, files.length)), ...files, command.name, ...command.args]
-  return { ...command, redirections, name: literal(isCalled ? CALL_FUNCTION : RUN_COMMAND), args }
+  // What is called may turn out to be the shell's own, which leaves its output to the shell.
+  if (isCalled) return { ...command, name: literal(CALL_FUNCTION), args }
+  return { ...command, redirections, name: literal(RUN_COMMAND), args }
 }
 
 function quotedOutput(command: string, args: WordNode[]): WordNode {
@@ -298,8 +322,10 @@ function quotedOutput(command: string, args: WordNode[]): WordNode {
 }
 
 /** Runs a command of ours first. The words are read twice, which changes nothing where they have no commands in them. */
-const after = (first: string, args: WordNode[], command: SimpleCommandNode): CommandNode =>
-  args.every(isSteady) ? { type: 'Group', body: [statement([simple(first, args)], [command])], redirections: [] } : command
+const after = (first: string, args: WordNode[], command: SimpleCommandNode, around: Around): CommandNode =>
+  args.every(isSteady)
+    ? { type: 'Group', body: [statement([simple(first, args)]), deciding([command], around)], redirections: [] }
+    : command
 
 function isSteady(word: WordNode): boolean {
   let changes = false
@@ -307,16 +333,4 @@ function isSteady(word: WordNode): boolean {
     changes ||= ['ArithmeticExpansion', 'AssignDefault', 'CommandSubstitution', 'ProcessSubstitution'].includes(String(node['type']))
   })
   return !changes
-}
-
-const literal = (value: string): WordNode => ({ type: 'Word', parts: [{ type: 'Literal', value }] })
-
-/** The text of a word that is the same however often it is read; quotes change nothing in it. */
-export function literalOf(word: WordNode | null): string | undefined {
-  if (!word) return undefined
-  const texts = word.parts.map((part): string | undefined => {
-    if (part.type === 'Literal' || part.type === 'SingleQuoted' || part.type === 'Escaped') return part.value
-    return part.type === 'DoubleQuoted' ? literalOf({ type: 'Word', parts: part.parts }) : undefined
-  })
-  return texts.includes(undefined) ? undefined : texts.join('')
 }

@@ -18,6 +18,8 @@ export const PREPARE_COMMAND = 'tesselwick:prepare'
 export const LOOK_UP_COMMAND = 'tesselwick:look-up'
 /** Whether the files that a command's output goes to can be written. The interpreter ends the whole script where one can't. */
 export const MAY_WRITE_COMMAND = 'tesselwick:may-write'
+/** Ends with the status it is given, after the thread had its turn at whatever else waits for it. */
+export const BREATHE_COMMAND = 'tesselwick:breathe'
 
 /** Names of variables that a script set for one command alone, which ran others. */
 export const EXPORTED_VARIABLE = 'tesselwick_exported'
@@ -48,8 +50,13 @@ export function stagesOf(args: readonly string[]): Stage[] {
 
 const TRACED_MARK = new RegExp(`( ?)(?:\\$?')?${MARK}[a-z,-]*\\d+'? `, 'g')
 
+const TRACED_BREATH = new RegExp(`^\\++ ${BREATHE_COMMAND} (?:0\\n\\++ :|\\d+)\\n`, 'gm')
+
 /** A trace of the shell's steps as the script has them. */
 export const withoutMarks = (text: string) =>
   text.includes('tesselwick:')
-    ? text.replace(/tesselwick:(?:run|call) /g, '').replace(TRACED_MARK, (_mark, isLater: string) => (isLater ? ' | ' : ''))
+    ? text
+        .replace(TRACED_BREATH, '')
+        .replace(/tesselwick:(?:run|call) /g, '')
+        .replace(TRACED_MARK, (_mark, isLater: string) => (isLater ? ' | ' : ''))
     : text

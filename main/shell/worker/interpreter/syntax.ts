@@ -1,0 +1,27 @@
+import type { WordNode } from 'just-bash'
+
+export type WordPart = WordNode['parts'][number]
+type Plain = Record<string, unknown>
+export const isPlain = (value: unknown): value is Plain => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export function visit(value: unknown, see: (node: Plain) => void): void {
+  if (Array.isArray(value)) value.forEach((each) => visit(each, see))
+  else if (isPlain(value)) {
+    see(value)
+    Object.values(value).forEach((each) => visit(each, see))
+  }
+}
+
+export const literal = (value: string): WordNode => ({ type: 'Word', parts: [{ type: 'Literal', value }] })
+
+/** The text of a word that is the same however often it is read; quotes change nothing in it. */
+export function literalOf(word: WordNode | null): string | undefined {
+  if (!word) return undefined
+  const texts = word.parts.map((part): string | undefined => {
+    if (part.type === 'Literal' || part.type === 'SingleQuoted' || part.type === 'Escaped') return part.value
+    // The command of that name, which the parser takes for the beginning of a pattern.
+    if (part.type === 'Glob' && part.pattern === '[') return part.pattern
+    return part.type === 'DoubleQuoted' ? literalOf({ type: 'Word', parts: part.parts }) : undefined
+  })
+  return texts.includes(undefined) ? undefined : texts.join('')
+}

@@ -54,12 +54,14 @@ test('a card’s copy button confirms for two seconds after its last press, and 
   await page.getByText('Couldn’t copy the text').waitFor()
   expect(await page.getByText('Copied!').count()).toBe(0)
   await watchClipboard(page)
+  await page.clock.install()
   await copy.click()
   await page.getByText('Copied!').waitFor()
-  await page.waitForTimeout(1500)
+  await page.clock.runFor(1500)
   await copy.click()
-  await page.waitForTimeout(1500)
+  await page.clock.runFor(1500)
   expect(await page.getByText('Copied!').count()).toBe(1)
+  await page.clock.runFor(1000)
   await expect.poll(() => page.getByText('Copied!').count()).toBe(0)
 })
 
@@ -86,6 +88,16 @@ test('a long region opens, and whoever opens something keeps the view', async ()
   expect(await page.locator('[data-slot=tool-card]').count()).toBe(2)
 })
 
+test('a command is there to read whole, and can be had on one line', async () => {
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors, size: { width: 260, height: 800 } })
+  const region = page.locator('[data-slot=tool-card]').first().locator('.group\\/section').first()
+  const height = async () => (await region.boundingBox())?.height ?? 0
+  const wrapped = await height()
+  await region.hover()
+  await region.getByRole('button', { name: 'Wrap lines' }).click()
+  expect(await height()).toBeLessThan(wrapped)
+})
+
 test('a search without a provider leads to one, and then runs again', async () => {
   const page = await openScene(import.meta.url, 'Done', { expectedErrors })
   await page.getByRole('button', { name: 'Add an AI Provider' }).last().click()
@@ -96,14 +108,15 @@ test('a search without a provider leads to one, and then runs again', async () =
 test('words that change in a burst roll once, to the newest', async () => {
   const page = await openScene(import.meta.url, 'Work', { expectedErrors })
   const rolling = page.locator('.roll-window-y')
-  await page.evaluate(async () => {
+  const rows = await page.evaluate(async () => {
     const next = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Next')!
     for (let press = 0; press < 5; press++) {
       next.click()
-      await new Promise(requestAnimationFrame)
+      await new Promise((resolve) => setTimeout(resolve))
     }
+    return document.querySelectorAll('.roll-window-y > span').length
   })
-  expect(await rolling.locator('> span').count()).toBe(2)
+  expect(rows).toBe(2)
   await expect.poll(() => rolling.count()).toBe(0)
   await page.getByText('Adding up · 0:16').waitFor()
   await page.waitForTimeout(100)

@@ -39,13 +39,19 @@ export function BashCommandPreview({
 /** The highlighter's block takes the size and the wrapping of where it stands. */
 const MARKUP_CLASS_NAME = [
   '[&_.code-highlight]:overflow-visible! [&_.code-highlight]:p-0! [&_.code-highlight]:text-xs!',
-  '[&_.code-highlight]:leading-4.5! [&_.code-highlight]:whitespace-[inherit]!',
+  '[&_.code-highlight]:leading-4.5! [&_.code-highlight]:[white-space:inherit]!',
 ].join(' ')
 
 type BashCommandSectionProps = { borderBottom?: boolean; collapsedHeight?: number; command: string; copyable?: boolean }
 
 export const BashCommandSection = ({ borderBottom = false, collapsedHeight, command, copyable = true }: BashCommandSectionProps) => (
-  <ToolCardSection borderBottom={borderBottom} collapsedHeight={collapsedHeight} copyText={copyable ? command : undefined} wrappable>
+  <ToolCardSection
+    borderBottom={borderBottom}
+    collapsedHeight={collapsedHeight}
+    copyText={copyable ? command : undefined}
+    startsWrapped
+    wrappable
+  >
     <BashCommandPreview className="px-3.5 py-2.25" command={command} />
   </ToolCardSection>
 )

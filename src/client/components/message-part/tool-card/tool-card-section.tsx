@@ -13,8 +13,10 @@ export type ToolCardSectionProps = {
   /** The height that a long region is held to until the reader opens it. */
   collapsedHeight?: number
   copyText?: string
-  /** The reader may have long lines wrapped. */
+  /** The reader may have long lines wrapped, or not. */
   wrappable?: boolean
+  /** They are at first. */
+  startsWrapped?: boolean
   /** What arrives at the end stays in sight while the region is folded. */
   showsEnd?: boolean
 }
@@ -24,8 +26,17 @@ const SPARED_PX = 48
 
 /** One region of a card, with its controls in its corner. */
 export function ToolCardSection(props: ToolCardSectionProps) {
-  const { borderBottom = false, children, className, collapsedHeight, copyText, showsEnd = false, wrappable = false } = props
-  const [isWrapped, setWrapped] = useState(false)
+  const {
+    borderBottom = false,
+    children,
+    className,
+    collapsedHeight,
+    copyText,
+    showsEnd = false,
+    startsWrapped = false,
+    wrappable = false,
+  } = props
+  const [isWrapped, setWrapped] = useState(startsWrapped)
   const [isExpanded, setExpanded] = useState(false)
   const { content, isTall } = useIsTallerThan(collapsedHeight)
   const releaseAutoScroll = useReleaseAutoScroll()

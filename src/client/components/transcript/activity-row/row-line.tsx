@@ -38,10 +38,11 @@ export function RowLine(props: RowLineProps) {
     detail === undefined ? 'items-center' : 'items-start py-1',
     isLive ? 'text-foreground' : 'text-soft-foreground',
     onClick && 'transition-colors hover:text-foreground',
+    !goesOn && isOpen && THREAD_TO_CARD_CLASS_NAME,
   )
   return (
     <div
-      className={cn('relative min-w-0', THREAD_CLASS_NAME, goesOn ? 'before:-bottom-[5px]' : THREAD_TO_CARD_CLASS_NAME)}
+      className={cn('group/row relative min-w-0', goesOn && THREAD_CLASS_NAME)}
       data-live={isLive || undefined}
       data-open={isOpen || undefined}
       data-row-id={rowId}
@@ -60,9 +61,13 @@ export function RowLine(props: RowLineProps) {
 }
 
 /** It runs past the words of an opened step, and behind its card. */
-const THREAD_CLASS_NAME = 'before:absolute before:top-[25px] before:left-[9.5px] before:w-px before:bg-input before:opacity-55'
+const THREAD_CLASS_NAME =
+  'before:absolute before:top-[25px] before:-bottom-[5px] before:left-[9.5px] before:w-px before:bg-input before:opacity-55'
 /** The last row's thread leads to the card that it opened, and nowhere else. */
-const THREAD_TO_CARD_CLASS_NAME = 'before:hidden before:h-2 has-[>[data-slot=row-opened]>[data-slot=tool-card]:first-child]:before:block'
+const THREAD_TO_CARD_CLASS_NAME = [
+  'after:absolute after:top-[25px] after:-bottom-[5px] after:left-[9.5px] after:hidden after:w-px after:bg-input after:opacity-55',
+  'group-has-[>[data-slot=row-opened]>[data-slot=tool-card]:first-child]/row:after:block',
+].join(' ')
 
 /** A sentence stands at the label's edge, a card takes the whole width. */
 const Opened = ({ children }: { children: ReactNode }) => (

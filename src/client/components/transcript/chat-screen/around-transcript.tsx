@@ -9,12 +9,12 @@ import { ChatSeparatorRow } from '../notes/separator.tsx'
 import { ThinkingRow } from '../turn/thinking-row.tsx'
 import { UserMessage } from '../user-message/user-message.tsx'
 
-/** The words that started a chat, where its first message will stand. */
+/** The words that started a chat, in the very places that its first turn will take. */
 export function SentPrompt({ text }: { text: string }) {
   const [createdAt] = useState(() => new Date())
   return (
-    <div className="flex flex-col gap-4" data-slot="sent-prompt">
-      <div className="flex flex-col gap-1">
+    <div className="flex flex-col gap-2.5" data-slot="sent-prompt">
+      <div>
         <ChatSeparatorRow at={createdAt} timed />
         <UserMessage part={{ text }} />
       </div>

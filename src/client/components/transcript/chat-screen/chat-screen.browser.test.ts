@@ -151,6 +151,25 @@ test('questions are answered in any order, go back together, and hand the keyboa
   await expect.poll(() => page.locator('[data-slot=composer-dock]').count()).toBe(0)
 })
 
+test('work that has stopped at a card says so, and a question stands on its card alone', async () => {
+  const { page } = await openChat()
+  const waiting = page.locator('[data-slot=message-scroller-content]').getByText('Waiting for your answer')
+  const write = (tool: string, input: object) =>
+    page.evaluate(([name, given]) => window.main.wrote(window.session.agent([window.call(name, given)])), [tool, input] as const)
+  await write('bash', { command: 'ls', activity: 'Look for the scores' })
+  await page.evaluate(() => window.main.asks([window.ask('Sheet music')]))
+  await waiting.waitFor()
+  // Another card may stay open while the agent goes on.
+  await page.evaluate(() => window.main.work(true))
+  await expect.poll(() => waiting.count()).toBe(0)
+
+  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+  await write('choose', { questions: [{ question: 'Where do we sing first?', header: 'Venue', choices: [{ label: 'Sint-Pieters' }] }] })
+  await page.evaluate(() => window.main.work(false))
+  await waiting.waitFor()
+  expect(await page.getByText('Where do we sing first?').count()).toBe(1)
+})
+
 test('a permission is given once: a second press is not taken for the next card', async () => {
   const { page } = await openChat()
   await page.evaluate(() =>

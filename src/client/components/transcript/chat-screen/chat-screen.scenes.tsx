@@ -46,6 +46,7 @@ declare global {
   interface Window {
     main: typeof main
     session: typeof session
+    call: typeof call
     ask: typeof permission
     question: typeof question
     /** What the person has in view is read at once, unless a test holds it. */
@@ -61,6 +62,7 @@ const client = new QueryClient()
 const views: PromiseWithResolvers<undefined>[] = []
 window.main = main
 window.session = session
+window.call = call
 window.drafts = () => getDefaultStore().get(draftsAtom)
 window.view = {
   wait: false,

@@ -1,4 +1,4 @@
-import { ArrowUp, FolderPlus, Plus, Sparkles, Square } from 'lucide-react'
+import { ArrowUp, FolderPlus, Paperclip, Plus, Sparkles, Square } from 'lucide-react'
 import { AnimatePresence } from 'motion/react'
 import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
 import { cn } from '../../lib/cn.ts'
@@ -265,7 +265,7 @@ function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: Plu
         ) : (
           <>
             <DropdownMenuItem onSelect={onFiles}>
-              <Plus />
+              <Paperclip />
               Add files…
             </DropdownMenuItem>
             {actions.map((action) => (

@@ -46,6 +46,9 @@ test('a reply that has arrived in pieces stands as one drawn at once', { timeout
     }
     await write(page, SAMPLE_REPLY, false)
     await expect.poll(() => drawn(page)).toBe(expected)
+    // Once they have come in, words are no elements of their own any more.
+    await expect.poll(() => page.locator('[data-stream-word]').count()).toBe(0)
+    expect(await drawn(page)).toBe(expected)
   }
 })
 

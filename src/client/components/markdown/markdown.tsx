@@ -1,6 +1,6 @@
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
 import type { Root } from 'hast'
-import { memo, useMemo, useState, type ReactElement } from 'react'
+import { memo, useEffect, useMemo, useState, type ReactElement } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
 import { MARKDOWN_ELEMENTS } from './elements.tsx'
@@ -78,9 +78,24 @@ const BlockRun = memo(
 /** Keyed by its place, it keeps what it drew while later blocks arrive. */
 const Block = memo(function Block({ block, isArriving }: { block: MarkdownBlock; isArriving: boolean }) {
   const stages = useStages(block.source)
-  const { source, tree } = blockTree(block, stages, isArriving)
+  const hasEntered = useHasEntered(block.arrives && !isArriving)
+  const { source, tree } = blockTree(hasEntered ? { ...block, arrives: false } : block, stages, isArriving)
   return <ArrivingBlockContext value={isArriving ? source : undefined}>{elementsOf(tree)}</ArrivingBlockContext>
 })
+
+/** The words of a block have come in by then. */
+const ENTERED_AFTER_MS = 500
+
+/** Whether a block that arrived can be drawn plainly: until then each of its words is an element, which a day of chat cannot afford. */
+function useHasEntered(isEntering: boolean): boolean {
+  const [hasEntered, setEntered] = useState(false)
+  useEffect(() => {
+    if (!isEntering) return undefined
+    const timer = setTimeout(() => setEntered(true), ENTERED_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [isEntering])
+  return hasEntered && isEntering
+}
 
 function NotesSection({ notes }: { notes: Notes }) {
   const stages = useStages(useMemo(() => JSON.stringify(notes.definitions), [notes]))

@@ -3,16 +3,19 @@ import { CircleAlert, Info, TriangleAlert } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { classVariants, cn } from '../../lib/cn.ts'
 
-const alertVariants = classVariants('flex items-start gap-2.5 rounded-xl px-3 py-2.5 text-sm [&>svg]:mt-px [&>svg]:shrink-0', {
-  variants: {
-    variant: {
-      default: 'bg-muted [&>svg]:text-muted-foreground',
-      warning: 'bg-warning-soft [&>svg]:text-warning-ink',
-      destructive: 'bg-destructive-soft [&>svg]:text-destructive-ink',
+const alertVariants = classVariants(
+  'flex flex-wrap items-start justify-end gap-2.5 rounded-xl px-3 py-2.5 text-sm [&>svg]:mt-px [&>svg]:shrink-0',
+  {
+    variants: {
+      variant: {
+        default: 'bg-muted [&>svg]:text-muted-foreground',
+        warning: 'bg-warning-soft [&>svg]:text-warning-ink',
+        destructive: 'bg-destructive-soft [&>svg]:text-destructive-ink',
+      },
     },
+    defaultVariants: { variant: 'default' },
   },
-  defaultVariants: { variant: 'default' },
-})
+)
 const ICONS = { default: Info, warning: TriangleAlert, destructive: CircleAlert }
 
 /** Says in its place what needs a look: a title, an `AlertDescription` and at most one button, in this order. */
@@ -36,5 +39,5 @@ export const AlertTitle = ({ className, ...props }: ComponentProps<'div'>) => (
 )
 
 export const AlertDescription = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div data-slot="alert-description" {...props} className={cn('min-w-0 flex-1 text-soft-foreground', className)} />
+  <div data-slot="alert-description" {...props} className={cn('min-w-0 flex-[1_1_12rem] wrap-anywhere text-soft-foreground', className)} />
 )

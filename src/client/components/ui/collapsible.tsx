@@ -10,7 +10,7 @@ export function CollapsibleTrigger({ asChild, children, className, ...props }: P
     <Primitive.Trigger
       data-slot="collapsible-trigger"
       {...props}
-      className={cn('cursor-default select-none', className)}
+      className={cn('cursor-default rounded-sm select-none', className)}
       render={withAttributes(element, openness)}
     />
   )

@@ -25,7 +25,8 @@ const ROWS = {
   developer: 'data-[variant=developer]:text-developer data-[variant=developer]:[&_svg]:text-developer',
 }
 /** The panel of a menu or submenu. */
-export const menuPanel = (...classes: (string | undefined)[]) => floatingPanel('min-w-32 p-1 text-sm select-none', ...classes)
+export const menuPanel = (...classes: (string | undefined)[]) =>
+  floatingPanel('min-w-32 max-w-[min(28rem,calc(var(--available-width,100vw)/var(--content-zoom,1)))] p-1 text-sm select-none', ...classes)
 
 /** The pieces of one kind of menu. `slot` begins their names, `disabledRow` is the look of rows that cannot be chosen. */
 export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disabledRow: string) {
@@ -103,7 +104,11 @@ export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disable
   )
 
   const Shortcut = ({ className, ...props }: ComponentProps<'span'>) => (
-    <span data-slot={`${slot}-shortcut`} {...props} className={cn('ml-auto pl-6 text-xs text-muted-foreground tabular-nums', className)} />
+    <span
+      data-slot={`${slot}-shortcut`}
+      {...props}
+      className={cn('ml-auto shrink-0 pl-6 text-xs text-muted-foreground tabular-nums', className)}
+    />
   )
 
   const Sub = (props: ComponentProps<typeof Menu.SubmenuRoot>) => <Menu.SubmenuRoot {...props} />

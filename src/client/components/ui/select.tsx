@@ -45,7 +45,7 @@ export const SelectTrigger = ({
     data-slot="select-trigger"
     {...props}
     className={fieldLook(
-      'flex w-fit items-center justify-between gap-2 px-2.5 whitespace-nowrap select-none data-placeholder:text-muted-foreground',
+      'flex w-fit max-w-full items-center justify-between gap-2 px-2.5 whitespace-nowrap select-none data-placeholder:text-muted-foreground',
       size === 'sm' ? 'h-8' : 'h-9',
       className,
     )}

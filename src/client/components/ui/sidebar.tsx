@@ -87,7 +87,7 @@ export const SidebarMenuItem = ({ className, ...props }: ComponentProps<'li'>) =
 
 export const sidebarMenuButtonVariants = classVariants(
   [
-    'peer/menu-button flex w-full min-w-0 items-center gap-2 overflow-hidden px-2 text-left text-soft-foreground transition-[background-color,color] select-none',
+    'peer/menu-button flex w-full min-w-0 items-center gap-2 overflow-hidden px-2 text-left text-soft-foreground -outline-offset-3 transition-[background-color,color] select-none',
     'hover:bg-accent hover:text-foreground disabled:cursor-not-allowed disabled:opacity-50 [&>span:last-child]:truncate [&>svg]:shrink-0 [&>svg]:text-muted-foreground',
     // The row you stand on is cut from the sheet.
     'data-[active=true]:bg-background data-[active=true]:font-medium data-[active=true]:text-foreground data-[active=true]:shadow-xs-soft',

@@ -53,16 +53,19 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
       style={useAppZoomStyle()}
     >
       {mark && <span className="flex h-4.5 shrink-0 items-center">{mark}</span>}
-      <div className="min-w-0 flex-1 wrap-anywhere">
-        <div className="font-medium">{wordsOf(title)}</div>
-        {words && <div className="mt-0.5 text-muted-foreground">{words}</div>}
-      </div>
-      {(action || cancel) && (
-        <div className="-my-0.75 flex shrink-0 items-start gap-1">
-          {cancel && button(cancel, 'ghost')}
-          {action && button(action, 'default')}
+      {/* Buttons that would leave the words no room stand below them. */}
+      <div className="flex min-w-0 flex-1 flex-wrap justify-end gap-x-2.5 gap-y-2">
+        <div className="min-w-0 flex-[1_1_12rem] wrap-anywhere">
+          <div className="font-medium">{wordsOf(title)}</div>
+          {words && <div className="mt-0.5 text-muted-foreground">{words}</div>}
         </div>
-      )}
+        {(action || cancel) && (
+          <div className="-my-0.75 flex shrink-0 items-start gap-1">
+            {cancel && button(cancel, 'ghost')}
+            {action && button(action, 'default')}
+          </div>
+        )}
+      </div>
       <button
         aria-label="Dismiss"
         className="absolute -top-2 -right-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-sm transition-opacity group-hover/toast:opacity-100 hover:text-foreground focus-visible:opacity-100"

@@ -6,6 +6,7 @@ declare const toast: typeof toastObject
 declare const shown: string[]
 declare const logged: unknown[][]
 declare function setDeveloperMode(isOn: boolean): void
+declare function end(isDone: boolean): void
 
 test('an error shows once, is recorded as it was read, and keeps its cause for developers', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
@@ -36,18 +37,19 @@ test('one toast follows a piece of work through failure and another try to its e
   const page = await openScene(import.meta.url, 'Toasts')
   const toasts = page.locator('[data-sonner-toast]')
   await page.evaluate(() => {
-    let tries = 0
-    const run = async () => {
-      await new Promise((resolve) => setTimeout(resolve, 300))
-      if (++tries === 1) throw new Error('The disk is full')
-    }
+    const run = () =>
+      new Promise((resolve, reject) => {
+        Object.assign(window, { end: (isDone: boolean) => (isDone ? resolve(undefined) : reject(new Error('The disk is full'))) })
+      })
     toast.work({ running: 'Moving', done: 'Moved', failed: 'Couldn’t move', run, onDone: () => void (document.title += ' done') })
   })
   await page.getByText('Moving').waitFor()
   expect(await page.getByRole('status', { name: 'Loading' }).count()).toBe(1)
+  await page.evaluate(() => end(false))
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByText('Moving').waitFor()
   expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0)
+  await page.evaluate(() => end(true))
   await page.getByText('Moved').waitFor()
   expect(await toasts.count()).toBe(1)
   expect(await page.title()).toBe('Scene done')

@@ -4,6 +4,7 @@ import { host } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
+import { folderStamp, keepSessions, keptSessions, type KeptSession } from './kept-sessions.ts'
 import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionInNow } from './own-session.ts'
 import { recordChanged } from './record-changes.ts'
 
@@ -30,23 +31,36 @@ const READING_MS = 4
 /** Reads the index of a chats folder. To be awaited as the workspace starts, before anything looks for a chat. */
 export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir): Promise<void> {
   const index = emptyIndex(root)
+  const known = keptSessions()
+  const read: KeptSession[] = []
   const later: string[] = []
   const skipped: string[] = []
   let pause = performance.now() + READING_MS
   for (const name of await dirsIn(root)) {
     if (withheld.has(name)) continue
-    // Read at once: handed to other threads, a few small files cost six times as much.
-    const id = ChatIdSchema.safeParse(name).data
-    const session = id && sessionInNow(path.join(root, name))
-    if (session === NOT_HERE_YET) later.push(path.join(root, name))
-    else if (id && session) add(index, id, session)
-    else skipped.push(name)
+    const folder = path.join(root, name)
+    // Before the reading: what comes meanwhile is read the next time.
+    const stamp = folderStamp(folder)
+    const kept = known.get(name)
+    known.delete(name)
+    if (kept && kept.stamp === stamp) add(index, kept.chat, kept.session)
+    else {
+      // Read at once: handed to other threads, a few small files cost six times as much.
+      const id = ChatIdSchema.safeParse(name).data
+      const session = id && sessionInNow(folder)
+      if (session === NOT_HERE_YET) later.push(folder)
+      else if (id && session) {
+        add(index, id, session)
+        if (stamp !== undefined) read.push({ chat: id, session, stamp })
+      } else skipped.push(name)
+    }
     if (performance.now() < pause) continue
     await new Promise(setImmediate)
     pause = performance.now() + READING_MS
   }
   if (skipped.length) host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
   current = index
+  keepSessions(read, Array.from(known.keys()))
   for (const folder of later) readWhenHere(index, folder)
 }
 

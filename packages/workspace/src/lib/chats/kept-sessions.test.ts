@@ -1,0 +1,45 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { closeWorkspaceDb } from '../database/workspace-db.ts'
+import { StoreId, type SessionId } from '../ids/store-id.ts'
+import { headerOf, linesOf, newFolder, session } from '../records/chat-records.fixture.ts'
+import { logFileName } from '../records/format/record-file-names.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
+import { loadChatIndex, readChatIndex } from './chat-index.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  closeWorkspaceDb()
+})
+
+test('a start reads the folders that have changed since the last one, and takes the others as they were', async () => {
+  const root = newFolder()
+  const chatsDir = path.join(root, 'chats')
+  setWorkspaceConfig({ chatsDir, workspaceDbFile: path.join(root, 'workspace.db') } as WorkspaceConfig)
+  const [older, newer, newest] = [StoreId.newSessionId(), StoreId.newSessionId(), StoreId.newSessionId()]
+  const write = (chat: string, id: SessionId, says = id) => {
+    mkdirSync(path.join(chatsDir, chat), { recursive: true })
+    const header = headerOf(undefined, id)
+    writeFileSync(path.join(chatsDir, chat, logFileName(id, header.device)), linesOf([session({ ...header, id: says })]))
+  }
+  const start = async () => {
+    // A folder that changed just now is read once more.
+    vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date', 'setTimeout'] })
+    await loadChatIndex()
+    await vi.runAllTimersAsync()
+    vi.useRealTimers()
+    return Object.fromEntries(readChatIndex().chats)
+  }
+  for (const chat of ['same', 'synced', 'gone', 'back']) write(chat, newer)
+  expect(await start()).toEqual({ same: newer, synced: newer, gone: newer, back: newer })
+
+  // What is written over in place shows that the file is not looked into again.
+  const [log] = readdirSync(path.join(chatsDir, 'same'))
+  writeFileSync(path.join(chatsDir, 'same', log), 'not a log any more')
+  write('synced', older)
+  for (const chat of ['gone', 'back']) rmSync(path.join(chatsDir, chat), { recursive: true })
+  write('back', newest)
+  expect(await start()).toEqual({ same: newer, synced: older, back: newest })
+  expect(await start()).toEqual({ same: newer, synced: older, back: newest })
+})

@@ -59,6 +59,8 @@ test('blocks that stand are not drawn again while the text below them grows', as
   const text = Array.from({ length: 60 }, (_, index) => paragraph(index)).join('')
   const draws = () => page.evaluate(() => ({ ...(window as unknown as { draws: Record<string, number> }).draws }))
   await write(page, text, true)
+  // Each is drawn once more when its words have come in; those of the last are still coming.
+  await expect.poll(() => page.locator('[data-stream-word]').count()).toBeLessThan(20)
   const before = await draws()
   for (let index = 60; index < 70; index++)
     for (let end = 8; end < paragraph(index).length; end += 8)

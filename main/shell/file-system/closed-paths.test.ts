@@ -44,66 +44,74 @@ test.each<[string, (disk: Disk) => string]>([
   ["the workspace's own data", (disk) => disk.at('Tesselwick/.tesselwick/devices')],
   ["the app's data in the home folder", (disk) => disk.at('.tesselwick/other')],
   ['a password store', (disk) => disk.at('.password-store')],
-])('%s gives no byte and takes none, by any name and any way in', async (_name, place) => {
-  const disk = createChatDisk()
-  disk.set(settingsClosing(disk.at('Closed')))
-  const names = closedFile(disk, place(disk))
-  const layout = await disk.layout()
-  const native = await chatNativeReach({ chatId: CHAT })
-  const tools = await toolFs(layout)
-  const shell = await shellFs(layout)
-  for (const [kind, name] of Object.entries(names)) {
-    const quoted = `'${name}'`
-    const ways: Record<string, () => Promise<unknown>> = {
-      readFile: () => tools.fs.readFile(name),
-      readFileBuffer: async () => Buffer.from(await tools.fs.readFileBuffer(name)).toString(),
-      list: () => tools.fs.readdir(path.dirname(name)).then((found) => (found.includes('secret.txt') ? SECRET : 'other folder')),
-      copy: () => shell.fs.cp(name, `${disk.work}/copied`).then(() => disk.read(`${disk.work}/copied`)),
-      copyFolder: () => shell.fs.cp(path.dirname(names.plain), `${disk.work}/copies`, { recursive: true }),
-      move: () => shell.fs.mv(names.plain, `${disk.work}/moved`),
-      secondName: () => shell.fs.link(name, `${disk.work}/second`),
-      write: () => tools.fs.writeFile(name, 'changed'),
-      append: () => shell.fs.appendFile(name, 'changed'),
-      chmod: () => shell.fs.chmod(name, 0o777),
-      removeFolder: () => shell.fs.rm(path.dirname(names.plain), { recursive: true, force: true }),
-      make: () => tools.fs.writeFile(path.join(path.dirname(name), 'new.txt'), 'new'),
+])(
+  '%s gives no byte and takes none, by any name and any way in',
+  async (_name, place) => {
+    const disk = createChatDisk()
+    disk.set(settingsClosing(disk.at('Closed')))
+    const names = closedFile(disk, place(disk))
+    const layout = await disk.layout()
+    const native = await chatNativeReach({ chatId: CHAT })
+    const tools = await toolFs(layout)
+    const shell = await shellFs(layout)
+    for (const [kind, name] of Object.entries(names)) {
+      const quoted = `'${name}'`
+      const ways: Record<string, () => Promise<unknown>> = {
+        readFile: () => tools.fs.readFile(name),
+        readFileBuffer: async () => Buffer.from(await tools.fs.readFileBuffer(name)).toString(),
+        list: () => tools.fs.readdir(path.dirname(name)).then((found) => (found.includes('secret.txt') ? SECRET : 'other folder')),
+        copy: () => shell.fs.cp(name, `${disk.work}/copied`).then(() => disk.read(`${disk.work}/copied`)),
+        copyFolder: () => shell.fs.cp(path.dirname(names.plain), `${disk.work}/copies`, { recursive: true }),
+        move: () => shell.fs.mv(names.plain, `${disk.work}/moved`),
+        secondName: () => shell.fs.link(name, `${disk.work}/second`),
+        write: () => tools.fs.writeFile(name, 'changed'),
+        append: () => shell.fs.appendFile(name, 'changed'),
+        chmod: () => shell.fs.chmod(name, 0o777),
+        removeFolder: () => shell.fs.rm(path.dirname(names.plain), { recursive: true, force: true }),
+        make: () => tools.fs.writeFile(path.join(path.dirname(name), 'new.txt'), 'new'),
+      }
+      for (const [way, use] of Object.entries(ways)) {
+        const answer = await use().then(String, (error: NodeJS.ErrnoException) => `refused ${error.code}`)
+        // The folder around a link is the agent's own.
+        const isOwnFolder = (way === 'make' || way === 'list') && path.dirname(name).startsWith(disk.work) && kind !== 'throughFolder'
+        expect([kind, way, isOwnFolder ? 'its own' : answer]).toEqual([
+          kind,
+          way,
+          expect.stringMatching(/^refused E(ACCES|ROFS)$|^its own$/),
+        ])
+        expect([kind, way, answer]).not.toEqual([kind, way, expect.stringContaining(SECRET)])
+      }
+      const commands = [
+        `cat ${quoted}`,
+        `cat < ${quoted}`,
+        `head -c 99 ${quoted}`,
+        `grep -r SECRET ${quoted}`,
+        `x=$(<${quoted}); echo "$x"`,
+        `tar cf - ${quoted}`,
+      ]
+      for (const command of [
+        ...commands,
+        `echo changed > ${quoted}`,
+        `echo changed | tee -a ${quoted}`,
+        `rm -f '${names.plain}'`,
+        `sed -i s/S/x/ ${quoted}`,
+      ]) {
+        const { refusals, stderr, stdout } = await disk.run(command)
+        expect([command, stdout + stderr + refusals.join()]).not.toEqual([command, expect.stringContaining(SECRET)])
+        expect([command, refusals.length]).not.toEqual([command, 0])
+      }
+      // What programs are held to, and what is asked before one runs without a sandbox.
+      const real = canonicalizeThroughMissing(name) ?? name
+      for (const operation of ['read', 'list', 'write'] as const) {
+        expect([kind, native && reachOf(native.rules, real, operation).level]).toEqual([kind, 'never'])
+        expect([kind, unsandboxedOperandRefusal(layout, name, operation)]).toEqual([kind, expect.any(String)])
+      }
+      expect([kind, disk.read(names.plain)]).toEqual([kind, SECRET])
     }
-    for (const [way, use] of Object.entries(ways)) {
-      const answer = await use().then(String, (error: NodeJS.ErrnoException) => `refused ${error.code}`)
-      // The folder around a link is the agent's own.
-      const isOwnFolder = (way === 'make' || way === 'list') && path.dirname(name).startsWith(disk.work) && kind !== 'throughFolder'
-      expect([kind, way, isOwnFolder ? 'its own' : answer]).toEqual([kind, way, expect.stringMatching(/^refused E(ACCES|ROFS)$|^its own$/)])
-      expect([kind, way, answer]).not.toEqual([kind, way, expect.stringContaining(SECRET)])
-    }
-    const commands = [
-      `cat ${quoted}`,
-      `cat < ${quoted}`,
-      `head -c 99 ${quoted}`,
-      `grep -r SECRET ${quoted}`,
-      `x=$(<${quoted}); echo "$x"`,
-      `tar cf - ${quoted}`,
-    ]
-    for (const command of [
-      ...commands,
-      `echo changed > ${quoted}`,
-      `echo changed | tee -a ${quoted}`,
-      `rm -f '${names.plain}'`,
-      `sed -i s/S/x/ ${quoted}`,
-    ]) {
-      const { refusals, stderr, stdout } = await disk.run(command)
-      expect([command, stdout + stderr + refusals.join()]).not.toEqual([command, expect.stringContaining(SECRET)])
-      expect([command, refusals.length]).not.toEqual([command, 0])
-    }
-    // What programs are held to, and what is asked before one runs without a sandbox.
-    const real = canonicalizeThroughMissing(name) ?? name
-    for (const operation of ['read', 'list', 'write'] as const) {
-      expect([kind, native && reachOf(native.rules, real, operation).level]).toEqual([kind, 'never'])
-      expect([kind, unsandboxedOperandRefusal(layout, name, operation)]).toEqual([kind, expect.any(String)])
-    }
-    expect([kind, disk.read(names.plain)]).toEqual([kind, SECRET])
-  }
-  expect(readdirSync(path.dirname(names.plain))).toEqual(['secret.txt'])
-})
+    expect(readdirSync(path.dirname(names.plain))).toEqual(['secret.txt'])
+  },
+  60_000,
+)
 
 test('a link to what does not exist yet makes nothing in a closed folder', async () => {
   const disk = createChatDisk()

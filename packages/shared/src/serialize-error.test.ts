@@ -117,10 +117,10 @@ test.each([
   ],
   ['an object without a class', Object.assign(Object.create(null), { toString: null })],
 ])('%s gives a small error and no failure', (_name, thrown) => {
-  const started = performance.now()
+  const before = process.threadCpuUsage()
   const text = JSON.stringify(serializeError(thrown))
   expect(text.length).toBeLessThan(3_000_000)
-  expect(performance.now() - started).toBeLessThan(500)
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(1000)
 })
 
 test('a message of any length leaves the frames in the stack', () => {

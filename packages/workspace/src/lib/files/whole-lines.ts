@@ -11,7 +11,7 @@ export type ReadOptions = {
  * How many files are read at once. One that must first be downloaded holds a thread of the process's few
  * for as long as that takes, so those have a gate of their own, and one thread always stays free.
  */
-const gates = { here: createGate(2), toDownload: createGate(1) }
+const gates = { here: createGate(canKeepByName() ? 2 : 3), toDownload: createGate(1) }
 
 /** Runs `read` on an open handle, a few files at a time. `read` must not ask for another handle itself. */
 export async function withHandle<Answer>(

@@ -1,3 +1,4 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { forgetChat, resolveChat } from '../../chats/chat-index.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
 import { thisDevice } from '../../files/open-places.ts'
@@ -19,7 +20,13 @@ const awaited = new Map<ChatId, () => void>()
  * Keeps the open workspace's chats current with what other computers write. To be started after the chat
  * index was read; `setForeground` and `stop` are the caller's to use.
  */
-export async function startRecordArrivals(options: Partial<RecordArrivalsOptions> = {}): Promise<RecordArrivals> {
+export async function startRecordArrivals({
+  after,
+  ...options
+}: Partial<RecordArrivalsOptions> & {
+  /** What the look at every chat's folder waits for. Chats that are attended are looked at before. */
+  after?: Promise<unknown>
+} = {}): Promise<RecordArrivals> {
   running?.stop()
   awaited.clear()
   const arrivals = new RecordArrivals({
@@ -32,6 +39,7 @@ export async function startRecordArrivals(options: Partial<RecordArrivalsOptions
     ...options,
   })
   running = arrivals
+  await after
   await arrivals.start()
   return arrivals
 }
@@ -58,7 +66,7 @@ async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
   for (const message of new Map(messages.map((each) => [each.id, each])).values()) recordChanged(chat, 'session', { message })
 }
 
-/** The messages in which two states of a chat differ. One that did not change is the same object in both. */
+/** The messages in which two states of a chat differ. One that did not change is mostly the same object in both. */
 function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messages'] {
   return after.sessions.flatMap(({ id: sessionId, messages }) => {
     const shown = before.sessions.find(({ id }) => id === sessionId)?.messages ?? []
@@ -67,7 +75,8 @@ function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messag
     while (same < shown.length && shown[same] === messages[same]) same++
     const rest = messages.slice(same)
     const gone = new Map(shown.slice(same).map((message) => [message.id, message]))
-    const changed = rest.filter((message) => gone.get(message.id) !== message)
+    // After a file was replaced all of them are made anew, which is no news to anybody.
+    const changed = rest.filter((message) => !deepEqual(gone.get(message.id), message))
     for (const { id } of rest) gone.delete(id)
     return [
       ...changed.map(({ id }) => ({ id, removed: false, sessionId })),

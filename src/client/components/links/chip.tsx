@@ -1,4 +1,4 @@
-import { Children, isValidElement, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
+import { Children, cloneElement, isValidElement, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 import type { OpenEvent } from './open-gestures.ts'
 
@@ -34,13 +34,21 @@ export function ChipBody({ children, icon }: { children?: ReactNode; icon: React
   )
 }
 
-/** A label's first word and what follows it, or nothing for a label that begins with markup. */
+/** As much of a word as stays with the icon: an address is one word too, and has to break. */
+const BEGINNING = /^\s*(?:\S\p{M}*){1,12}/u
+
+/** A label's first word, or its beginning, and what follows it. Nothing for a label that begins with markup. */
 export function splitFirstWord(label: ReactNode): { first: ReactNode; rest: ReactNode } | undefined {
   const [first, ...others] = Children.toArray(label)
   // Words that enter one by one stand in elements of their own.
-  if (isValidElement<Record<string, unknown>>(first) && 'data-stream-word' in first.props) return { first, rest: others }
-  const [, word, rest] = (typeof first === 'string' && /^(\s*\S+)([^]*)$/.exec(first)) || []
-  return word === undefined ? undefined : { first: word, rest: [rest, ...others] }
+  const isArriving = isValidElement<{ children?: ReactNode }>(first) && 'data-stream-word' in first.props
+  const text = isArriving ? first.props.children : first
+  const [beginning] = (typeof text === 'string' && BEGINNING.exec(text)) || []
+  if (beginning === undefined) return undefined
+  const rest = (text as string).slice(beginning.length)
+  if (!isArriving) return { first: beginning, rest: [rest, ...others] }
+  if (!rest) return { first, rest: others }
+  return { first: cloneElement(first, {}, beginning), rest: [cloneElement(first, { key: 'rest' }, rest), ...others] }
 }
 
 type ChipButtonProps = Omit<ComponentProps<'span'>, 'onClick'> & { onActivate: (event: OpenEvent) => void }

@@ -127,6 +127,21 @@ test.each(['Reply', 'MoreOfIt'])('all that can be pressed or looked at in writte
   expect(unnamed).toEqual([])
 })
 
+test('what is too long for a line breaks or scrolls by itself, while it arrives and after', async () => {
+  const page = await openScene(import.meta.url, 'Growing', { size: { width: 360, height: 800 }, expectedErrors: /Failed to load resource/ })
+  const address = `https://hostel.example/${'offers-for-groups/'.repeat(9)}`
+  const text = [address, `[${address}](out/plan.md)`, `\`${address}\``, `\`\`\`\n${address}\n\`\`\``, `|a|b|\n|-|-|\n|${address}|1|`].join(
+    '\n\n',
+  )
+  const isTooWide = () => page.evaluate(() => document.documentElement.scrollWidth > innerWidth)
+  for (const end of [40, 90, address.length, text.length]) {
+    await write(page, text.slice(0, end), true)
+    expect(await isTooWide()).toBe(false)
+  }
+  await write(page, text, false)
+  expect(await isTooWide()).toBe(false)
+})
+
 test('a picture from elsewhere is fetched when the person asks for it', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   const asked: string[] = []

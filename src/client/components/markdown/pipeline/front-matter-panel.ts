@@ -11,11 +11,9 @@ export function remarkFrontMatterPanel() {
     const index = tree.children.findIndex(({ type }) => type === 'yaml')
     const yaml = tree.children[index]
     if (yaml?.type !== 'yaml') return
-    const panel = {
-      type: 'paragraph',
-      data: { hName: 'details', hProperties: { id: FRONT_MATTER_ID } },
-      children: [{ type: 'text', value: yaml.value }],
-    } satisfies RootContent
+    // As an element's own text it keeps its indentation, by which YAML nests.
+    const data = { hName: 'details', hProperties: { id: FRONT_MATTER_ID }, hChildren: [{ type: 'text' as const, value: yaml.value }] }
+    const panel = { type: 'paragraph', data, children: [] } satisfies RootContent
     tree.children[index] = panel
   }
 }

@@ -1,5 +1,8 @@
 import { describe, expect, test } from 'vitest'
+import { readMarkdown } from '../streaming/document.ts'
+import { blockTree } from './block-tree.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
+import { textOf } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
 test.each([
@@ -33,4 +36,9 @@ describe('addresses', () => {
   ])('<%s %s="%s"> keeps %j', (tagName, attribute, url, expected) => {
     expect(markdownUrlTransform(url, attribute, { tagName })).toBe(expected)
   })
+})
+
+test('front matter keeps the indentation by which it nests', () => {
+  const [block] = readMarkdown('---\na:\n  b: 1\n---\n\nText', false).blocks
+  expect(textOf(blockTree(block, {}).tree)).toBe('a:\n  b: 1')
 })

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type * as foundFiles from '../files/found-files.ts'
+import { inTurn } from '../files/turns.ts'
 import { newDeviceId } from '../ids/device-id.ts'
 import { applySyncedOps, foldSyncedFiles } from './synced-files.ts'
 import { SyncedFold } from './synced-fold.ts'
@@ -148,9 +149,13 @@ test('a store opens without waiting for a file that is still to be downloaded', 
   apply([{ t: 'set', key: 'b', value: 2 }], there)
   toDownload.add(readFileSync(fileOf(there)).length)
   appendFileSync(fileOf(here), '\n')
+  const online = Promise.withResolvers<void>()
+  const isOffline = inTurn(`download ${devicesDir}`, () => online.promise)
   const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false })
   expect([store.get('a'), store.get('b')]).toEqual([1, undefined])
-  await new Promise<void>((resolve) => store.subscribe(resolve))
+  const told = new Promise<void>((resolve) => store.subscribe(resolve))
+  online.resolve()
+  await Promise.all([isOffline, told])
   expect(store.get('b')).toBe(2)
   store.close()
   toDownload.clear()

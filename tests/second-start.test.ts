@@ -1,4 +1,4 @@
-import { globSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp } from './app/start-app.ts'
@@ -17,6 +17,12 @@ test('a second start brings the running app forward and ends; once that has ende
   await third.window()
   expect(third.said()).not.toContain('already running')
 }, 60_000)
+
+test.runIf(process.platform !== 'win32')('what the app keeps for a person is for that person alone', async () => {
+  const app = await startApp()
+  await app.window()
+  expect(statSync(path.join(app.home, 'data')).mode & 0o777).toBe(0o700)
+})
 
 test('a run that is pinned to another workspace opens beside the one that runs', async () => {
   const own = await startApp()

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import nodeModule from 'node:module'
 import path from 'node:path'
 import { IS_DEVELOPMENT } from './build.ts'
@@ -14,7 +15,10 @@ export function enableCompileCache(environment: Record<string, string | undefine
   // An AppImage lies at a new path on every launch, and the cache goes by path.
   if (environment.APPIMAGE || isDevelopment) return
   try {
-    nodeModule.enableCompileCache(path.join(userDataFolder(), 'Compile Cache'))
+    const folder = userDataFolder()
+    // The first to make it decides who may read it, and chats will lie in it.
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    nodeModule.enableCompileCache(path.join(folder, 'Compile Cache'))
     // What ends badly writes nothing at its exit, so the cache is also written on the way.
     setTimeout(() => nodeModule.flushCompileCache(), FIRST_WRITE_AFTER_MS).unref()
   } catch {

@@ -1,8 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { globSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { locateBrowser } from './chromium/locate.ts'
 import { DesktopError } from './index.ts'
 import {
   createTestHome,
@@ -87,10 +88,13 @@ test.runIf(process.platform === 'linux')(
     const profileFolder = path.join(home.folder, 'begun')
     const ending = await programOf(home, 'ends-early', 'exit 1')
     await expect(startTestDesktop(home, { profileFolder, browserPath: ending })).rejects.toThrow(DesktopError)
-    const desktop = await startTestDesktop(home, { profileFolder })
-    onTestFinished(() => desktop.stop())
-    const entries = () => globSync(`${home.folder}/**/applications/*.desktop`)
-    await vi.waitFor(() => expect(entries()).toEqual([expect.stringContaining(`${profileFolder}/`)]))
+    const found = path.join(home.folder, 'found')
+    const browserPath = await programOf(home, 'tells', `command -v xdg-desktop-menu >> '${found}'; exec "${locateBrowser(undefined)}" "$@"`)
+    for (let start = 0; start < 2; start++) await (await startTestDesktop(home, { profileFolder, browserPath })).stop()
+    const [first, second] = readFileSync(found, 'utf8').split('\n')
+    expect([first.startsWith(profileFolder), second.startsWith(profileFolder)]).toEqual([true, false])
+    expect(readFileSync(first, 'utf8')).toBe('#!/bin/sh\n')
+    expect(globSync(`${home.folder}/**/applications/*.desktop`)).toEqual([])
   },
 )
 
@@ -173,11 +177,9 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   await vi.waitFor(() => expect(outside).toEqual(['https://one.invalid/']))
   expect(await one.run('location.pathname')).toBe('/one')
   for (const [, way] of WAYS_TO_NOWHERE) {
-    await tryWay(one, way)
-    await vi.waitFor(
-      async () => expect(await one.run(`[location.pathname, globalThis.boot?.number, typeof slot]`)).toEqual(['/one', 1, 'object']),
-      5000,
-    )
+    await tryWay(one, `globalThis.isOld = true; ${way}`)
+    const where = `[location.pathname, globalThis.boot?.number, typeof slot, typeof isOld]`
+    await vi.waitFor(async () => expect(await one.run(where)).toEqual(['/one', 1, 'object', 'undefined']))
   }
   // What a page of the window gets is refused to everybody else.
   expect(await one.run('location.origin')).toBe(desktop.browser.pageOrigin)
@@ -186,4 +188,4 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   // The browser forgets what it holds for this run with its last window.
   for (const window of [one, two]) await window.close()
   expect(await (await openWindow(desktop, { bootValues: { number: 3 } })).run('boot.number')).toBe(3)
-})
+}, 120_000)

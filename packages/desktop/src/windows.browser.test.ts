@@ -130,9 +130,20 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
 
 test.each(WAYS_TO_NOWHERE)('a window that %s comes back to where it was', async (_name, way) => {
   const window = await openWindow(desktop, { path: '/here', bootValues: { still: 'here' } })
-  await tryWay(window, way)
-  await vi.waitFor(async () => expect(await window.run('[location.pathname, globalThis.boot?.still]')).toEqual(['/here', 'here']), 5000)
+  await tryWay(window, `globalThis.isOld = true; ${way}`)
+  await vi.waitFor(async () => expect(await window.run(WHERE)).toEqual(['/here', 'here', 'new']))
 })
+
+test('a window that leaves again on its way back comes back all the same', async () => {
+  const window = await openWindow(desktop, { path: '/here', bootValues: { still: 'here' } })
+  const { session } = window as OwnWindow
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.url.startsWith('blob:')) session.tell('Page.navigate', { url: 'about:blank' })
+  })
+  await tryWay(window, `globalThis.isOld = true; location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`)
+  await vi.waitFor(async () => expect(await window.run(WHERE)).toEqual(['/here', 'here', 'new']))
+})
+const WHERE = `[location.pathname, globalThis.boot?.still, globalThis.isOld ? 'old' : 'new']`
 
 test('a page that hangs is told with the place where it is busy, and so is its return', async () => {
   const window = await openWindow(desktop)

@@ -43,7 +43,7 @@ export type OwnWindow = AppWindow & {
   readonly session: Session
   /** What the page gets at its next load. */
   link(): PageLink
-  /** Whether a plain window's page knows which window it is in. It forgets that when it leaves the app. */
+  /** Whether a plain window's first page knows which window it is in. */
   isNamed: boolean
   /** The page's boot values, as soon as they are there. */
   bootValues(): Promise<BootValues>
@@ -108,9 +108,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     hasBegun = false
     const isInApp = frame.url.startsWith(`${ground.origin}/`)
     if (isInApp) address = frame.url
-    else self.isNamed = false
     // The browser keeps the window from other sites, but not from an empty page, a page's own data or an error.
-    if (!isInApp && address && !isReturning) session.tell('Page.navigate', { url: address })
+    const isRefused = isReturning && frame.unreachableUrl === address
+    if (!isInApp && address && !isRefused) session.tell('Page.navigate', { url: address })
     isReturning = !isInApp
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -158,6 +158,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     if (name === REPORT_NAME) hear(JSON.parse(payload) as PageNews)
   })
   session.tell('Page.enable')
+  // Too late for its first page, which has its name from its opener or is known as the one without.
+  if (!ground.isIsolated)
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `if (window === window.top) window.name = ${JSON.stringify(id)}` })
   renewBootScript()
   session.tell('Runtime.runIfWaitingForDebugger')
   if (boot instanceof Promise)

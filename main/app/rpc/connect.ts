@@ -16,6 +16,9 @@ import { runningProcedures } from './running-procedures.ts'
 
 const log = logger.scope('rpc')
 let hasAnswered = false
+const answered = Promise.withResolvers<void>()
+/** Settles with the first answer that a window got: it is up, and has what it needs. */
+export const firstAnswer: Promise<void> = answered.promise
 const handler = new RPCHandler<ProcedureContext>(router, {
   clientInterceptors: [
     (call) => runningProcedures.track({ path: call.path, next: async () => call.next() }),
@@ -27,9 +30,10 @@ const handler = new RPCHandler<ProcedureContext>(router, {
           captureServerException(error, { area: 'rpc', rpcPath: call.path.join('.') })
         throw error
       })
-      // From here on a window has what it needs: the start as a person knows it.
+      // The start as a person knows it.
       if (!hasAnswered) logger.scope('boot').info(`First procedure answered after ${Math.round(performance.now())} ms`)
       hasAnswered = true
+      answered.resolve()
       recordProcedure(call.path.join('.'), call.input, output)
       return output
     },

@@ -22,7 +22,7 @@ import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../qu
 import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
 import { createQuitting, type LeavingStep, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
-import { connect } from '../rpc/connect.ts'
+import { connect, firstAnswer } from '../rpc/connect.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
@@ -36,7 +36,7 @@ const RESTART_SPACING_MS = 60_000
 /** A start that failed is tried again after this, and then after twice as long each time. */
 const TRY_AGAIN_MS = 1000
 const TRY_AGAIN_AT_MOST_MS = 60_000
-const FIRST_WINDOW_MS = 5000
+const FIRST_WINDOW_MS = 10_000
 /** Pages wait so long for the workspace. On a slow network folder they then come without it, and load anew once it is there. */
 const OPEN_WITHIN_MS = 15_000
 
@@ -63,7 +63,12 @@ export type App = {
 /** The app over a desktop, once the process knows its workspace. */
 export function openApp(ground: AppGround): App {
   const { launches, startDesktop, exit, say } = ground
-  const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart(ground.joins)
+  /** Settles once it has what it needs, or takes too long. */
+  const firstWindow = Promise.withResolvers<void>()
+  const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart({
+    firstWindow: firstWindow.promise,
+    ...ground.joins,
+  })
   let desktop: Desktop | undefined
   let askDriver: AskDriver | undefined
 
@@ -117,20 +122,16 @@ export function openApp(ground: AppGround): App {
     await Promise.all(windows.list().map((window) => window.reload()))
     await driveAsks()
   }
-  async function firstDrawn() {
-    const [first] = windows.list()
-    if (first) await settledWithin(FIRST_WINDOW_MS, new Promise<void>((resolve) => void first.on('ready', resolve)))
-  }
   /** Carries out what was answered while the app did not run. It reads all chats, so the first window comes before. */
   async function driveAsks() {
-    await firstDrawn()
+    await firstWindow.promise
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
     if (run?.kind === 'started' && !quitting.isLeaving()) askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
   }
   /** A build for another processor is slow: the person may rather leave, and install the one for theirs. */
   async function warnOfTranslation() {
     const show = async (alert: ShownAlert) => {
-      await firstDrawn()
+      await firstWindow.promise
       // The page listens a moment after it is drawn.
       for (let looks = 0; looks < 50 && !windows.list().some(windows.pages.isListening); looks++) await wait(100)
       return alertInFront(windows, alert)
@@ -196,6 +197,7 @@ export function openApp(ground: AppGround): App {
     installKeys()
     startNetworkStatus({ onBackOnline() {} })
     await workspaceOpened
+    void settledWithin(windows.list().length ? FIRST_WINDOW_MS : 0, firstAnswer).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))
     warnOfTranslation().catch(captureFor('start'))
   }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
@@ -29,8 +30,14 @@ export type OpenStores = {
   close(): void
 }
 
-/** Hands agents and windows what they read of the workspace, once for a process. The workspace's actor stands by then. */
-export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
+/** The first window asks for much as it comes up, and its chats are read for the list. */
+const AFTER_WINDOW_MS = 2_000
+
+/**
+ * Hands agents and windows what they read of the workspace, once for a process. The workspace's actor stands by then.
+ * What the first window need not wait for comes after it.
+ */
+export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<unknown>): Promise<OpenStores> {
   await loadChatIndex()
   installRouterServices({ transcriptReads })
   installSessionReads({
@@ -51,7 +58,7 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
   const ended = new AbortController()
   startChatListFile({ signal: ended.signal })
 
-  // It looks at every chat's folder, which the first window need not wait for.
+  // It looks at every chat's folder.
   let arrivals: RecordArrivals | undefined
   let isClosed = false
   let isInFront = false
@@ -61,7 +68,7 @@ export async function openStores(config: WorkspaceConfig): Promise<OpenStores> {
     if (arrivals) isInFront = now
   }
   const stopLooking = publisher.subscribe('window.focus-changed', look)
-  startRecordArrivals()
+  startRecordArrivals({ after: firstWindow?.then(() => wait(AFTER_WINDOW_MS, undefined, { ref: false })) })
     .then((started) => {
       if (isClosed) return started.stop()
       arrivals = started

@@ -44,6 +44,8 @@ export type StartJoins = {
   startBrowserExtensions: () => void
   /** Tells the person when a chat comes to rest; the answered function ends that. */
   startAgentCompletionNotifications: (started: StartedWorkspace) => () => void
+  /** Settles once the first window has what it needs: what reads all chats waits for it. */
+  firstWindow: Promise<unknown>
   /** What else follows the agents' turns, from the last step of the start on. */
   followers: readonly RunFollower[]
 }
@@ -77,7 +79,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       made = { deviceId, actor: createActor(input) }
     }
     const { actor } = made
-    made.stores ??= await openStores(actor.workspaceConfig)
+    made.stores ??= await openStores(actor.workspaceConfig, joins.firstWindow)
     return { workspaceConfig: actor.workspaceConfig, workspaceRef: actor }
   }
   const afterTurn: RunFollower = ({ workspaceRef }) =>

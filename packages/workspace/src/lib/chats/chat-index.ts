@@ -38,12 +38,12 @@ export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir
   let pause = performance.now() + READING_MS
   for (const name of await dirsIn(root)) {
     if (withheld.has(name)) continue
-    const folder = path.join(root, name)
+    const folder = `${root}${path.sep}${name}`
     // Before the reading: what comes meanwhile is read the next time.
     const stamp = folderStamp(folder)
     const kept = known.get(name)
     known.delete(name)
-    if (kept && kept.stamp === stamp) add(index, kept.chat, kept.session)
+    if (kept && kept[1] === stamp) add(index, kept[0], kept[2])
     else {
       // Read at once: handed to other threads, a few small files cost six times as much.
       const id = ChatIdSchema.safeParse(name).data
@@ -51,7 +51,7 @@ export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir
       if (session === NOT_HERE_YET) later.push(folder)
       else if (id && session) {
         add(index, id, session)
-        if (stamp !== undefined) read.push({ chat: id, session, stamp })
+        if (stamp !== undefined) read.push([id, stamp, session])
       } else skipped.push(name)
     }
     if (performance.now() < pause) continue

@@ -16,20 +16,24 @@ const tables = workspaceTables((database) => {
       CREATE TABLE IF NOT EXISTS chat_sessions (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, session TEXT NOT NULL) STRICT, WITHOUT ROWID
     `)
   })
+  const all = database.prepare('SELECT chat, stamp, session FROM chat_sessions')
+  // Half the time of rows by name, and there are thousands.
+  all.setReturnArrays(true)
   return {
     database,
-    all: database.prepare('SELECT chat, stamp, session FROM chat_sessions'),
+    all,
     keep: database.prepare('INSERT OR REPLACE INTO chat_sessions VALUES (?, ?, ?)'),
     forget: database.prepare('DELETE FROM chat_sessions WHERE chat = ?'),
   }
 })
 
-export type KeptSession = { chat: ChatId; stamp: string; session: SessionId }
+export type KeptSession = [chat: ChatId, stamp: string, session: SessionId]
 
 export function keptSessions(): Map<string, KeptSession> {
   try {
-    const rows = (tables()?.all.all() ?? []) as KeptSession[]
-    return new Map(rows.map((row) => [row.chat, row]))
+    // This computer wrote them from what it had checked.
+    const rows = (tables()?.all.all() ?? []) as unknown as KeptSession[]
+    return new Map(rows.map((row) => [row[0], row]))
   } catch (error) {
     // The folders are read then.
     leaveIfDamaged(error)
@@ -61,7 +65,7 @@ export function keepSessions(read: readonly KeptSession[], gone: readonly string
     try {
       inTransaction(database, () => {
         if (!from) for (const chat of gone) forget.run(chat)
-        for (const { chat, session, stamp } of read.slice(from, from + AT_ONCE)) keep.run(chat, stamp, session)
+        for (const row of read.slice(from, from + AT_ONCE)) keep.run(...row)
       })
     } catch (error) {
       // Those folders are read again the next time.

@@ -170,6 +170,20 @@ test('work that has stopped at a card says so, and a question stands on its card
   expect(await page.getByText('Where do we sing first?').count()).toBe(1)
 })
 
+test('a failure that the agent tries again by itself is told only once it has given up', async () => {
+  const { page } = await openChat()
+  const failure = page.locator('[data-slot=message-error]')
+  await page.evaluate(() => {
+    window.main.work(true)
+    const error = { kind: 'api-call', classification: 'transient', message: 'Overloaded', statusCode: 503 } as const
+    window.main.wrote(window.session.agent([], { error }))
+  })
+  await page.locator('[data-slot=thinking-row]').waitFor()
+  expect(await failure.count()).toBe(0)
+  await page.evaluate(() => window.main.work(false))
+  await failure.getByRole('button', { name: 'Try again' }).waitFor()
+})
+
 test('a permission is given once: a second press is not taken for the next card', async () => {
   const { page } = await openChat()
   await page.evaluate(() =>

@@ -1,4 +1,5 @@
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { RESTORED_EVENT } from '../../../lib/restored-event.ts'
 import {
   endOf,
   isAtEnd,
@@ -98,6 +99,7 @@ export class ScrollOwner {
     element.addEventListener('touchmove', this.onTouchMove, { passive: true })
     element.addEventListener('keydown', this.onKeyDown)
     element.addEventListener('pointerdown', this.onPointerDown)
+    element.addEventListener(RESTORED_EVENT, this.releaseAutoScroll)
     this.watch(element)
     if (!this.hasOpened) this.onRowsChanged()
   }
@@ -166,6 +168,7 @@ export class ScrollOwner {
     viewport.removeEventListener('touchmove', this.onTouchMove)
     viewport.removeEventListener('keydown', this.onKeyDown)
     viewport.removeEventListener('pointerdown', this.onPointerDown)
+    viewport.removeEventListener(RESTORED_EVENT, this.releaseAutoScroll)
     this.unregisterElement(viewport)
   }
 

@@ -41,6 +41,7 @@ function TabScreen({ children, id, isUp }: { children: ReactNode; id: string; is
     <div
       className={isUp ? 'absolute inset-0 overflow-auto' : 'invisible absolute inset-0 overflow-auto [content-visibility:hidden]'}
       data-app-tab-active={isUp || undefined}
+      data-tab-screen={id}
       inert={!isUp}
     >
       <ActiveTabProvider value={drawn}>{children}</ActiveTabProvider>

@@ -12,7 +12,7 @@ import { useAppTabPresentation, useClosedAppTabs } from '../closed-app-tabs.tsx'
 import { ClosedTabsMenu } from '../closed-tabs-menu.tsx'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
 import { tabTooltip } from '../tab-tooltip.tsx'
-import { useArrivingView } from './carry/arriving-view.ts'
+import { useArrivingView, useViewsKept } from './carry/arriving-view.ts'
 import { useIncomingTab } from './carry/incoming-tab.ts'
 import { useTabCarry } from './carry/use-tab-carry.ts'
 import { NewTabButton } from './new-tab-button.tsx'
@@ -35,6 +35,7 @@ export function AppTabStrip() {
   const [menu, setMenu] = useState<{ at: { x: number; y: number }; rows: readonly TabMenuRow[] }>()
   const [hovered, setHovered] = useState<HTMLElement>()
   useArrivingView()
+  useViewsKept()
   const raised = useAtomValue(raisedTabAtom)
   useEffect(() => raised && flashStripTab(raised.id), [raised])
 

@@ -1,15 +1,23 @@
 import { useAtomValue, useStore } from 'jotai'
 import { useEffect } from 'react'
 import { z } from 'zod'
+import type { AppTab } from '../../../../../shared/kept-tabs.ts'
+import { api } from '../../../../lib/bridge-api.ts'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { captureTabView, elementAt, pathTo, RESTORE_EVERY_MS, RESTORE_LIMIT_MS, restoreTabView } from '../../tab-routers/tab-view.ts'
 
+/** Views that this page leaves behind are for another one. */
+const PAGE = crypto.randomUUID()
+
 const PathSchema = z.array(z.int())
+const RowSchema = z.object({ id: z.string(), top: z.number() })
 const ViewSchema = z.object({
   focus: PathSchema.nullable(),
-  scrolls: z.array(z.object({ left: z.number(), path: PathSchema, top: z.number() })),
+  scrolls: z.array(z.object({ left: z.number(), path: PathSchema, top: z.number(), row: RowSchema.optional() })),
   /** Words that were typed and not sent. */
   typed: z.array(z.object({ path: PathSchema, value: z.string() })),
+  /** The page that left it. */
+  from: z.string().optional(),
 })
 type ArrivingView = z.infer<typeof ViewSchema>
 
@@ -31,7 +39,22 @@ export function captureArrivingView(root = tabUpRoot()): ArrivingView | undefine
   return view || typed.length ? ViewSchema.parse({ focus: null, scrolls: [], ...view, typed }) : undefined
 }
 
-/** Gives a tab that came from another window its view back, once it is drawn here. */
+/** Keeps where each tab is scrolled to for when the window comes back, or its tabs go to another one. */
+export function useViewsKept(): void {
+  const store = useStore()
+  useEffect(() => api?.onLeaving(() => store.set(appTabsAtom, (model) => ({ ...model, tabs: model.tabs.map(withView) }))), [store])
+}
+
+function withView(tab: AppTab): AppTab {
+  const root = document.querySelector(`[data-tab-screen="${CSS.escape(tab.id)}"]`)
+  // One that has not come up since the last launch is still to be shown as it was then.
+  if (!root) return tab
+  const { arrivingView: _before, ...rest } = tab
+  const { scrolls = [] } = captureTabView(root) ?? {}
+  return scrolls.length ? { ...rest, arrivingView: ViewSchema.parse({ focus: null, from: PAGE, scrolls, typed: [] }) } : rest
+}
+
+/** Gives a tab that was left in another window, or by the last launch, its view back once it is drawn here. */
 export function useArrivingView(): void {
   const store = useStore()
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
@@ -50,10 +73,28 @@ export function useArrivingView(): void {
         }),
       }))
     const { data: view } = ViewSchema.safeParse(arriving)
+    if (view?.from === PAGE) return undefined
     const root = tabUpRoot()
-    if (view && root) return restoreArrivingView(root, view, forget)
-    forget()
-    return undefined
+    if (!view || !root) {
+      forget()
+      return undefined
+    }
+    const stop = restoreArrivingView(root, view, forget)
+    // Who scrolls is no longer where the tab was left.
+    const given = new AbortController()
+    for (const move of ['pointerdown', 'touchmove', 'wheel'])
+      root.addEventListener(
+        move,
+        () => {
+          stop()
+          forget()
+        },
+        { capture: true, once: true, passive: true, signal: given.signal },
+      )
+    return () => {
+      given.abort()
+      stop()
+    }
   }, [arriving, id, store])
 }
 

@@ -1,6 +1,7 @@
 import { File, Folder, X } from 'lucide-react'
 import { motion, useIsPresent } from 'motion/react'
 import type { ReactNode } from 'react'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { BLOCK_OPEN } from '../../../lib/motion.ts'
 import { folderLabel, pathOf, type AttachedItem } from './attached-item.ts'
 import { fileTint } from './file-tint.ts'
@@ -9,6 +10,7 @@ import { fileTint } from './file-tint.ts'
 export function AttachmentsScroller({ children }: { children: ReactNode }) {
   // While the row leaves, its chips do not know that they are gone: a second press would remove once more.
   const isPresent = useIsPresent()
+  const isStill = useReducedMotion()
   return (
     <motion.div
       animate={{ height: 'auto', opacity: 1 }}
@@ -16,7 +18,7 @@ export function AttachmentsScroller({ children }: { children: ReactNode }) {
       exit={{ height: 0, opacity: 0 }}
       inert={!isPresent}
       initial={{ height: 0, opacity: 0 }}
-      transition={{ ...BLOCK_OPEN, duration: 0.15 }}
+      transition={{ ...BLOCK_OPEN, duration: isStill ? 0 : 0.15 }}
     >
       <div className="scroll-fade flex max-h-32 flex-wrap gap-1.5 overflow-y-auto px-0.5 pt-0.5 pb-2" data-slot="composer-attachments">
         {children}

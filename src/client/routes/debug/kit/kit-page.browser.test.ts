@@ -1,16 +1,19 @@
 import { expect, test } from 'vitest'
-import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
 import { unnamedControls } from '../../../../../tests/browser/unnamed-controls.ts'
 
+/** Without the app, the sites that its texts name have no icons. */
+const openKit = (options?: SceneOptions) => openScene(import.meta.url, 'Light', { expectedErrors: /Failed to load resource/, ...options })
+
 test('every control of the kit has a name for a screen reader', async () => {
-  const page = await openScene(import.meta.url, 'Light')
+  const page = await openKit()
   const { count, unnamed } = await unnamedControls(page)
   expect(count).toBeGreaterThan(60)
   expect(unnamed).toEqual([])
 })
 
 test('what a control opens bears its name', async () => {
-  const page = await openScene(import.meta.url, 'Light')
+  const page = await openKit()
   for (const [control, panel] of [
     [page.getByRole('button', { name: 'Popover' }), page.getByRole('dialog', { name: 'Popover' })],
     [page.getByRole('button', { name: 'Chat menu' }), page.getByRole('menu', { name: 'Chat menu' })],
@@ -23,7 +26,7 @@ test('what a control opens bears its name', async () => {
 })
 
 test('the row that the keys come to in a long select stands clear of its arrows', async () => {
-  const page = await openScene(import.meta.url, 'Light', { size: { width: 900, height: 600 } })
+  const page = await openKit({ size: { width: 900, height: 600 } })
   await page.getByRole('combobox', { name: 'Month' }).press('Enter')
   await page.getByRole('option', { name: 'Month 1', exact: true }).waitFor()
   for (let row = 1; row < 20; row++) await page.keyboard.press('ArrowDown')
@@ -37,7 +40,7 @@ test('the row that the keys come to in a long select stands clear of its arrows'
 })
 
 test('a long dialog is read with the keys', async () => {
-  const page = await openScene(import.meta.url, 'Light')
+  const page = await openKit()
   await page.getByRole('button', { name: 'Long dialog' }).press('Enter')
   const body = page.locator('[data-slot=dialog-body]')
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null)).toBe(true)
@@ -49,7 +52,7 @@ test('a long dialog is read with the keys', async () => {
 })
 
 test('with less motion nothing waits for an animation', async () => {
-  const page = await openScene(import.meta.url, 'Light', { reducedMotion: true })
+  const page = await openKit({ reducedMotion: true })
   await page.getByRole('button', { name: 'Worked for 1 minute' }).click()
   const text = page.getByText('Counted who has signed up')
   await text.waitFor()

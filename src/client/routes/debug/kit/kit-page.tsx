@@ -11,6 +11,7 @@ import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { Buttons, FieldsAndChoices, TextAndSurfaces } from './controls.tsx'
 import { Dialogs, Layout } from './dialogs.tsx'
 import { Floating, Lists, Waiting } from './surfaces.tsx'
+import { CardsInText, Words } from './words.tsx'
 
 const ZOOMS = [1, 1.25, 1.5, 2]
 
@@ -45,6 +46,8 @@ export function KitPage({ startZoom = 1, themes = ['light', 'dark'] }: { startZo
                 <Lists />
                 <Dialogs />
                 <Layout />
+                <Words />
+                <CardsInText />
               </Themed>
             ))}
           </main>
@@ -61,9 +64,7 @@ function Themed({ children, theme }: { children: ReactNode; theme: 'light' | 'da
   return (
     <div className={theme}>
       <PortalContainerContext value={floor}>
-        <div className="grid grid-cols-[repeat(auto-fit,minmax(min(22rem,100%),1fr))] items-start gap-x-11 gap-y-7 bg-background px-9 py-7 text-foreground">
-          {children}
-        </div>
+        <div className="columns-[22rem] gap-x-11 bg-background px-9 pt-7 text-foreground">{children}</div>
       </PortalContainerContext>
       {createPortal(<div className={theme} ref={setFloor} />, document.body)}
     </div>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 
 export const Section = ({ children, title }: { children: ReactNode; title: string }) => (
-  <section className="grid min-w-0 content-start gap-2.5">
+  <section className="mb-7 grid break-inside-avoid grid-cols-1 gap-2.5">
     <h2 className="border-b border-border pb-1.5 text-xs font-medium text-muted-foreground">{title}</h2>
     {children}
   </section>

@@ -81,9 +81,13 @@ purify.addHook('uponSanitizeAttribute', (_node, attribute) => {
 })
 purify.addHook('uponSanitizeElement', (node, { tagName }) => {
   if (tagName === 'style' && fetches(node.textContent ?? '')) node.textContent = ''
+  if (!(node instanceof SVGSVGElement && node.role)) return
   // A diagram's own text may have given it a title.
-  if (node instanceof SVGSVGElement && node.role && !node.hasAttribute('aria-labelledby')) node.setAttribute('aria-label', 'Diagram')
+  if (!node.hasAttribute('aria-labelledby')) node.setAttribute('aria-label', 'Diagram')
+  node.style.minWidth = `${Number.parseFloat(node.style.maxWidth) * LEAST_SCALE}px`
 })
+/** A smaller diagram could not be read: what of it finds no room is scrolled to. */
+const LEAST_SCALE = 0.7
 
 /** Whether styles would load something. A backslash can hide a name from us, not from the browser. */
 const fetches = (styles: string): boolean => /url\s*\((?!\s*["']?#)|image-set|@import|\\/i.test(styles)

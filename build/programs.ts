@@ -55,10 +55,12 @@ const missingTestPrograms = () =>
     .filter(([, program]) => !placeOf(program))
     .map(([name]) => name)
 
+/** Where tests look for programs: not among a version manager's stand-ins, which take a second for each start. */
+export const programFolders = () =>
+  (process.env.PATH ?? '').split(path.delimiter).filter((folder) => folder && path.basename(folder) !== 'shims')
+
 export const placeOf = (program: string) =>
-  (process.env.PATH ?? '')
-    .split(path.delimiter)
-    .filter(Boolean)
+  programFolders()
     .map((folder) => path.join(folder, program))
     .find((file) => existsSync(file))
 

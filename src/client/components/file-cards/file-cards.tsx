@@ -2,6 +2,7 @@ import { File, Folder } from 'lucide-react'
 import { createContext, useContext, type ReactNode, type Ref } from 'react'
 import type { CardFileVersion } from '@tesselwick/workspace/lib/transcript/card-file-versions.ts'
 import { getComputerFileUrl } from '../../../shared/app-files.ts'
+import { useComputersHolding } from '../../hooks/use-computers-holding.ts'
 import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
 import { nameOfPath } from '../composer/attachments/attached-item.ts'
@@ -30,19 +31,34 @@ type FilePathsGridProps = { className?: string; paths: readonly string[]; pendin
 export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGridProps) {
   const { chatId } = useContext(MarkdownChatContext)
   const places = useTranscriptHostPaths(paths, chatId)
+  const holders = useComputersHolding(
+    chatId,
+    paths.filter((path) => places[path] === null),
+  )
   if (!paths.length && pendingFilePath === undefined) return null
   return (
     <div className={cn('flex flex-col gap-2 font-sans text-sm select-none', className)} data-slot="file-cards">
       {paths.map((path) =>
-        path.endsWith('/') ? <FolderRowCard key={path} path={path} /> : <FileCard hostPath={places[path]} key={path} path={path} />,
+        path.endsWith('/') ? (
+          <FolderRowCard key={path} path={path} />
+        ) : (
+          <FileCard heldBy={holders[path]} hostPath={places[path]} key={path} path={path} />
+        ),
       )}
       {pendingFilePath !== undefined && <Skeleton className="h-13 rounded-xl" />}
     </div>
   )
 }
 
+type FileCardProps = {
+  /** The other computer that has the file. */
+  heldBy?: string
+  hostPath: string | null | undefined
+  path: string
+}
+
 /** One file. It is drawn from its path alone, and looks whether the file is still there only once the reader comes near. */
-function FileCard({ hostPath, path }: { hostPath: string | null | undefined; path: string }) {
+function FileCard({ heldBy, hostPath, path }: FileCardProps) {
   const { assetVersion, chatId } = useContext(MarkdownChatContext)
   const version = useContext(CardFileVersionsContext).get(path)
   const copy = version?.changedSince ? undefined : version?.copy
@@ -50,7 +66,8 @@ function FileCard({ hostPath, path }: { hostPath: string | null | undefined; pat
   const url = drawnPath && getComputerFileUrl({ hostPath: drawnPath, ...(copy === undefined && { version: assetVersion }) })
   const { isMissing, ref } = useFilePresence(url || undefined)
   const name = nameOfPath(path)
-  if (hostPath === null && copy === undefined) return <UnreachableFileRowCard label={FILE_MISSING_LABEL} path={path} />
+  if (hostPath === null && copy === undefined)
+    return <UnreachableFileRowCard label={heldBy === undefined ? FILE_MISSING_LABEL : `On ${heldBy}`} path={path} />
   const told = [
     isMissing ? FILE_MISSING_LABEL : fileKindLabel(name),
     version?.number !== undefined && `Version ${version.number}`,

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import type { ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
@@ -10,6 +11,9 @@ import { ChatScreenServicesContext, type ChatScreenServices } from '../transcrip
 const hostPaths = createHostPathReads(({ filePaths, id }) =>
   rpcClient.workspace.chats.files.hostPaths.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths }),
 )
+
+const computersHolding = ({ filePaths, id }: { filePaths: string[]; id: string }) =>
+  rpcClient.workspace.chats.files.computersHolding.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths })
 
 const composerServices: ComposerServices = {
   async chooseFolder() {
@@ -26,8 +30,10 @@ const chatScreenServices: ChatScreenServices = { nextSteps: useNextSteps }
 /** What the window's screens ask of the main process through contexts, so that each of them can be drawn without it. */
 export const WindowServices = ({ children }: { children: ReactNode }) => (
   <HostPathsContext value={hostPaths}>
-    <ComposerServicesContext value={composerServices}>
-      <ChatScreenServicesContext value={chatScreenServices}>{children}</ChatScreenServicesContext>
-    </ComposerServicesContext>
+    <ComputersHoldingContext value={computersHolding}>
+      <ComposerServicesContext value={composerServices}>
+        <ChatScreenServicesContext value={chatScreenServices}>{children}</ChatScreenServicesContext>
+      </ComposerServicesContext>
+    </ComputersHoldingContext>
   </HostPathsContext>
 )

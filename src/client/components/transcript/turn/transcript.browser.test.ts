@@ -60,6 +60,8 @@ test('more words in the last of 300 turns draw that turn alone', async () => {
 test('a failed request says what went wrong in words, and leads out of it', async () => {
   // Nobody serves the files that the reply hands over.
   const page = await open('Failed', { expectedErrors: /404/ })
+  // One of them lies on another computer, which its card names.
+  await page.locator('[data-slot=unreachable-file]').getByText('On Maren’s laptop').first().waitFor()
   const failure = page.locator('[data-slot=message-error]')
   await failure.getByText('The account is out of usage for now').waitFor()
   await failure.getByText('Your credit balance is too low').waitFor()

@@ -4,6 +4,7 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { call, createSession, note, text, thought, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { applyFeedEvent, TranscriptProjection, type TranscriptPage } from '@tesselwick/workspace/lib/transcript/feed.ts'
+import { ComputersHoldingContext } from '../../../hooks/use-computers-holding.ts'
 import { HostPathsContext } from '../../../hooks/use-host-paths.ts'
 import { TooltipProvider } from '../../ui/tooltip.tsx'
 import { Toaster } from '../../ui/toast/index.ts'
@@ -39,6 +40,8 @@ const client = new QueryClient()
 const MINUTE_MS = 60_000
 const hostPaths = async ({ filePaths }: { filePaths: string[] }) =>
   Object.fromEntries(filePaths.map((path) => [path, path.startsWith('elsewhere/') ? null : `/home/maren/Choir/${path}`]))
+const computersHolding = async ({ filePaths }: { filePaths: string[] }) =>
+  Object.fromEntries(filePaths.map((path) => [path, 'Maren’s laptop']))
 
 type SceneProps = Pick<TranscriptProps, 'isRunning' | 'messages' | 'sessionId'> & Partial<TranscriptProps> & { zoom?: number }
 
@@ -80,7 +83,9 @@ const Surroundings = ({ children }: { children: ReactNode }) => (
   <QueryClientProvider client={client}>
     <TooltipProvider>
       <HostPathsContext value={hostPaths}>
-        <ErrorServicesContext value={{ openProviderSettings: () => (document.title = 'settings') }}>{children}</ErrorServicesContext>
+        <ComputersHoldingContext value={computersHolding}>
+          <ErrorServicesContext value={{ openProviderSettings: () => (document.title = 'settings') }}>{children}</ErrorServicesContext>
+        </ComputersHoldingContext>
       </HostPathsContext>
       <Toaster />
     </TooltipProvider>

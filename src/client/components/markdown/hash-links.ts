@@ -2,6 +2,7 @@ import { useContext, type MouseEvent } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { scrollerOf } from '../../hooks/use-near-viewport.ts'
 import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll.ts'
+import { focusQuietly } from '../window/keyboard-home/focus-quietly.ts'
 
 /** The click handler of links to a place in the same text. */
 export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => void {
@@ -20,6 +21,7 @@ export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => v
     )
     if (!target) return
     flashJumpTarget(target)
+    moveKeyboard(target)
     releaseAutoScroll()
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
     const scroller = scrollerOf(target)
@@ -59,6 +61,13 @@ const slugOf = (text: string) =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}\p{M}\s_-]/gu, '')
     .replace(/\s/g, '-')
+
+/** The next press of Tab goes on from where the jump landed, as after a link that the browser follows itself. */
+function moveKeyboard(target: Element): void {
+  if (!(target instanceof HTMLElement)) return
+  if (target.tabIndex < 0) target.tabIndex = -1
+  focusQuietly(target)
+}
 
 const FLASH = 'agent-flash'
 

@@ -127,6 +127,13 @@ test.each(['Reply', 'MoreOfIt'])('all that can be pressed or looked at in writte
   expect(unnamed).toEqual([])
 })
 
+test('a link to a note takes the keyboard along', async () => {
+  const page = await openScene(import.meta.url, 'Reply', { expectedErrors: /Failed to load resource/ })
+  await page.getByRole('link', { name: '1', exact: true }).first().press('Enter')
+  await page.keyboard.press('Tab')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('Back to reference 1')
+})
+
 test('what is too long for a line breaks or scrolls by itself, while it arrives and after', async () => {
   const page = await openScene(import.meta.url, 'Growing', { size: { width: 360, height: 800 }, expectedErrors: /Failed to load resource/ })
   const address = `https://hostel.example/${'offers-for-groups/'.repeat(9)}`

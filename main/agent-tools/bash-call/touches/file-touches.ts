@@ -8,7 +8,7 @@ import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { filesFolderPath } from '../../permissions/places/output-folder.ts'
-import { changesBetween, snapshotPlaces, statsOf, type Look } from './look.ts'
+import { changesBetween, isSince, snapshotPlaces, statsOf, type Look } from './look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
 
@@ -16,8 +16,6 @@ import { isTheWork } from './the-work.ts'
 // too counts only if the call's own words point there.
 
 const FILES_KEPT = 100
-/** Disks tell times as coarse as two seconds. */
-const CLOCK_SLACK_MS = 2000
 
 /** Whether the agent could read a path at all. */
 export type MayRead = (hostPath: string) => boolean
@@ -52,9 +50,8 @@ export async function watchCall(
 
 /** What the call touched, the disk's word first; `moreFiles` are those left out. */
 export async function fileTouches(watch: Watch, command: string, output: string): Promise<{ files: FileTouch[]; moreFiles?: number }> {
-  const since = watch.startedAt - CLOCK_SLACK_MS
   const versions = VERSIONS_FOLDERS.map((name) => path.join(watch.work, name))
-  const onDisk = changesBetween(watch.before, await snapshotPlaces(watch.places), since).filter(
+  const onDisk = changesBetween(watch.before, await snapshotPlaces(watch.places), watch.startedAt).filter(
     (touch) => !versions.some((folder) => isAtOrIn(folder, touch.path)),
   )
   const known = new Set(onDisk.map((touch) => touch.path))
@@ -66,7 +63,7 @@ export async function fileTouches(watch: Watch, command: string, output: string)
       .slice(0, NAMED_PATHS_CHECKED)
   }
 
-  const changed = await namedPathChanges(untouched(pathsNamedIn(`${command}\n${output}`)), since)
+  const changed = await namedPathChanges(untouched(pathsNamedIn(`${command}\n${output}`)), watch.startedAt)
   for (const touch of changed) known.add(touch.path)
   const read = await readsNamedIn(untouched(wordsOfReaders(command)), watch.mayRead)
   const all = [...onDisk, ...changed, ...read]
@@ -74,12 +71,12 @@ export async function fileTouches(watch: Watch, command: string, output: string)
 }
 
 /** Finds what a script wrote outside the chat's folders. */
-async function namedPathChanges(places: readonly string[], since: number): Promise<FileTouch[]> {
+async function namedPathChanges(places: readonly string[], startedAt: number): Promise<FileTouch[]> {
   const found = await Promise.all(places.map(statsOf))
   return places.flatMap((place, index): FileTouch[] => {
     const stats = found[index]
-    if (!stats?.isFile() || stats.mtimeMs < since) return []
-    return [{ change: stats.birthtimeMs >= since ? 'created' : 'changed', path: place, via: 'disk' }]
+    if (!stats?.isFile() || !isSince(stats.mtimeMs, startedAt)) return []
+    return [{ change: isSince(stats.birthtimeMs, startedAt) ? 'created' : 'changed', path: place, via: 'disk' }]
   })
 }
 

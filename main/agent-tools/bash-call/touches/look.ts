@@ -70,15 +70,24 @@ async function addFiles(files: readonly string[], { files: seen }: Look) {
 /** Nothing for what is not there or can't be looked at. */
 export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
 
+/** Files get the time of the system's last tick. */
+const TICK_MS = 20
+/** Some disks keep no more than every other second. */
+const COARSE_DISK_MS = 2000
+
+/** Whether a time that a disk tells can lie after a moment. */
+export const isSince = (diskTimeMs: number, moment: number): boolean =>
+  diskTimeMs >= moment - (diskTimeMs % 1000 === 0 ? COARSE_DISK_MS : TICK_MS)
+
 /** What became of files between two looks at the same places. */
-export function changesBetween(before: Look, after: Look, since: number): FileTouch[] {
+export function changesBetween(before: Look, after: Look, startedAt: number): FileTouch[] {
   const isPartial = before.isPartial || after.isPartial
   const touches: FileTouch[] = []
   for (const [file, seen] of after.files) {
     const known = before.files.get(file)
     if (known) {
       if (known.mtimeMs !== seen.mtimeMs || known.size !== seen.size) touches.push({ change: 'changed', path: file, via: 'disk' })
-    } else if (!isPartial || seen.mtimeMs >= since) touches.push({ change: 'created', path: file, via: 'disk' })
+    } else if (!isPartial || isSince(seen.mtimeMs, startedAt)) touches.push({ change: 'created', path: file, via: 'disk' })
   }
   if (!isPartial)
     for (const file of before.files.keys()) if (!after.files.has(file)) touches.push({ change: 'deleted', path: file, via: 'disk' })

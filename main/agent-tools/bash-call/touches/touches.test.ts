@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
 import { fileTouches, watchCall } from './file-touches.ts'
@@ -89,6 +90,17 @@ test('a script’s own words tell what it wrote elsewhere, and a reader’s what
     './a/b.txt',
     'notes.md',
     'and/or',
+  ])
+})
+
+test('a file written just before is not taken for the work of the call that names it', async () => {
+  const { disk, touched } = workedIn()
+  const [list, sums] = [disk.at('list.csv'), disk.at('sums.csv')]
+  for (const file of [list, sums]) disk.write(file, '1')
+  await setTimeout(100)
+  expect(await touched('head ~/list.csv', () => disk.write(sums, '2'), 'Saved ~/sums.csv')).toEqual([
+    'changed sums.csv disk',
+    'read list.csv command',
   ])
 })
 

@@ -102,6 +102,22 @@ test('two windows show one chat as it grows, and each hears what the other sends
     await transcript(one).getByText('So is the second.').waitFor()
     expect(await transcript(one).getByText('And the second?').count()).toBe(1)
   }
+
+  // Both have sent something here. What is begun in one window stands in the other's box, and as nothing else.
+  const reply = (of: Page) => of.getByRole('textbox', { name: 'Reply' })
+  for (const [here, there, words] of [
+    [window, other, 'Who sings'],
+    [other, window, ' the solo?'],
+  ] as const) {
+    await reply(here).click()
+    await here.keyboard.press('End')
+    await here.keyboard.type(words)
+    await expect.poll(() => reply(there).textContent()).toContain(words.trim())
+  }
+  for (const one of [window, other]) {
+    expect(await reply(one).textContent()).toBe('Who sings the solo?')
+    expect(await one.locator('[data-slot=other-reply]').count()).toBe(0)
+  }
 })
 
 test('an app that ends in the middle of a reply comes back to it, with the words being written, and goes on when asked', async () => {

@@ -192,8 +192,9 @@ export function PromptInput(props: PromptInputProps) {
           {services.chooseFolder && <BarButton icon={<FolderPlus />} label="Add a folder" onPress={() => void attach.chooseFolder()} />}
           {props.dictation}
           <span className="grow" />
-          {props.modelPicker}
+          {/* It comes and goes in the empty middle: nothing else may move under a pointer that is about to press. */}
           {props.onStop && <BarButton icon={<Square className="size-3 fill-current" />} label="Stop" onPress={props.onStop} />}
+          {props.modelPicker}
           <ToolbarTooltip label="Send">
             <button
               aria-disabled={!canSend}

@@ -49,14 +49,13 @@ export const NoMessages = () => <p className="grid min-h-40 place-items-center t
 export function ArchivedFoot({ chatId }: { chatId: ChatId }) {
   const client = useQueryClient()
   return (
-    <div
-      className="flex min-h-14 items-center justify-center gap-3 border-t border-border px-4 text-sm text-soft-foreground"
-      data-slot="archived-foot"
-    >
-      This chat is archived.
-      <Button onClick={() => void setArchived(client, { id: chatId }, false)} size="sm" type="button">
-        Unarchive
-      </Button>
+    <div className="flex justify-center border-t border-border px-4 text-sm text-soft-foreground">
+      <div className="flex min-h-14 items-center gap-3" data-slot="archived-foot">
+        This chat is archived.
+        <Button onClick={() => void setArchived(client, { id: chatId }, false)} size="sm" type="button">
+          Unarchive
+        </Button>
+      </div>
     </div>
   )
 }

@@ -94,10 +94,10 @@ export function ChatComposer(props: ChatComposerProps) {
   )
 }
 
-/** Another reply that was begun here, such as one that could not be sent while the chat was closed. */
+/** Another reply that was begun here: put aside, written in another window, or not sent while the chat was closed. */
 const OtherReply = ({ onBringBack, words }: { onBringBack: () => void; words: string }) => (
   <div className="mb-2 flex min-w-0 items-center gap-2 px-3 text-xs text-muted-foreground" data-slot="other-reply">
-    <span className="min-w-0 grow truncate">Not sent: {words.trim() || 'a message with files'}</span>
+    <span className="min-w-0 grow truncate">Another reply: {words.trim() || 'a message with files'}</span>
     <ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>
   </div>
 )

@@ -90,21 +90,37 @@ test('a reply that was begun, or that failed while the chat was closed, is there
   await box.click()
   await page.keyboard.type('another')
   await page.evaluate(() => window.view.release())
-  await page.getByText('Not sent: a thought').waitFor()
+  await page.getByText('Another reply: a thought').waitFor()
   expect(await box.innerText()).toBe('another')
   await page.getByRole('button', { name: 'Bring it back' }).click()
   await expect.poll(() => box.innerText()).toBe('a thought')
-  await page.getByText('Not sent: another').waitFor()
+  await page.getByText('Another reply: another').waitFor()
 })
 
 test('the agent can be stopped while it works, and the chat says so until it has stopped', async () => {
   const { page, send } = await openChat()
   await send('go on')
   await page.evaluate(() => window.main.work(true))
+  const place = await page.getByRole('button', { name: 'Stop' }).boundingBox()
   await page.getByRole('button', { name: 'Stop' }).click()
   await expect.poll(() => page.evaluate(() => window.main.calls)).toContain('stop')
   await page.evaluate(() => window.main.work(false))
   await expect.poll(() => page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+  // A second press there must not reach what has moved up.
+  const under = ({ height, width, x, y }: NonNullable<typeof place>) =>
+    [x + 1, x + width - 1].map((at) => document.elementFromPoint(at, y + height / 2)?.closest('button')?.textContent)
+  expect(await page.evaluate(under, place!)).toEqual([undefined, undefined])
+})
+
+test('the notice that a chat is archived leaves the way back in sight', async () => {
+  const { page, toasts } = await openChat('Chat', { size: { width: 700, height: 700 } })
+  await page.evaluate(() => window.archive())
+  const gap = async () => {
+    const [notice, foot] = [await toasts.getByText('Archived').boundingBox(), await page.getByText('This chat is archived.').boundingBox()]
+    return foot!.y - (notice!.y + notice!.height)
+  }
+  await page.getByText('This chat is archived.').waitFor()
+  await expect.poll(gap).toBeGreaterThan(8)
 })
 
 test('what cannot be read of the window keeps a message back, with its words', async () => {

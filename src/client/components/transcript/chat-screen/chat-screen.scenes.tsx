@@ -36,6 +36,7 @@ Object.assign(globalThis, { api })
 const { ChatScreen } = await import('./chat-screen.tsx')
 const { ChatScreenServicesContext } = await import('./chat-screen-services.ts')
 const { findAgainForKeyboard, openFindForKeyboard } = await import('../../../lib/find-target.ts')
+const { setArchived } = await import('../../../lib/chat-actions/set-archived.ts')
 const { draftsAtom } = await import('../../../atoms/drafts.ts')
 const { getDefaultStore } = await import('jotai')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
@@ -53,6 +54,7 @@ declare global {
     view: View
     marked: { sent: number }
     drafts: () => unknown
+    archive: () => Promise<void>
     /** The chat's tab is closed, or opened anew. */
     openTab: (isOpen: boolean) => void
   }
@@ -63,6 +65,7 @@ const views: PromiseWithResolvers<undefined>[] = []
 window.main = main
 window.session = session
 window.call = call
+window.archive = () => setArchived(client, { id: CHAT }, true)
 window.drafts = () => getDefaultStore().get(draftsAtom)
 window.view = {
   wait: false,

@@ -102,7 +102,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         live: { open: live(asks) },
       },
       chats: {
-        archive: answer('archive', () => ({})),
+        archive: answer('archive', () => ({ at: { epoch: 'a', rev: 2 } })),
         unarchive: answer('unarchive', () => ({})),
         read: answer('read', () => ({})),
         session: answer('session', () => ({ sessionId })),

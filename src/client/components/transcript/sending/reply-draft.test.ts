@@ -48,6 +48,28 @@ test('another window shows what is written here until somebody writes there, and
   )
 })
 
+test('a box that was emptied shows again what is written elsewhere, but not what was put aside before', async () => {
+  const { boxes, kept } = twoBoxes()
+  const [here, there] = boxes
+  there.keep(words('Mine'))
+  here.keep(words('Yours'))
+  await vi.runAllTimersAsync()
+  const { claimed, draftId } = here.beginReplySend(words('Yours'))
+  await claimed
+  await here.settleReplySend({ draftId, ok: true })
+  expect(here.follow()).toBeUndefined()
+  expect(here.others()).toMatchObject([{ words: 'Mine' }])
+
+  there.keep(words('Mine, too'))
+  await vi.runAllTimersAsync()
+  expect(here.others()).toEqual([])
+  expect(here.follow()).toMatchObject(words('Mine, too'))
+  there.keep(words(''))
+  await vi.runAllTimersAsync()
+  expect(here.follow()).toMatchObject(words(''))
+  expect(kept()).toEqual([])
+})
+
 test('words that failed to be sent are a draft again, with those written since', async () => {
   const { boxes, kept } = twoBoxes()
   const [box] = boxes

@@ -17,23 +17,36 @@ type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createS
 
 /**
  * What one reply box holds, as a draft of its chat: there again after a restart, and the same in every window that shows the chat
- * until somebody types there. What is being sent is claimed first, so that no crash can lose or double it.
+ * and has no other words in its box. What is being sent is claimed first, so that no crash can lose or double it.
  */
 export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOptions) {
   /** The draft that has what the box shows; none while that is empty. */
   let bound: string | undefined
   /** What the draft and the box last agreed on. */
   let agreed: Content = EMPTY
-  let isTouched = false
+  /** What the box holds now. */
+  let inBox: Content = EMPTY
+  /** When the box was emptied. What lay aside by then does not come into it by itself. */
+  let emptiedAt = -Infinity
+  /** Sends that may still give their words back to the box. */
+  let underWay = 0
   let unsaved: { content: Content; callOff: () => void } | undefined
 
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined)
   const held = () => unsent().find(({ id }) => id === bound)
+  /** The draft that the box is to show. While it is empty, that is what is being written in another window. */
+  const toShow = () => {
+    const isFree = bound === undefined && !underWay && inBox.prompt.trim() === '' && !inBox.items.length
+    return isFree ? newest(unsent().filter(({ updatedAt }) => updatedAt > emptiedAt)) : held()
+  }
   const bind = (draft: Draft | undefined): ComposerSnapshot => {
     bound = draft?.id
-    agreed = draft ? contentOf(draft) : EMPTY
-    return agreed
+    if (!draft) emptiedAt = now()
+    const content = draft ? contentOf(draft) : EMPTY
+    agreed = content
+    inBox = content
+    return content
   }
   const newDraft = ({ items, prompt }: Content): Draft => {
     const attached = pathsOf(items)
@@ -45,6 +58,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     agreed = content
     if (isEmpty(content)) {
       bound = undefined
+      emptiedAt = now()
       if (draft) await apply([{ type: 'remove', id: draft.id }])
     } else if (draft) {
       await apply([{ type: 'update', id: draft.id, at: now(), set: { words: content.prompt, attached: pathsOf(content.items) } }])
@@ -65,38 +79,41 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 
   return {
     /** What the box opens with. */
-    open: (): ComposerSnapshot => bind(newest(unsent())),
+    open(): ComposerSnapshot {
+      const draft = newest(unsent())
+      return draft ? bind(draft) : EMPTY
+    },
     flush: () => void flush().catch(captureException),
     /** Takes in what the box holds after a change. */
     keep(content: Content): void {
       unsaved?.callOff()
       unsaved = undefined
+      inBox = content
       if (isSame(content, agreed)) return
-      isTouched = true
       const callOff = putOff(() => flush().catch(captureException), KEEP_AFTER_MS)
       unsaved = { content: { items: content.items, prompt: content.prompt }, callOff }
     },
     /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
     follow(): ComposerSnapshot | undefined {
       if (unsaved) return undefined
-      const draft = held()
-      if (draft) return isSame(contentOf(draft), agreed) ? undefined : bind(draft)
-      // Sent or discarded elsewhere.
-      if (bound !== undefined) return bind(isTouched ? undefined : newest(unsent()))
-      const other = isTouched ? undefined : newest(unsent())
-      return other && bind(other)
+      const draft = toShow()
+      // Without one, what it had was sent or discarded elsewhere.
+      if (!draft) return bound === undefined ? undefined : bind(undefined)
+      return draft.id === bound && isSame(contentOf(draft), agreed) ? undefined : bind(draft)
     },
     /** Other replies that were begun in this chat, the newest first. */
-    others: (): Draft[] =>
-      unsent()
-        .filter((draft) => draft.id !== bound && !isEmpty(contentOf(draft)))
-        .toReversed(),
+    others(): Draft[] {
+      const shown = toShow()?.id
+      return unsent()
+        .filter((draft) => draft.id !== shown && !isEmpty(contentOf(draft)))
+        .toReversed()
+    },
 
     /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */
     beginReplySend(content: Content): { draftId: string; claimed: Promise<void> } {
       unsaved?.callOff()
       unsaved = undefined
-      isTouched = true
+      underWay++
       const draft = held() ?? newDraft(content)
       const ops: DraftOp[] = [{ type: 'claim', id: draft.id, chatId, at: now(), words: content.prompt }]
       if (!held()) ops.unshift({ type: 'create', draft })
@@ -105,6 +122,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     },
     /** Ends a send. One that failed has given its words back to the box before. */
     async settleReplySend({ draftId, ok }: { draftId: string; ok: boolean }): Promise<void> {
+      underWay--
       try {
         if (ok) return await apply([{ type: 'sent', id: draftId }])
         await flush()

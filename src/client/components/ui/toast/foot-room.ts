@@ -1,11 +1,13 @@
 import { useLayoutEffect, useState } from 'react'
 import { useSonner } from 'sonner'
 
-/** A reply box whose lower edge is nearer to the window's than this stands where toasts do. */
+/** What has its lower edge nearer to the window's than this stands where toasts do. */
 const FOOT = 80
+/** A reply box, and what an archived chat has in its place. */
+const AT_A_CHATS_FOOT = '[data-slot=composer], [data-slot=archived-foot]'
 
 /**
- * The height of what a person writes in at the window's foot, where toasts up to `width` from the left would cover it. A toast
+ * The height of what a person uses at a chat's foot, where toasts up to `width` from the left would cover it. A toast
  * may speak of just that: "It’s back in the reply box." Measured on screen, while there are toasts.
  */
 export function useFootRoom(width: number): number {
@@ -16,7 +18,7 @@ export function useFootRoom(width: number): number {
     const watched = new Set<Element>()
     const observer = new ResizeObserver(measure)
     function measure() {
-      const columns = Array.from(document.querySelectorAll('[data-slot=composer]'), (box) => ({
+      const columns = Array.from(document.querySelectorAll(AT_A_CHATS_FOOT), (box) => ({
         box,
         column: box.closest('[data-composer-column]') ?? box,
       }))

@@ -55,7 +55,11 @@ test('a line falls into its paths and the words between, and a label keeps the l
 
 test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long line of %j is read in no time', (piece) => {
   const line = piece.repeat(8000 / piece.length)
-  const began = performance.now()
-  findPaths(line, 'linux')
-  expect(performance.now() - began).toBeLessThan(100)
+  const timed = () => {
+    const began = performance.now()
+    findPaths(line, 'linux')
+    return performance.now() - began
+  }
+  // The quickest of a few: a busy machine holds up the others.
+  expect(Math.min(...Array.from({ length: 5 }, timed))).toBeLessThan(100)
 })

@@ -8,6 +8,7 @@ import remarkRehype, { defaultHandlers, type Options as RehypeOptions } from 're
 import remend from 'remend'
 import { unified } from 'unified'
 import type { MarkdownBlock } from '../streaming/document.ts'
+import { withoutHalfWritten } from '../streaming/half-written.ts'
 import { animateChildren } from '../streaming/words.ts'
 import { remarkFrontMatterPanel } from './front-matter-panel.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
@@ -23,7 +24,7 @@ export type BlockTree = { tree: Root; source: string }
 export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): BlockTree {
   const code = isArriving || block.source.length > 2000 ? fencedBlock(block.source) : undefined
   if (code) return { tree: code, source: block.source }
-  const source = bracketPathLinkDestinations(isArriving ? mended(block.source) : block.source)
+  const source = bracketPathLinkDestinations(isArriving ? mended(withoutHalfWritten(block.source)) : block.source)
   const { links = [], notes } = block.references ?? {}
   const known = { links: links.map(({ identifier }) => identifier), notes: notes?.known ?? [] }
   const parser = parserWith(stages.math)

@@ -14,6 +14,7 @@ import { loadedStages, loadStage } from '../pipeline/stages.ts'
 import { SAMPLE_REPLY } from '../sample-reply.ts'
 import { isFenceOpen, isFenceOpenerArriving } from './arriving-fences.ts'
 import { readMarkdown, type MarkdownReading } from './document.ts'
+import { withoutHalfWritten } from './half-written.ts'
 import { splitMarkdownBlocks } from './split-blocks.ts'
 
 beforeAll(async () => {
@@ -130,6 +131,20 @@ test.each([
   ['It cost $$ once.\n\nNow less.', ['It cost $$ once.\n\n', 'Now less.']],
 ])('%j falls into its blocks', (text, blocks) => {
   expect(splitMarkdownBlocks(text)).toEqual(blocks)
+})
+
+test.each([
+  ['To do:\n-', 'To do:\n'],
+  ['- a\n- [ ]', '- a\n'],
+  ['1. a\n2.', '1. a\n'],
+  ['* *', ''],
+  ['- a', '- a'],
+  ['**', ''],
+  ['So\n\n$$\nx = \\frac{', 'So\n\n'],
+  ['$$\nx\n$$', '$$\nx\n$$'],
+  ['a\n[b]: https://b.ex', 'a\n'],
+])('of %j arriving, %j is drawn', (source, drawnSoFar) => {
+  expect(withoutHalfWritten(source)).toBe(drawnSoFar)
 })
 
 test.each([

@@ -144,6 +144,16 @@ test('the app hears where a guest goes, what fails and when it is gone', async (
   ])
 })
 
+test('many guests made at once are all claimed', async () => {
+  const window = await openWindow(desktop)
+  const ids = Array.from({ length: 12 }, (_, index) => `many ${index}`)
+  const claimed = ids.map((id) => desktop.capabilities.guests!.claim(window, id))
+  await Promise.all(
+    ids.map((id) => window.run(`void slot.append(createGuestElement({ id: ${JSON.stringify(id)}, partition: 'test' }).element)`)),
+  )
+  expect((await Promise.all(claimed)).map(({ id }) => id)).toEqual(ids)
+})
+
 test('a guest that the app did not ask for loads nothing', async () => {
   const window = await openWindow(desktop)
   await window.run(`(() => {

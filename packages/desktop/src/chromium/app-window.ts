@@ -13,6 +13,8 @@ const DRAWN_WITHIN_MS = 400
 /** A page that draws nothing for this long hangs, and has no picture to give. */
 const PICTURE_WITHIN_MS = 10_000
 const FOCUS_TOLD_WITHIN_MS = 1000
+/** A display may tell the browser a window's new size before its new state. */
+const PLACE_SETTLED_AFTER_MS = 500
 /** From a page's load to its stack being watched. It can hardly hang before. */
 export const STACK_WATCHED_AFTER_MS = 1000
 /** Between setting out to load a page anew and its question whether it may be left. */
@@ -79,6 +81,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let loadingSince = 0
   let isWatched = false
   let toldPlace = ''
+  let settling: NodeJS.Timeout | undefined
   /** The page's address in the app, and whether the window is on its way back there. */
   let address = ''
   let isReturning = false
@@ -174,7 +177,11 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   function hear(said: PageNews) {
     // Pretending the focus for a picture is no news.
     if (drawers && (said.kind === 'focus' || said.kind === 'blur')) return
-    if (said.kind === 'moved') void tellPlace()
+    if (said.kind === 'moved') {
+      void tellPlace()
+      clearTimeout(settling)
+      settling = setTimeout(() => isOpen && void tellPlace(), PLACE_SETTLED_AFTER_MS).unref()
+    }
     if (said.kind === 'typing') typedAt = Date.now()
     ground.onNews(said)
   }
@@ -327,6 +334,7 @@ const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(
 
 /** Lets the page tell what only it can know, out of reach of its scripts. */
 export function reportFrom(session: Session, options: Parameters<typeof watchPage>[1]) {
+  // Also slows down a guest that floods its console: the browser tells the window of each line, which would hold it up for seconds.
   session.tell('Runtime.enable')
   session.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: OWN_WORLD })
   session.tell('Page.addScriptToEvaluateOnNewDocument', {

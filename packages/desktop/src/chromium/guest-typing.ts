@@ -10,6 +10,9 @@ const LONGEST_WAIT_MS = 3000
 /** A page that is busy for longer takes what it was sent later. */
 const BORROWED_AT_MOST_MS = 500
 
+/** The guest's element, as an expression in its window's page. */
+export const elementOf = (id: string) => `document.querySelector('[data-guest=' + CSS.escape(${JSON.stringify(id)}) + ']')`
+
 /**
  * Puts text into the focused field by the page's own means. Text sent over DevTools would go to whatever holds the
  * window's focus, such as the field in which the person is writing.
@@ -72,11 +75,10 @@ async function borrowFocus(window: OwnWindow, id: string, send: () => Promise<un
     left = window.lastTyped() + TYPING_PAUSE_MS - Date.now()
     if (left > 0) await wait(left)
   }
-  const element = `document.querySelector('[data-guest=' + CSS.escape(${JSON.stringify(id)}) + ']')`
   await runExpression(
     window.session,
     `(() => {
-      const guest = ${element}
+      const guest = ${elementOf(id)}
       globalThis.tesselwickFocus = document.activeElement === guest ? undefined : document.activeElement
       guest?.focus()
     })()`,

@@ -4,12 +4,13 @@ import { GUEST_ADDRESS } from '../page/guest-address.ts'
 import type { PageNews } from '../page/watch-page.ts'
 import type { Guest, GuestEvents, Guests } from '../types/guests.ts'
 import { REPORT_NAME, reportFrom, runExpression, takePicture, type FreshPage, type OwnWindow } from './app-window.ts'
-import { clickAt, pressKey, typeText } from './guest-typing.ts'
+import { clickAt, elementOf, pressKey, typeText } from './guest-typing.ts'
 import type { Pipe, Session } from './pipe.ts'
 import type { WindowsRoom } from './windows.ts'
 
 /** A page makes a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
+const WINDOW_LOOK_MS = 50
 /** With the focus in a guest, the browser would open windows for these, or close the app's. */
 const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
 
@@ -32,7 +33,7 @@ type Held = FreshPage & {
   guest?: Guest
 }
 
-export function createGuests({ session: sessionOf }: Pipe, windows: WindowsRoom, logger: Logger): GuestsRoom {
+export function createGuests({ browser, session: sessionOf }: Pipe, windows: WindowsRoom, logger: Logger): GuestsRoom {
   const held = new Map<string, Held>()
   /** Those who wait for a guest, and those who are waited for, by window and id. */
   const claims = new Map<string, (one: Held) => void>()
@@ -71,11 +72,31 @@ export function createGuests({ session: sessionOf }: Pipe, windows: WindowsRoom,
     return one.guest
   }
 
-  function removeUnclaimed() {
-    const known = Array.from(held.values(), ({ guest }) => guest?.id).filter((id) => id !== undefined)
-    const expression = `for (const frame of document.querySelectorAll('controlledframe'))
-      if (!${JSON.stringify(known)}.includes(frame.dataset.guest)) frame.remove()`
-    for (const window of windows.windows.list()) void window.run(expression).catch(() => {}) // It closed, and its guests with it.
+  function changed({ targetId, url, title, parentId }: Parameters<GuestsRoom['changed']>[0]) {
+    const one = held.get(targetId)
+    if (!one) return
+    Object.assign(one, { address: url, title })
+    // It learns its window and its first address one after the other.
+    if (one.id !== undefined || !url.startsWith(GUEST_ADDRESS)) return
+    if (!parentId) return void setTimeout(lookAgain, WINDOW_LOOK_MS, targetId).unref()
+    one.window = windows.byTarget(parentId)
+    one.id = decodeURIComponent(url.slice(GUEST_ADDRESS.length))
+    if (one.window) claims.get(keyOf(one.window.id, one.id))?.(one)
+  }
+  /** Where the address came first, the browser does not tell of the window. */
+  function lookAgain(targetId: string) {
+    browser.send('Target.getTargetInfo', { targetId }).then(
+      ({ targetInfo }) => changed(targetInfo),
+      () => {}, // It is gone.
+    )
+  }
+
+  /** One that nobody claims leaves its window. Markup of others does not carry the app's mark. */
+  function removeUnclaimed({ id, targetId, guest, window }: Held) {
+    if (guest || !held.has(targetId)) return
+    const unmarked = `document.querySelectorAll('controlledframe:not([data-guest])').forEach((frame) => frame.remove())`
+    const expression = id === undefined ? unmarked : `${elementOf(id)}?.remove()`
+    for (const each of window ? [window] : windows.all()) void each.run(expression).catch(() => {}) // It closed, and its guests with it.
   }
 
   return {
@@ -109,18 +130,9 @@ export function createGuests({ session: sessionOf }: Pipe, windows: WindowsRoom,
       page.session.tell('Emulation.setScriptExecutionDisabled', { value: true })
       page.session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
       watchFrame(one, page.session)
-      setTimeout(() => one.guest || !held.has(page.targetId) || removeUnclaimed(), CLAIM_WAIT_MS).unref()
+      setTimeout(removeUnclaimed, CLAIM_WAIT_MS, one).unref()
     },
-    changed({ targetId, url, title, parentId }) {
-      const one = held.get(targetId)
-      if (!one) return
-      Object.assign(one, { address: url, title })
-      // It learns its window and its first address one after the other.
-      if (one.id !== undefined || !parentId || !url.startsWith(GUEST_ADDRESS)) return
-      one.window = windows.byTarget(parentId)
-      one.id = decodeURIComponent(url.slice(GUEST_ADDRESS.length))
-      if (one.window) claims.get(keyOf(one.window.id, one.id))?.(one)
-    },
+    changed,
     gone(targetId, isCrashed) {
       const one = held.get(targetId)
       if (!one) return
@@ -165,7 +177,7 @@ function createGuest(one: Held, id: string, window: OwnWindow): Guest {
     picture: (area) => takePicture(session, (work) => window.whileDrawing(work), area),
     savePage: async () => (await session.send('Page.captureSnapshot', { format: 'mhtml' })).data,
     async close() {
-      await runExpression(window.session, `document.querySelector('[data-guest=' + CSS.escape(${JSON.stringify(id)}) + ']')?.remove()`)
+      await runExpression(window.session, `${elementOf(id)}?.remove()`)
     },
     on: (name, listener) => news.subscribe(name, listener),
   }

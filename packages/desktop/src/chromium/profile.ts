@@ -34,7 +34,8 @@ export async function openProfile(folder: string): Promise<Profile> {
     await writeFile(idFile, appId)
     return profileOf(appId)
   } catch (error) {
-    throw (error as NodeJS.ErrnoException).code === 'ENOSPC' ? diskFull(error) : error
+    const { code } = error as NodeJS.ErrnoException
+    throw code === 'ENOSPC' || code === 'EDQUOT' ? diskFull(error) : error
   }
 }
 

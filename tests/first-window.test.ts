@@ -1,11 +1,19 @@
 import { execFileSync } from 'node:child_process'
 import { globSync, readFileSync } from 'node:fs'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
+import { expect, onTestFinished, test } from 'vitest'
 import { startApp, type App } from './app/start-app.ts'
 import { startDisplay } from './app/start-display.ts'
 
 const browserOf = (app: App) => Number(execFileSync('pgrep', ['-o', '-P', String(app.pid)], { encoding: 'utf8' }))
+/** How many windows the app has shown so far, by its log. */
+const windowsThatCame = (app: App) => {
+  const logged = globSync(path.join(app.home, 'data/logs/*.log')).map((file) => readFileSync(file, 'utf8'))
+  return logged.join('').split('ready-to-show').length - 1
+}
 const isRunning = (pid: number) => {
   try {
     return process.kill(pid, 0)
@@ -79,11 +87,9 @@ test('a window that loses its connection begins anew, but not twice within a min
 test('when the browser is killed the window comes back, and then the app ends with a sentence', async () => {
   const app = await startApp()
   await app.window()
-  const logged = () => globSync(path.join(app.home, 'data/logs/*.log')).map((file) => readFileSync(file, 'utf8'))
-  const windowsThatCame = () => logged().join('').split('ready-to-show').length - 1
-  await expect.poll(windowsThatCame).toBe(1)
+  await expect.poll(() => windowsThatCame(app)).toBe(1)
   process.kill(browserOf(app), 'SIGKILL')
-  await expect.poll(windowsThatCame, { timeout: 30_000 }).toBe(2)
+  await expect.poll(() => windowsThatCame(app), { timeout: 30_000 }).toBe(2)
   process.kill(browserOf(app), 'SIGKILL')
   expect(await app.ended).toBe(1)
   expect(app.said()).toContain('so Tesselwick ends too.')
@@ -111,4 +117,15 @@ test('without a browser the app says in one sentence what it needs', async () =>
   const app = await startApp({ environment: { TESSELWICK_BROWSER: '/nowhere/browser' } })
   expect(await app.ended).toBe(1)
   expect(app.said().trim().split('\n').at(-1)).toBe('The chosen browser /nowhere/browser cannot be run.')
+})
+
+test('with a browser that has no isolated apps the window opens all the same, and one sentence says what is missing', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
+  const older = path.join(home, 'older-browser')
+  const withoutFeatures = `for one; do case "$one" in --enable-features=*) ;; *) set -- "$@" "$one" ;; esac; shift; done`
+  await writeFile(older, `#!/bin/sh\n${withoutFeatures}\nexec '${locateBrowser(undefined)}' "$@"\n`, { mode: 0o755 })
+  const app = await startApp({ home, environment: { TESSELWICK_BROWSER: older } })
+  await expect.poll(() => windowsThatCame(app), { timeout: 30_000 }).toBe(1)
+  expect(app.said().match(/^Page tabs are off: they need .+\.$/gm)).toHaveLength(1)
 })

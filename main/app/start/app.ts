@@ -192,6 +192,8 @@ export function openApp(ground: AppGround): App {
   const workspaceOpened = startPlaced()
   async function open() {
     await openDesktop()
+    const { withoutGuests } = getDesktop().capabilities
+    if (withoutGuests) say(withoutGuests)
     if (quitting.isLeaving()) return
     launch.openWindows()
     installKeys()

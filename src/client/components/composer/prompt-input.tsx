@@ -1,6 +1,7 @@
 import { ArrowUp, FolderPlus, Paperclip, Plus, Sparkles, Square } from 'lucide-react'
 import { AnimatePresence } from 'motion/react'
 import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
+import { flushSync } from 'react-dom'
 import { cn } from '../../lib/cn.ts'
 import type { Submit } from '../transcript/contexts.ts'
 import { buttonVariants } from '../ui/button.tsx'
@@ -239,6 +240,13 @@ type PlusMenuProps = {
 /** What can be added to a message. With files alone to add there is no menu. */
 function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: PlusMenuProps) {
   const [isListingSkills, setListingSkills] = useState(false)
+  const panel = useRef<HTMLDivElement>(null)
+  /** Turns to the skills or back from them. The keyboard goes to the first one, and back to where it came from. */
+  const turnTo = (isSkills: boolean) => {
+    flushSync(() => setListingSkills(isSkills))
+    const rows = Array.from(panel.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])
+    rows.at(isSkills ? 1 : -1)?.focus()
+  }
   if (!actions.length && !skills.length) return <BarButton icon={<Plus />} label="Add files" onPress={onFiles} />
   return (
     <DropdownMenu onOpenChange={(isOpen) => isOpen && setListingSkills(false)}>
@@ -254,11 +262,12 @@ function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: Plu
           event.preventDefault()
           onClosed()
         }}
+        ref={panel}
         side="top"
       >
         {isListingSkills ? (
           <>
-            <BackItem label="Skills" onSelect={() => setListingSkills(false)} />
+            <BackItem label="Skills" onSelect={() => turnTo(false)} />
             {skills.map((skill) => (
               <SkillItem key={skill.id} onSelect={() => onSkill(skill)} skill={skill} />
             ))}
@@ -276,7 +285,7 @@ function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: Plu
               <DropdownMenuItem
                 onSelect={(event) => {
                   event.preventDefault()
-                  setListingSkills(true)
+                  turnTo(true)
                 }}
               >
                 <Sparkles />

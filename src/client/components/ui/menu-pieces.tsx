@@ -26,7 +26,10 @@ const ROWS = {
 }
 /** The panel of a menu or submenu. */
 export const menuPanel = (...classes: (string | undefined)[]) =>
-  floatingPanel('min-w-32 max-w-[min(28rem,calc(var(--available-width,100vw)/var(--content-zoom,1)))] p-1 text-sm select-none', ...classes)
+  floatingPanel(
+    'min-w-32 max-w-[min(28rem,calc(var(--available-width,100vw)/var(--content-zoom,1)))] p-1 text-sm wrap-anywhere select-none',
+    ...classes,
+  )
 
 /** The pieces of one kind of menu. `slot` begins their names, `disabledRow` is the look of rows that cannot be chosen. */
 export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disabledRow: string) {

@@ -68,7 +68,7 @@ export const AVAILABLE_HEIGHT = 'calc(var(--available-height, 100vh) / var(--con
 /** How everything that floats looks: there at once when it opens, fading when it goes, and never wider than the window. */
 export const floatingPanel = (...classes: (string | undefined)[]): string =>
   cn(
-    'max-w-[calc(var(--available-width,100vw)/var(--content-zoom,1))] rounded-lg bg-popover wrap-anywhere text-popover-foreground shadow-float-sm outline-none',
+    'max-w-[calc(var(--available-width,100vw)/var(--content-zoom,1))] rounded-lg bg-popover text-popover-foreground shadow-float-sm outline-none',
     'transition-opacity data-ending-style:opacity-0 data-instant:transition-none',
     ...classes,
   )

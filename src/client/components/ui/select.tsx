@@ -74,7 +74,7 @@ export function SelectContent({ children, className, style, ...props }: Floating
         <Primitive.Popup
           data-slot="select-content"
           {...panel}
-          className={floatingPanel('flex flex-col text-sm select-none', className)}
+          className={floatingPanel('flex flex-col text-sm wrap-anywhere select-none', className)}
           style={useAppZoomStyle({ maxHeight: AVAILABLE_HEIGHT, minWidth: 'calc(var(--anchor-width) / var(--content-zoom, 1))', ...style })}
         >
           <SelectScrollUpButton />

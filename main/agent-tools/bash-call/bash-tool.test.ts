@@ -49,11 +49,11 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
   expect(answer.output).toMatchObject({
     exitCode: 3,
     commands: ['cat', 'echo', 'ls', 'python3'],
-    output: 'out\n\nls: nowhere: No such file or directory\n',
-    stderr: 'ls: nowhere: No such file or directory\n',
-    ran: [expect.objectContaining({ name: 'python3', sandbox: 'bwrap', failed: 1 })],
+    output: "out\n\nls: cannot access 'nowhere': No such file or directory\n",
+    stderr: "ls: cannot access 'nowhere': No such file or directory\n",
+    ran: [expect.objectContaining({ name: 'bash', sandbox: 'bwrap', failed: 1 })],
   })
-  expect(answer.text).toMatch(/^out\n\nls: nowhere.*\n\n\[exit code 3\]$/)
+  expect(answer.text).toMatch(/^out\n\nls: cannot access 'nowhere'.*\n\n\[exit code 3\]$/)
   expect(facts()).toEqual([
     expect.objectContaining({ settled: true, files: [{ change: 'created', path: path.join(disk.work, 'made.txt'), via: 'disk' }] }),
   ])

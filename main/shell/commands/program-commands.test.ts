@@ -45,11 +45,10 @@ test('a closed file gets one answer, by whatever name and whatever command it is
     `python3 -c 'print(open("${name}").read())'`,
     `rg . ${name}`,
     `rg -f ${name} own`,
-    `tar cf - ${name}`,
     `git -C ${path.dirname(name)} log`,
     `ffprobe ${name}`,
     // What these tell of a link is the link's own.
-    ...(name === 'link' ? [] : [`git diff --no-index own ${name}`, `du -a ${name}`, `du -a ${path.dirname(name)}/`]),
+    ...(name === 'link' ? [] : [`tar cf - ${name}`, `git diff --no-index own ${name}`, `du -a ${name}`, `du -a ${path.dirname(name)}/`]),
   ]
   const note = /is closed in Settings › Permissions|is Tesselwick's own data|points outside your work folder/
   for (const name of names)

@@ -90,7 +90,7 @@ test('what the interpreter reads otherwise than bash comes out as in bash', asyn
       'printf "a b\\nc\\n" | xargs -I{} echo "<{}>"; echo a b | xargs -n1 echo; printf "a b\\0c" | xargs -0n1 echo',
       '<a b>\n<c>\na\nb\na b\nc\n',
     ],
-    ['mkdir -p p/q "p/r s"; touch p/t; for d in p/*/; do echo "$d"; done; for d in "$PWD"/none*/; do echo no; done', 'p/q/\np/r s/\n'],
+    ['mkdir -p p/q "p/r s"; touch p/t; for d in p/*/; do echo "$d"; done; for d in none*/; do echo "$d"; done', 'p/q/\np/r s/\nnone*/\n'],
     ['n=0; for i in {1..20001..2} z {12000..1}; do last=$i; n=$((n+1)); done; echo $n $last', '22002 1\n'],
   ])
     expect([command, await run(command)]).toEqual([command, expect.objectContaining({ stdout, stderr: '' })])

@@ -6,16 +6,20 @@ import type { ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
 import { createNodeCommand } from '../launch/node.ts'
+import { createPathProgramCommand } from '../launch/path-programs/program-command.ts'
 import { createWhichCommand } from '../launch/path-programs/which.ts'
 import { fileOpener } from '../launch/redirected-files.ts'
 import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
+import { filterShellOutput } from '../output/filter-shell-output.ts'
 import { folderVariables } from '../paths/folder-variables.ts'
 import { shellPath } from '../paths/spelling.ts'
+import { nativeSandboxOff } from '../sandbox/wrap.ts'
 import { closedPathNotes } from './closed-path-notes.ts'
 import { isShells } from './interpreter/command-kinds.ts'
 import { createInterpreter } from './interpreter/interpreter.ts'
 import { createProgramFinder, recorded } from './interpreter/program-finder.ts'
 import { withoutMarks } from './interpreter/run-words.ts'
+import { commandNames, isShort, ownBashFor } from './interpreter/whole-script.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions } from './shell-options.ts'
 
 export type ChatShellParts = {
@@ -49,7 +53,11 @@ export async function createChatShell(
   async function run(command: string, { args, cwd = layout.chat.shellRoot, env = shellEnv, signal, stdin }: ShellRunOptions) {
     let fault: Error | undefined
     refusals.clear()
-    const interpreter = createInterpreter({ commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
+    // Asking what holds programs starts one, which is not worth it for a word.
+    const isHeld = !args && !isShort(command) && Boolean(nativeReach) && nativeSandboxOff() === undefined
+    const ownBash = isHeld ? await ownBashFor(command, { appNames: own.keys(), cwd, fs, layout }) : undefined
+    if (ownBash) return runInOwnBash(ownBash, command, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
+    const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
     const options = {
       ...(args && { args }),
       ...(signal && { signal }),
@@ -70,19 +78,38 @@ export async function createChatShell(
     }))
     if (fault) throw fault
     const names = metadata?.['commands']
-    // What the rules say stands beside the commands' own words, which only know that something is missing.
-    const notes = [...new Set([...refusals, ...closedPathNotes(layout, stderr + stdout, left?.['PWD'] ?? cwd)])].filter(
-      (note) => !stderr.includes(note),
-    )
     return {
       exitCode,
       stdout,
-      stderr: withoutMarks(stderr) + toldNotes(notes),
+      stderr: withoutMarks(stderr) + notesOn(stderr + stdout, left?.['PWD'] ?? cwd),
       commands: Array.isArray(names) ? names.map(String) : [],
     }
   }
 
+  async function runInOwnBash(program: string, command: string, { cwd, env, signal, stdin }: OwnBashOptions) {
+    const bash = recorded(createPathProgramCommand(chatId, 'bash', program, answerScript), 'path')
+    const context = { cwd, env: new Map(Object.entries(env)), fs, stdin: stdin ?? new Uint8Array(), ...(signal && { signal }) }
+    const { binaryStdout, exitCode, stderr, stdout } = await bash.execute(['-c', command, 'bash'], { ...context, ...NO_INTERPRETER })
+    // One byte that is no text must not spoil all the others.
+    const text = binaryStdout ? filterShellOutput(Buffer.from(binaryStdout).toString()) : stdout
+    return { exitCode, stdout: text, stderr: stderr + notesOn(stderr + text, cwd), commands: commandNames(command) }
+  }
+
+  /** What the rules say stands beside the commands' own words, which only know that something is missing. */
+  function notesOn(written: string, folder: string) {
+    const notes = new Set([...refusals, ...closedPathNotes(layout, written, folder)])
+    return toldNotes([...notes].filter((note) => !written.includes(note)))
+  }
+
   return { exec: (command, options = {}) => withinCall({ nativeReach }, () => run(command, options)) }
+}
+
+type OwnBashOptions = Omit<ShellRunOptions, 'args'> & Required<Pick<ShellRunOptions, 'cwd' | 'env'>>
+
+/** For a program, which asks the interpreter nothing. */
+const NO_INTERPRETER = {
+  exec: () => Promise.reject(new Error('This shell runs no further command')),
+  getRegisteredCommands: () => [],
 }
 
 /** A command that walks through a closed folder is refused at each file; the first few notes say all there is to know. */

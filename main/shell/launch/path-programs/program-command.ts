@@ -24,7 +24,8 @@ export function createPathProgramCommand(
       const { env, hostCwd } = await resolveCommandContext(chatId, context)
       const isBatch = isBatchFile(hostPath)
       const hostArgs = hostPathArgs(args)
-      const speaksToApp = answerScript && scriptSurfaceOpen() && RUNS_PYTHON.test(name)
+      const runsPython = RUNS_PYTHON.test(name) || (STARTS_OTHERS.test(name) && args.some((arg) => NAMES_PYTHON.test(arg)))
+      const speaksToApp = answerScript && scriptSurfaceOpen() && runsPython
       const scriptChannel = speaksToApp ? await openScriptChannel(answerScript, context.signal) : undefined
       if (scriptChannel) preloadPython()
       const options = {
@@ -50,3 +51,5 @@ export function createPathProgramCommand(
 }
 
 const RUNS_PYTHON = /(?:^|\/)(?:python[\d.]*|[^/]+\.py)$/
+const STARTS_OTHERS = /^(?:bash|env|find|nice|nohup|sh|timeout|xargs)$/
+const NAMES_PYTHON = /\bpython|\.py\b/

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { getCommandNames } from 'just-bash'
+import { getCommandNames, type WordNode } from 'just-bash'
 import type { ShellCommand } from '../../contracts.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import type { CommandKind, KindOf } from './rewrite.ts'
+import { literalOf, namesAny } from './syntax.ts'
 
 /** What the interpreter answers before it looks at any list of commands. */
 const BUILTINS = new Set(
@@ -19,19 +20,59 @@ const FILTERS = new Set(
     ' ',
   ),
 )
-/** Ends only when nobody reads it any more. */
-const ENDLESS = new Set(['yes'])
 
-/** How the names of a shell with these commands of the app are answered. */
-export function commandKinds(commands: ReadonlyMap<string, ShellCommand>): KindOf {
-  return (name): CommandKind => {
+/** What bash itself answers, in the interpreter as well. */
+const AS_IN_BASH = new Set(['alias', 'echo', 'false', 'history', 'printf', 'pwd', 'true', 'unalias'])
+
+/** Bytes that are no text, and fractions, which the interpreter rounds otherwise. */
+const writesOtherwise = (args: readonly WordNode[]) =>
+  literalOf(args[0] ?? null) !== '-v' && args.some((arg) => /\\x[89a-f]|\\0?[23][0-7]{2}|%[-+ #0-9.*]*[aefg]/i.test(literalOf(arg) ?? ''))
+
+/** Commands of the interpreter that do as the computer's programs do, given no other options than these. */
+const QUICK: Readonly<Record<string, RegExp>> = {
+  basename: /^[^-]/,
+  cat: /^[^-]/,
+  cd: /^[^-]/,
+  dirname: /^[^-]/,
+  echo: /^(?!-[neE]+$)/,
+  false: /^/,
+  mkdir: /^(?:-p$|[^-])/,
+  pwd: /^[^-]/,
+  sleep: /^[^-]/,
+  true: /^/,
+}
+
+export const isQuick = (name: string, args: readonly WordNode[]): boolean =>
+  Object.hasOwn(QUICK, name) && args.every((arg) => QUICK[name].test(literalOf(arg) ?? (arg.parts[0]?.type === 'DoubleQuoted' ? 'x' : '-')))
+
+/** They run other commands, which may be the app's. */
+export const RUNNERS = new Set(['bash', 'env', 'find', 'sh', 'timeout', 'xargs'])
+
+/**
+ * How the names of a shell with these commands of the app are answered. The interpreter's own commands differ from the
+ * computer's programs in many options and say nothing of it, so they only answer where there is no such program.
+ */
+export function commandKinds(commands: ReadonlyMap<string, ShellCommand>, isHeld: boolean): KindOf {
+  const namesApps = namesAny([...commands.keys()])
+  const runsNoApp = (name: string, args: readonly WordNode[]) => {
+    const texts = args.map(literalOf)
+    // A shell may be given a file to read, which only the interpreter reads with the app's commands.
+    return name === 'bash' || name === 'sh' ? /^-\w*[nx]/.test(texts[0] ?? '') : !texts.some((text) => text && namesApps(text))
+  }
+  return (name, args = []): CommandKind => {
     if (name.includes('/')) return 'program'
     if (BUILTINS.has(name)) return 'shell'
+    if (AS_IN_BASH.has(name)) return isHeld && (name === 'echo' || name === 'printf') && writesOtherwise(args) ? 'program' : 'shell'
     const own = commands.get(name)
     if (own) return own.acceptsPipeHandoff ? 'program' : 'shell'
-    if (ENDLESS.has(name) && systemProgram(name)) return 'program'
-    if (FILTERS.has(name) && systemProgram(name)) return 'filter'
-    return INTERPRETERS_OWN.has(name) ? 'shell' : 'program'
+    if (!INTERPRETERS_OWN.has(name)) return 'program'
+    if (!systemProgram(name)) return 'shell'
+    const asItself = FILTERS.has(name) ? 'filter' : 'shell'
+    if (!isHeld) return name === 'yes' ? 'program' : asItself
+    // What it reads there only the interpreter has.
+    if (args.some(({ parts }) => parts.some(({ type }) => type === 'ProcessSubstitution'))) return 'shell'
+    if (RUNNERS.has(name)) return runsNoApp(name, args) ? 'program' : 'shell'
+    return args.length > 0 && isQuick(name, args) ? asItself : 'program'
   }
 }
 

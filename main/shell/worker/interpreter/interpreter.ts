@@ -8,6 +8,7 @@ import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
 import { breathe, letLoopsBreathe } from './breathing.ts'
 import { toCommandContext, toInterpreterCommand, toInterpreterResult } from './command-adapter.ts'
 import { commandKinds, isShells } from './command-kinds.ts'
+import { commandsWithFaults } from './known-faults.ts'
 import type { ProgramFinder } from './program-finder.ts'
 import { rewriteScript } from './rewrite.ts'
 import { runStages } from './run-stages.ts'
@@ -35,13 +36,15 @@ export type InterpreterParts = {
   finder: ProgramFinder
   openFile: OpenFile
   fs: ShellFileSystem
+  /** A sandbox keeps programs to what the chat may reach, as the interpreter's own commands are kept. */
+  isHeld: boolean
   /** Hears of an error that is no command's to tell; the interpreter would make a line of text of it. */
   onFault: (error: Error) => void
 }
 
 /** The interpreter of one run, which reaches the computer's programs as if they were commands of its own. */
-export function createInterpreter({ commands, cwd, env, finder, fs, onFault, openFile }: InterpreterParts): Bash {
-  const kindOf = commandKinds(commands)
+export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFault, openFile }: InterpreterParts): Bash {
+  const kindOf = commandKinds(commands, isHeld)
   /** Texts of files that are to be read with their programs found. */
   const prepared = new Map<string, string>()
   const learned = new Set<string>()
@@ -56,6 +59,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault, ope
     }
   }
   const ours: ShellCommand[] = [
+    ...commandsWithFaults,
     // Scripts go on without these two, which the interpreter lacks: no signal comes here, and nothing has to be let go.
     defineCommand('disown', async () => done),
     defineCommand('trap', async ([action = '-', ...signals]) => {
@@ -63,6 +67,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault, ope
       const note = 'trap: this shell runs no traps; clean up with commands of their own.\n'
       return { ...done, stderr: isMissed ? note : '' }
     }),
+    ...['ulimit', 'umask'].map((name) => defineCommand(name, async () => ({ ...done, exitCode: 1, stderr: `${name}: ${NOT_KEPT}\n` }))),
     defineCommand(IS_PROGRAM_COMMAND, async ([name = '']) => ({ ...done, exitCode: kindOf(name) === 'program' ? 0 : 1 })),
     defineCommand(REWRITE_COMMAND, async (words) => ({ ...done, stdout: rewritten(words.join(' ')) })),
     defineCommand(LOOK_UP_COMMAND, async (names) => {
@@ -167,5 +172,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, onFault, ope
     })
   }
 }
+
+const NOT_KEPT = "this can't be set beside commands of the app. Run what needs it in a call of its own, without them."
 
 const COMMAND_FILE = { isFile: true, isDirectory: false, isSymbolicLink: false, mode: 0o755, size: 0, mtime: new Date(0) }

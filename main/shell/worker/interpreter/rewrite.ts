@@ -9,6 +9,7 @@ import {
 } from 'just-bash'
 import { CALLED_AS_WAIT, FG_COMMAND } from '../../commands/job-control/fg.ts'
 import type { OutputRoute } from '../../launch/program-route.ts'
+import { RUNNERS } from './command-kinds.ts'
 import {
   CALL_FUNCTION,
   EXPORTED_VARIABLE,
@@ -34,7 +35,7 @@ export type CommandKind =
   | 'filter'
   /** A program, or a command of the app that runs one. */
   | 'program'
-export type KindOf = (name: string) => CommandKind
+export type KindOf = (name: string, args?: readonly WordNode[]) => CommandKind
 
 /**
  * Runs what a variable or a function names, in the shell itself, so that it can also be one of its own commands. It
@@ -104,7 +105,7 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     const name = literalOf(own.name)
     if (name === undefined) return { command: own, isFed, isUsed }
     if (around.functions.has(name)) return { command: own, name, kind: 'shell' }
-    const kind = around.kindOf(name)
+    const kind = around.kindOf(name, own.args)
     // A device may have no end, and the interpreter's own commands read all of it first.
     const readsDevice = kind === 'filter' && own.args.some((arg) => literalOf(arg)?.startsWith('/dev/'))
     return { command: own, isFed, isUsed, name, kind: readsDevice ? 'program' : kind }
@@ -279,9 +280,7 @@ const assignmentWord = ({ name, value }: SimpleCommandNode['assignments'][number
   parts: [{ type: 'Literal', value: `${name}=` }, ...(value?.parts ?? [])],
 })
 
-/** Commands of the interpreter that run others. What was set for them alone counts as exported there only if it is named. */
-const RUNNERS = new Set(['bash', 'find', 'sh', 'timeout', 'xargs'])
-
+/** What was set for a command of the interpreter that runs others counts as exported there only if it is named. */
 function namingVariables(command: SimpleCommandNode): SimpleCommandNode {
   const names: WordPart = { type: 'Literal', value: `${command.assignments.map(({ name }) => name).join(' ')} ` }
   const known: WordPart = { type: 'ParameterExpansion', parameter: EXPORTED_VARIABLE, operation: null }
@@ -302,7 +301,7 @@ function single({ command, isFed, isUsed = false, kind, name }: StageNode, aroun
   const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalOf(command.args[0] ?? null) ?? ''))
   if (isLookup) return after(LOOK_UP_COMMAND, command.args, command, around)
   if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command, around)
-  if (name !== undefined && RUNNERS.has(name)) {
+  if (name !== undefined && kind !== 'program' && RUNNERS.has(name)) {
     const spelled = name === 'xargs' ? { ...command, args: spellXargs(command.args) } : command
     return command.assignments.length > 0 ? namingVariables(spelled) : spelled
   }

@@ -1,21 +1,41 @@
-import { parse, type ScriptNode, type StatementNode, type WordNode } from 'just-bash'
+import { parse, type CommandNode, type ScriptNode, type SimpleCommandNode, type StatementNode, type WordNode } from 'just-bash'
 import { literal, literalOf, visit, type WordPart } from './syntax.ts'
 
 // What the interpreter reads otherwise than bash, and tells nobody, is spelled so that the same comes of it.
 
-/** Has `{1..20000}` come whole, and a loop over a pattern that ends with a slash go over folders alone. */
+/** Has `{1..20000}` come whole, and a pattern that ends with a slash match folders alone. */
 export function spellForInterpreter(script: ScriptNode): ScriptNode {
   visit(script, (node) => {
     if (node['type'] === 'BraceExpansion') node['items'] = (node['items'] as BraceItem[]).flatMap(splitRange)
+    if (node['type'] === 'SimpleCommand') Object.assign(node, findingFolders(node as unknown as SimpleCommandNode))
     const words = node['type'] === 'For' ? (node['words'] as WordNode[] | null) : null
     if (!words?.length || !words.every(isFolderPattern)) return
     const variable = String(node['variable'])
     // The interpreter matches as if the slash at the end were not there.
-    const onlyFolders = parse(`[[ -d $${variable} ]] || continue; ${variable}=$${variable}/`).statements
+    const onlyFolders = parse(`if [[ -d $${variable} || ! -e $${variable} ]]; then ${variable}=$${variable}/; else continue; fi`).statements
     node['body'] = [...onlyFolders, ...(node['body'] as StatementNode[])]
   })
   return script
 }
+
+/** A command that is given such patterns, after loops that gather what they match. */
+function findingFolders(command: SimpleCommandNode): CommandNode {
+  const loops: StatementNode[] = []
+  const args = command.args.map((arg, index) => {
+    if (!isFolderPattern(arg)) return arg
+    const found = `tesselwick_folders${index}`
+    const [emptied, loop] = parse(`${found}=(); for tesselwick_folder in x; do ${found}+=("$tesselwick_folder"); done`).statements
+    const [gathering] = loop.pipelines[0].commands
+    loops.push(emptied, { ...loop, pipelines: [{ ...loop.pipelines[0], commands: [{ ...gathering, words: [arg] } as CommandNode] }] })
+    return word(`"\${${found}[@]}"`)
+  })
+  if (loops.length === 0) return command
+  const [last] = parse(':').statements
+  const body = [...loops, { ...last, pipelines: [{ ...last.pipelines[0], commands: [{ ...command, args }] }] }]
+  return { type: 'Group', body, redirections: [] }
+}
+
+const word = (text: string) => (parse(`: ${text}`).statements[0].pipelines[0].commands[0] as SimpleCommandNode).args[0]
 
 function isFolderPattern({ parts }: WordNode): boolean {
   const last = parts.at(-1)

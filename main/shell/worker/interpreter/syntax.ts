@@ -25,3 +25,10 @@ export function literalOf(word: WordNode | null): string | undefined {
   })
   return texts.includes(undefined) ? undefined : texts.join('')
 }
+
+/** Whether a text has one of these names in it as a word of its own. */
+export function namesAny(names: readonly string[]): (text: string) => boolean {
+  const spelled = names.map((name) => name.replace(/[^\w-]/g, '\\$&')).join('|')
+  const pattern = new RegExp(`(?<![\\w./-])(?:${spelled})(?![\\w./-])`)
+  return (text) => names.length > 0 && pattern.test(text)
+}

@@ -35,6 +35,11 @@ export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9
 
 /** Prints one line for values that were taken elsewhere, and fails the command when the ratio of the medians passes `atMost`. */
 export function report({ name, ours, floor, unit = 'ms', atMost }: { name: string; ours: number[]; floor: number[] } & Limits): void {
+  if (!ours.length || !floor.length) {
+    console.error(`${name}: no run counted, the computer is too busy for it`)
+    process.exitCode = 1
+    return
+  }
   const [mine, least] = [median(ours), median(floor)]
   const ratio = mine === least ? 1 : mine / least
   console.log(`${name}: ours ${written(mine)} ${unit}, floor ${written(least)} ${unit}, ratio ${ratio.toFixed(2)}`)

@@ -49,7 +49,8 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
   let place = ''
   // Dragging a window by its bar tells the page nothing; the pointer comes back to it afterwards.
   const look = () => {
-    const now = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join()
+    // The window's outer size may follow its inner one, and nothing tells of it.
+    const now = [screenX, screenY, outerWidth, outerHeight, innerWidth, innerHeight, document.visibilityState].join()
     if (place && now !== place) tell({ kind: 'moved' })
     place = now
   }

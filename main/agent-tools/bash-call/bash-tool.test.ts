@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ok } from '@tesselwick/shared/result.ts'
@@ -88,6 +88,42 @@ test('a closed folder that a command names leads to what the agent can ask the p
     expect([command, text]).toEqual([command, expect.stringContaining(`Ask for "${disk.at('Documents/Taxes')}" with ask_permission`)])
   }
 })
+
+test('a closed folder is told also where a script works out its path, and hides or never sees the refusal', async () => {
+  const { call, disk } = openChat()
+  disk.write(disk.at('Documents/x'), 'SECRET')
+  symlinkSync(disk.at('Documents'), path.join(disk.work, 'docs'))
+  const place = `f=$(printf '%s/Documents' "$HOME")`
+  for (const command of [
+    'cd ~; ls Documents',
+    'for d in ~/Doc*; do ls "$d" 2>/dev/null; done',
+    '[ -f "$HOME/Documents/x" ] && echo yes || echo missing | cat',
+    `${place}; x=$(cat "$f/x" 2>/dev/null); echo "[$x]"`,
+    `${place}; { echo saved > "$f/new"; } 2>/dev/null && echo saved`,
+    `${place}; mkdir -p "$f/new" && echo saved`,
+    'for l in do*; do echo saved | tee $l/new > /dev/null; done',
+    'find ~ -name x 2>/dev/null | head -5',
+  ]) {
+    const { text } = await call(command)
+    expect([command, text]).toEqual([command, expect.stringContaining(`Ask for "${disk.at('Documents')}" with ask_permission`)])
+    expect([command, text]).not.toEqual([command, expect.stringMatching(/^(?:saved|SECRET)/)])
+  }
+  expect(readdirSync(disk.at('Documents'))).toEqual(['x'])
+  expect((await call('for f in /dev/new; do echo saved > $f && echo saved; done | cat')).text).toMatch(/^\(no output\)|Read-only/)
+  expect((await call('echo a | tee /dev/shm/a')).text).toContain('is gone once it has ended')
+}, 60_000)
+
+test('a script is found in no command line, and gives the way to the app to no program but the one that asks', async () => {
+  const { call, disk } = openChat()
+  const { output } = await call('ps -ww -eo args | cat; : "a-secret"')
+  expect(output).toMatchObject({ output: expect.stringContaining('ps -ww'), ran: [{ name: 'bash' }] })
+  expect(output?.['output']).not.toContain('a-secret')
+  expect((await call('pkill -f http.server; echo after | cat')).text).toContain('after\n')
+  disk.write(path.join(disk.work, 'ask.py'), 'import tesselwick\nprint("asked")\n')
+  expect((await call('for i in 1 2; do python3 ask.py; done; env | grep CHANNEL')).output?.['output']).toBe('asked\nasked\n')
+  expect((await call('echo once >> log; bwrap --ro-bind / / true; exit 1')).text).toContain("won't run inside another sandbox")
+  expect(disk.read(path.join(disk.work, 'log'))).toBe('once\n')
+}, 60_000)
 
 test('a command that outlives its call goes on, and every byte that it writes is accounted for', async () => {
   const { call, facts, log } = openChat()

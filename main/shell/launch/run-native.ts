@@ -128,12 +128,13 @@ async function runOnce(
     env: { ...env, ...scriptChannel?.handOver.env },
     stdin: handed ?? stdinFd ?? takeFile('input') ?? (stdin === 'ignore' ? undefined : input),
     stdout: handTo ?? takeFile('output') ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
-    stderr: route.stderr === 'with-stdout' ? 'with-stdout' : route.stderr === 'dropped' ? 'ignore' : 'read',
+    stderr: route.stderr === 'with-stdout' ? 'with-stdout' : 'read',
     tokenLine: scriptChannel?.handOver.tokenLine,
     signal: cancelSignal,
     windowsVerbatimArguments,
   })
-  const { end, stderr, stdout } = await readToEnd(started, { maxStdout: maxBuffer, isShown: route.stdout === 'shown' })
+  const isHushed = route.stderr === 'dropped'
+  const { end, stderr, stdout } = await readToEnd(started, { maxStdout: maxBuffer, isHushed, isShown: route.stdout === 'shown' })
   const failure = started.reach && end.exitCode === 1 ? launcherFailure(stdout.bytes, stderr.bytes) : undefined
   if (failure !== undefined)
     return {
@@ -154,7 +155,8 @@ async function runOnce(
   return {
     file: program,
     stdout: stdout.bytes,
-    stderr: noted.stderr,
+    stderr: isHushed ? '' : noted.stderr,
+    complaints: noted.stderr,
     isMaxBuffer: stdout.isOverLimit,
     ...(noted.exitCode !== undefined && { exitCode: noted.exitCode }),
     ...(end.shortMessage !== undefined && { shortMessage: end.shortMessage }),
@@ -164,20 +166,23 @@ async function runOnce(
 /** Waits for a program and all that it writes; where a background run watches, that goes there as it comes. */
 export async function readToEnd(
   { exited, settle, stderr, stdout }: StartedProgram,
-  { isShown = true, maxStdout = MAX_STDOUT_BYTES }: { isShown?: boolean; maxStdout?: number } = {},
+  { isHushed = false, isShown = true, maxStdout = MAX_STDOUT_BYTES }: { isHushed?: boolean; isShown?: boolean; maxStdout?: number } = {},
 ) {
   const [out, err, end] = await Promise.all([
     collect({ stream: stdout, exited, limit: maxStdout, live: isShown ? liveCopy() : undefined }),
-    collect({ stream: stderr, exited, limit: MAX_STDERR_BYTES, live: liveCopy() }),
+    collect({ stream: stderr, exited, limit: MAX_STDERR_BYTES, live: isHushed ? undefined : liveCopy() }),
     exited,
   ])
   await settle()
   return { end, stdout: out, stderr: err }
 }
 
-/** The sandbox's launcher speaks, in one line of its own, for a program that never ran. */
+/**
+ * The sandbox's launcher speaks, in one line of its own, for a program that never ran. Only one that a program started
+ * inside another sandbox has no namespaces: what came before it must not be done again.
+ */
 const launcherFailure = (stdout: Buffer, stderr: Buffer) =>
-  stdout.length + stderr.length < 4096 ? /^bwrap: (.+)\n$/.exec(`${stdout.toString()}${stderr.toString()}`)?.[1] : undefined
+  stdout.length + stderr.length < 4096 ? /^bwrap: (?!.*namespace)(.+)\n$/.exec(`${stdout.toString()}${stderr.toString()}`)?.[1] : undefined
 
 function liveCopy(): LiveCopy | undefined {
   const sink = currentShellOutputSink()

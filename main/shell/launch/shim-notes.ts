@@ -9,6 +9,8 @@ export type FinishedProgram = ProgramEnd & {
   file: string
   stdout: Buffer
   stderr: string
+  /** Its standard error, also where the script throws that away. */
+  complaints?: string
   isMaxBuffer: boolean
 }
 

@@ -1,3 +1,4 @@
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { BoundedText } from './bounded-text.ts'
 import { ChunkWindow } from './chunk-window.ts'
@@ -53,9 +54,9 @@ test.each([
 ])('%j is shown as %j', (text, expected) => expect(shown(text)).toBe(expected))
 
 test('a huge line is filtered in a time that grows with its length alone', () => {
-  const start = performance.now()
+  const start = workedMs()
   for (const part of ['a', 'a-', 'token', '://', 'C:/', 'token=']) shown(part.repeat(200_000))
-  expect(performance.now() - start).toBeLessThan(3000)
+  expect(workedMs() - start).toBeLessThan(3000)
 })
 
 test('a character that arrives byte by byte is shown once, whole', () => {

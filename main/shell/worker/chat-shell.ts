@@ -38,7 +38,8 @@ export async function createChatShell(
   const { fs, refusals } = await shellFs(layout, keep ? { keep } : {})
   const nativeReach = getWorkspaceConfig().nativeSandbox ? nativeReachFor(layout.rules, layout) : undefined
   const own = new Map<string, ShellCommand>()
-  const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout })
+  const onComplaints = (written: string, cwd: string) => closedPathNotes(layout, written, cwd).forEach((note) => refusals.add(note))
+  const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout, onComplaints })
   const openFile = fileOpener(layout, fs)
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
   for (const command of [createNodeCommand(chatId, answerScript), which, ...chatCommands(chatId, layout), ...commands])
@@ -53,9 +54,10 @@ export async function createChatShell(
   async function run(command: string, { args, cwd = layout.chat.shellRoot, env = shellEnv, signal, stdin }: ShellRunOptions) {
     let fault: Error | undefined
     refusals.clear()
+    if (command.includes('/dev/shm')) refusals.add(SHARED_MEMORY_NOTE)
     // Asking what holds programs starts one, which is not worth it for a word.
     const isHeld = !args && !isShort(command) && Boolean(nativeReach) && nativeSandboxOff() === undefined
-    const ownBash = isHeld ? await ownBashFor(command, { appNames: own.keys(), cwd, fs, layout }) : undefined
+    const ownBash = isHeld ? await ownBashFor(command, { appNames: own.keys(), cwd, env, fs, layout }) : undefined
     if (ownBash) return runInOwnBash(ownBash, command, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
     const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
     const options = {
@@ -87,9 +89,15 @@ export async function createChatShell(
   }
 
   async function runInOwnBash(program: string, command: string, { cwd, env, signal, stdin }: OwnBashOptions) {
-    const bash = recorded(createPathProgramCommand(chatId, 'bash', program, answerScript), 'path')
-    const context = { cwd, env: new Map(Object.entries(env)), fs, stdin: stdin ?? new Uint8Array(), ...(signal && { signal }) }
-    const { binaryStdout, exitCode, stderr, stdout } = await bash.execute(['-c', command, 'bash'], { ...context, ...NO_INTERPRETER })
+    const bash = recorded(createPathProgramCommand(chatId, 'bash', program), 'path')
+    const context = {
+      cwd,
+      env: new Map(Object.entries({ ...env, [SCRIPT_VARIABLE]: command })),
+      fs,
+      stdin: stdin ?? new Uint8Array(),
+      ...(signal && { signal }),
+    }
+    const { binaryStdout, exitCode, stderr, stdout } = await bash.execute(RUN_SCRIPT, { ...context, ...NO_INTERPRETER })
     // One byte that is no text must not spoil all the others.
     const text = binaryStdout ? filterShellOutput(Buffer.from(binaryStdout).toString()) : stdout
     return { exitCode, stdout: text, stderr: stderr + notesOn(stderr + text, cwd), commands: commandNames(command) }
@@ -105,6 +113,15 @@ export async function createChatShell(
 }
 
 type OwnBashOptions = Omit<ShellRunOptions, 'args'> & Required<Pick<ShellRunOptions, 'cwd' | 'env'>>
+
+/**
+ * Everybody on the computer can read a command line, and a script may hold secrets; one that looks for a process by
+ * its words would also find itself. Lines keep their numbers.
+ */
+const SCRIPT_VARIABLE = 'TESSELWICK_SCRIPT'
+const RUN_SCRIPT = ['-c', `eval "unset ${SCRIPT_VARIABLE}; $${SCRIPT_VARIABLE}"`, 'bash']
+
+const SHARED_MEMORY_NOTE = 'What a program writes to /dev/shm is gone once it has ended. Keep files in your work folder.'
 
 /** For a program, which asks the interpreter nothing. */
 const NO_INTERPRETER = {

@@ -1,23 +1,29 @@
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { canonicalizeThroughMissing } from '../../agent-tools/permissions/places/host-paths.ts'
 import { isThere } from '../commands/operands.ts'
 import type { Layout } from '../contracts.ts'
+import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 
 const MAX_NOTES = 3
+/** Of so many, the first ones are told that the person can do something about. */
+const MAX_FOUND = 20
+const LAST = 2
 /** A program complains at its end. */
 const LOOKED_AT = 100_000
 const DENIED = /permission denied|operation not permitted/i
 const READ_ONLY = /read-only file system/i
 /** A path between quotes, or up to what ends one in a program's complaint. */
-const NAMED_PATH = /'([^'\n]+)'|"([^"\n]+)"|((?:[A-Za-z]:)?[\w.~/\\][^\s:'"]*)/g
+const NAMED_PATH = /'([^'\n]+)'|"([^"\n]+)"|‘([^’\n]+)’|((?:[A-Za-z]:)?[\w.~/\\][^\s:'"‘’]*)/g
 
 /**
  * What the rules say of the paths that programs complain of. A program only hears that it may not; the agent has
  * to know whether it can ask the person for the folder.
  */
 export function closedPathNotes(layout: Layout, written: string, cwd: string): string[] {
-  const notes = new Set<string>()
+  const notes = new Map<string, number>()
+  const ownData = appDataBounds(layout).closed
   for (const line of written.slice(-LOOKED_AT).split('\n')) {
     const operation = READ_ONLY.test(line) ? 'write' : DENIED.test(line) ? 'read' : undefined
     if (!operation) continue
@@ -26,10 +32,13 @@ export function closedPathNotes(layout: Layout, written: string, cwd: string): s
     const placeOf = (name: string) => normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
     const name = names.findLast((each) => each.includes('/') || isThere(hostPathOf(placeOf(each))))
     const note = name && (pathRefusal(layout, placeOf(name), operation) ?? refusalBehindLinks(layout, placeOf(name), operation))
-    if (note) notes.add(note)
-    if (notes.size === MAX_NOTES) break
+    const isOwnData = name && ownData.includes(hostPathOf(placeOf(name)))
+    if (note) notes.set(note, note.includes(TOOL_NAMES.askPermission) ? 0 : isOwnData ? LAST : 1)
+    if (notes.size === MAX_FOUND) break
   }
-  return [...notes]
+  const found = [...notes].toSorted(([, one], [, other]) => one - other)
+  // The app's own data lies in the way of every walk of the home folder, which is not worth a word beside others.
+  return found.flatMap(([note, rank], index) => (index < MAX_NOTES && (rank < LAST || found[0][1] === LAST) ? [note] : []))
 }
 
 function refusalBehindLinks(layout: Layout, place: string, operation: 'read' | 'write') {

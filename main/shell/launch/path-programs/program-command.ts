@@ -11,12 +11,18 @@ import { inputOf, runNative } from '../run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../script-channel/open-channel.ts'
 import { batchFileArgs, isBatchFile } from './batch-file.ts'
 
+export type ProgramCommandParts = {
+  answerScript?: AnswerScript | undefined
+  /** Hears what the program wrote to its standard error, wherever the script sends that, and the folder it ran in. */
+  onComplaints?: (written: string, cwd: string) => void
+}
+
 /** A command of the shell that runs a program of the computer. */
 export function createPathProgramCommand(
   chatId: ChatId | typeof WINDOW_ID,
   name: string,
   hostPath: string,
-  answerScript?: AnswerScript,
+  { answerScript, onComplaints }: ProgramCommandParts = {},
 ): ShellCommand {
   return defineCommand(
     name,
@@ -44,7 +50,10 @@ export function createPathProgramCommand(
       const [program, programArgs] = isBatch
         ? [process.env['COMSPEC'] ?? 'cmd.exe', batchFileArgs(hostPath, hostArgs)]
         : [hostPath, hostArgs]
-      return runNative(context, program, programArgs, options, (finished) => commandResult(finished, name))
+      return runNative(context, program, programArgs, options, (finished) => {
+        if (finished.complaints) onComplaints?.(finished.complaints, context.cwd)
+        return commandResult(finished, name)
+      })
     },
     { acceptsPipeHandoff: true },
   )

@@ -53,6 +53,11 @@ export function bubblewrapArgs(
       '/dev',
       '--proc',
       '/proc',
+      // A file that is made here by mistake would be gone with the program. Shared memory is meant to be.
+      '--tmpfs',
+      '/dev/shm',
+      '--remount-ro',
+      '/dev',
       ...kernelSettings(),
       ...binds,
       // Only now: the places inside had to be made first.

@@ -3,9 +3,8 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { runDispatched } from '../../../agent-tools/bash-call/command-runs.ts'
 import { defineCommand, type Layout, type ShellCommand, type ShellCommandContext, type ShellFileSystem } from '../../contracts.ts'
 import { programSearchPath, virtualEnvOf } from '../../launch/command-context.ts'
-import { createPathProgramCommand } from '../../launch/path-programs/program-command.ts'
+import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'
 import { programsOnPath, runsNatively } from '../../launch/path-programs/search.ts'
-import type { AnswerScript } from '../../launch/script-channel/open-channel.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import { hostPathOf } from '../../paths/spelling.ts'
 import { isShells } from './command-kinds.ts'
@@ -21,8 +20,7 @@ export type ProgramFinder = {
   onPath: (name: string) => Promise<ShellCommand | undefined>
 }
 
-type FinderParts = {
-  answerScript: AnswerScript | undefined
+type FinderParts = ProgramCommandParts & {
   chatId: ChatId
   /** The app's own commands. */
   commands: ReadonlyMap<string, ShellCommand>
@@ -31,13 +29,13 @@ type FinderParts = {
 }
 
 /** Finds what a chat's shell runs for the names that its interpreter does not answer. */
-export function createProgramFinder({ answerScript, chatId, commands, fs, layout }: FinderParts): ProgramFinder {
+export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: FinderParts): ProgramFinder {
   // The interpreter keeps the environment from whatever looks something up for it.
   const pathExt = process.env['PATHEXT']
   const searchPath = ({ cwd, env }: Place) =>
     programSearchPath({ exportedPath: env.get('PATH'), virtualEnv: virtualEnvOf(hostPathOf(cwd), layout.chat.hostRoot) })
   const startPath = searchPath({ cwd: layout.chat.shellRoot, env: new Map() })
-  const programCommand = (name: string, program: string) => recorded(createPathProgramCommand(chatId, name, program, answerScript), 'path')
+  const programCommand = (name: string, program: string) => recorded(createPathProgramCommand(chatId, name, program, parts), 'path')
 
   async function programs(name: string, place: Place) {
     if (!name.includes('/')) return programsOnPath(name, { path: searchPath(place), pathExt })

@@ -266,7 +266,7 @@ function checkingTargets(command: CommandNode, around: Around): CommandNode {
     ['>', '>>', '>|', '&>', '&>>'].includes(operator) &&
     target.type === 'Word' &&
     isSteady(target) &&
-    !literalOf(target)?.startsWith('/dev/')
+    !/^\/dev\/(?:fd\/|std|(?:full|null|tty|zero)$)/.test(literalOf(target) ?? '')
       ? [target]
       : [],
   )

@@ -1,15 +1,8 @@
-import {
-  BashTransformPipeline,
-  CommandCollectorPlugin,
-  parse,
-  type PipelineNode,
-  type ScriptNode,
-  type SimpleCommandNode,
-  type WordNode,
-} from 'just-bash'
+import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type SimpleCommandNode } from 'just-bash'
 import type { Layout, ShellFileSystem } from '../../contracts.ts'
-import { operandRefusal } from '../../commands/operands.ts'
+import { hostPathIn, isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { isQuick, systemProgram } from './command-kinds.ts'
+import { namedWords, type NamedWord } from './named-words.ts'
 import { literalOf, namesAny, visit } from './syntax.ts'
 
 // Only bash is bash in every corner of its language. So a script that asks nothing of the app runs whole in the
@@ -21,6 +14,7 @@ const MAX_READ_BYTES = 1_000_000
 
 export type WholeScriptParts = {
   cwd: string
+  env: Record<string, string>
   fs: ShellFileSystem
   layout: Layout
   /** The names that only this shell answers. */
@@ -28,11 +22,12 @@ export type WholeScriptParts = {
 }
 
 /** The computer's bash, if it is the one to run a script; otherwise the interpreter has to. */
-export async function ownBashFor(text: string, { appNames, cwd, fs, layout }: WholeScriptParts): Promise<string | undefined> {
+export async function ownBashFor(text: string, { appNames, cwd, env, fs, layout }: WholeScriptParts): Promise<string | undefined> {
   // That of macOS is too old for what agents write.
   const bash = process.platform === 'linux' ? systemProgram('bash') : undefined
   if (!bash || Buffer.byteLength(text) > MAX_SCRIPT_BYTES) return undefined
-  const asksApp = namesAny([...appNames, ...JOB_COMMANDS])
+  const namesApp = namesAny([...appNames, ...TOLD_BY_NAME])
+  const asksApp = (script: string) => namesApp(script) || RUNS_PYTHON_FILE.test(script)
   if (asksApp(text)) return undefined
   let script: ScriptNode
   try {
@@ -41,11 +36,14 @@ export async function ownBashFor(text: string, { appNames, cwd, fs, layout }: Wh
     return bash
   }
   if (leavesRunning(script)) return undefined
-  // The interpreter tells what the rules say even where a script throws its errors away.
-  if (wordsOf(script).some((word) => operandRefusal(layout, fs.resolvePath(cwd, inHome(word, layout)), { follow: true }))) return undefined
+  // The interpreter tells what the rules say even where a script throws its errors away, or only asks what is there.
+  const words = [...namedWords(script, env), { text: cwd, isWhole: true }].filter(({ text }) => !text.startsWith('/dev/'))
+  const placeOf = (text: string) => fs.resolvePath(cwd, text)
+  if (words.some(({ text }) => operandRefusal(layout, placeOf(text), { follow: true }))) return undefined
+  if (mayLeadToClosed(text, words, { layout, placeOf })) return undefined
   for (const file of scriptsReadBy(script)) {
     if (file === undefined) return undefined
-    const place = fs.resolvePath(cwd, inHome(file, layout))
+    const place = placeOf(file)
     const stats = await fs.stat(place).catch(() => undefined)
     if (stats?.isFile && stats.size <= MAX_READ_BYTES && asksApp(await fs.readFile(place).catch(() => ''))) return undefined
   }
@@ -62,32 +60,36 @@ export function commandNames(text: string): string[] {
   }
 }
 
-/** They speak of what the app runs in the background. */
-const JOB_COMMANDS = ['disown', 'fg', 'jobs', 'kill', 'wait']
+/** They speak of what the app runs in the background, or are told why they can't do here what they do elsewhere. */
+const TOLD_BY_NAME = ['disown', 'fg', 'jobs', 'kill', 'killall', 'pkill', 'tesselwick', 'wait', 'xdg-open']
 
-const inHome = (word: string, { rules }: Layout) => (/^~(?:\/|$)/.test(word) ? rules.home + word.slice(1) : word)
+/** A file may ask the app, by a way that is opened for the one program that runs it. */
+const RUNS_PYTHON_FILE =
+  /\bpython[\d.]*(?:[ \t]+-(?!c\b|[ \t])\S+)*[ \t]+[^-\s<>|;&)]|(?:^|[\n;|&(]|\b(?:do|then|else|exec|xargs)\b)[ \t]*\S*\/\S+\.py\b/
+
+/** Such commands walk on from the folder that they are given. */
+const STARTS_AT_ROOT = /\b(?:cd|du|find|grep|ls|tree)\b[^|;&\n]*[ \t]\/(?=\s|$)/
+
+/** Whether a script names a folder that holds closed ones, or the beginning of their names: it may work out the rest. */
+function mayLeadToClosed(
+  script: string,
+  words: readonly NamedWord[],
+  { layout, placeOf }: { layout: Layout; placeOf: (text: string) => string },
+): boolean {
+  const { closed } = walkBounds(layout)
+  return words.some(({ isWhole, text }) => {
+    const place = hostPathIn(layout, placeOf(text))
+    // In most scripts a slash is only a sign.
+    if (place === '/' && !STARTS_AT_ROOT.test(script)) return false
+    const start = isWhole || text.endsWith('/') ? `${place}/`.replace('//', '/') : place
+    return closed.some((folder) => folder.startsWith(start) && isThere(folder))
+  })
+}
 
 function leavesRunning(script: ScriptNode): boolean {
   let isFound = false
   visit(script, (node) => (isFound ||= node['type'] === 'Statement' && node['background'] === true))
   return isFound
-}
-
-/** No system has longer names. */
-const MAY_BE_PATH = /^(?!.{4096})(?!.*[^/]{256})[^\n]+$/
-
-/** All that may name a file, a variable's value included, up to what only turns out as the script runs. */
-function wordsOf(script: ScriptNode): string[] {
-  const words = new Set<string>()
-  visit(script, (node) => {
-    if (node['type'] !== 'Word' || !node['parts']) return
-    const { parts } = node as unknown as WordNode
-    const texts = parts.map((part) => (part.type === 'TildeExpansion' ? '~' : literalOf({ type: 'Word', parts: [part] })))
-    const unknown = texts.indexOf(undefined)
-    const text = texts.slice(0, unknown < 0 ? undefined : unknown).join('')
-    if (text && MAY_BE_PATH.test(text)) words.add(text)
-  })
-  return [...words]
 }
 
 const READERS = new Set(['.', 'bash', 'sh', 'source'])

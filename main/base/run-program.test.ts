@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, existsSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -51,11 +51,11 @@ test('a program that ignores its signal is ended together with what it forked', 
 })
 
 test('what a program leaves running neither holds up its answer nor dies of it', async () => {
-  const mark = path.join(folder, 'still-there')
-  const started = Date.now()
-  const result = await runProgram('sh', ['-c', `(sleep 1; echo late; echo yes > ${mark}) & echo started`], { timeoutMs: 10_000 })
+  const [go, mark] = [path.join(folder, 'go-on'), path.join(folder, 'still-there')]
+  const left = `(until [ -e ${go} ]; do sleep 0.05; done; echo late; echo yes > ${mark}) & echo started`
+  const result = await runProgram('sh', ['-c', left], { timeoutMs: 10_000 })
   expect(result).toMatchObject({ code: 0, stdout: 'started\n', timedOut: false })
-  expect(Date.now() - started).toBeLessThan(900)
+  writeFileSync(go, '')
   await expect.poll(() => existsSync(mark), { timeout: 5000 }).toBe(true)
 })
 

@@ -5,6 +5,12 @@ const LEAST_MS = 2
 /** What work in proportion to its input stays below in `growthOf`, and work that grows with the square passes. */
 export const LINEAR_GROWTH = 64
 
+/** How long this thread has kept a processor busy: what a piece of work adds to it is the same on a busy machine. */
+export function workedMs(): number {
+  const { system, user } = process.threadCpuUsage()
+  return (system + user) / 1000
+}
+
 /**
  * How much longer a piece of work takes for an input sixteen times as long as `size`. It counts the processor's time of this thread
  * alone, and the best of three runs, so that a busy machine changes nothing.
@@ -13,10 +19,9 @@ export async function growthOf(work: (size: number) => unknown, size = 12_500): 
   const timeOf = async (length: number) => {
     let best = Infinity
     for (let run = 0; run < 3; run++) {
-      const before = process.threadCpuUsage()
+      const before = workedMs()
       await work(length)
-      const { system, user } = process.threadCpuUsage(before)
-      best = Math.min(best, (system + user) / 1000)
+      best = Math.min(best, workedMs() - before)
     }
     return Math.max(LEAST_MS, best)
   }

@@ -1,3 +1,4 @@
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { listedModel } from './model.fixture.ts'
 import type { ModelTag } from './model.ts'
@@ -79,9 +80,9 @@ test('a model names the listed one that replaced it', () => {
 
 test('a list of thousands of releases of one line is read in little time', () => {
   const models = Array.from({ length: 20_000 }, (_, index) => listedModel(`gpt-5.${index}`))
-  const started = performance.now()
+  const started = workedMs()
   const replaced = markReplacedModels(models)
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(workedMs() - started).toBeLessThan(2000)
   expect([replaced[0].replacedBy, replaced.at(-1)?.replacedBy]).toEqual(['gpt-5.19999', undefined])
 })
 

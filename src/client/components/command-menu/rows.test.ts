@@ -1,5 +1,6 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { Folder, Globe } from 'lucide-react'
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { isItem } from './menu-row.ts'
 import { rowsFor, type MenuSources } from './rows.tsx'
@@ -52,9 +53,9 @@ test('a chat among 10,000 is found in less than half a frame, whatever was typed
   const many = { ...sources, chats: Array.from({ length: 10_000 }, (_, number) => chat(`${titles[number % 4]}, number ${number}`)) }
   const typed = Array.from('choir number 9877', (_, end) => 'choir number 9877'.slice(0, end + 1))
   const once = (words: string) => {
-    const began = performance.now()
+    const began = workedMs()
     rowsFor(words, many, actions)
-    return performance.now() - began
+    return workedMs() - began
   }
   // The fastest of several: other work on the machine says nothing about the search.
   const slowest = Math.max(...typed.map((words) => Math.min(...Array.from({ length: 9 }, () => once(words)))))

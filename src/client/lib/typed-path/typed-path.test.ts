@@ -1,3 +1,4 @@
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { findPaths, pathToQuote, shortPathLabel, splitPaths } from './paths-in-text.ts'
 import { typedPathOf } from './typed-path.ts'
@@ -56,9 +57,9 @@ test('a line falls into its paths and the words between, and a label keeps the l
 test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long line of %j is read in no time', (piece) => {
   const line = piece.repeat(8000 / piece.length)
   const timed = () => {
-    const began = performance.now()
+    const began = workedMs()
     findPaths(line, 'linux')
-    return performance.now() - began
+    return workedMs() - began
   }
   // The quickest of a few: a busy machine holds up the others.
   expect(Math.min(...Array.from({ length: 5 }, timed))).toBeLessThan(100)

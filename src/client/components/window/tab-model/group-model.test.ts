@@ -1,3 +1,4 @@
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { describe, expect, test } from 'vitest'
 import * as model from './group-model.ts'
 import type { WindowTabs } from './group-model.ts'
@@ -198,9 +199,9 @@ describe('kept groups', () => {
     const tabs = Array.from({ length: 30_000 }, (_, index) => file(`t${index}`, { group: `chat-${index % 10_000}` }))
     const kept = { tabs, activeByGroup: Object.fromEntries(tabs.slice(0, 10_000).map(({ id, group }) => [group, id])) }
     const first = normalizeWindowTabs(kept)
-    const start = performance.now()
+    const start = workedMs()
     expect(normalizeWindowTabs(kept).tabs[0]).toBe(first.tabs[0])
     // Ten times what it takes: only time that grows faster than the tabs shall fail this.
-    expect(performance.now() - start).toBeLessThan(500)
+    expect(workedMs() - start).toBeLessThan(500)
   })
 })

@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
@@ -226,7 +227,7 @@ test('a session is forked when two devices went on with it unaware of each other
 test('a session that two computers wrote by turns hundreds of times is read at once after each turn', () => {
   const fold = new ChatFold()
   const continues: Record<string, number> = {}
-  const began = performance.now()
+  const began = workedMs()
   for (let turn = 0; turn < 240; turn++) {
     const [device, generation] = [[here, there][turn % 2], Math.floor(turn / 2) + 1]
     const begun = session({ ...headerOf(device, id), ...(turn > 0 && { continues: { ...continues } }) })
@@ -235,7 +236,7 @@ test('a session that two computers wrote by turns hundreds of times is read at o
     continues[logStem(device, generation)] = 1
   }
   // Following every log from every other took a hundred times as long.
-  expect(performance.now() - began).toBeLessThan(4000)
+  expect(workedMs() - began).toBeLessThan(4000)
   // The second log of all goes on, unaware of all that came after it.
   fold.add(theirs, linesOf([message(id)], 2))
   expect(fold.chat().sessions[0].forked).toBe(true)

@@ -70,6 +70,7 @@ test('a command that still runs can be stopped, and one that cannot be says so',
   const stop = page.getByRole('button', { name: 'Stop this command' })
   await stop.click()
   expect(await stop.isDisabled()).toBe(true)
+  await page.evaluate('giveUpStopping()')
   await page.getByText('Couldn’t stop the command').waitFor()
   expect(await stop.isEnabled()).toBe(true)
 })

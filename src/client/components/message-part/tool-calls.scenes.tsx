@@ -256,7 +256,7 @@ const services: TranscriptServices = {
   StepRead: ({ children, step }) => children(parts.get(step.metadata.id)),
   runningProcesses: [{ id: 'preview', startedAt: Date.now() - 64_000 }],
   stopProcess: async () => {
-    await new Promise((resolve) => setTimeout(resolve, 100))
+    await new Promise((resolve) => Object.assign(window, { giveUpStopping: resolve }))
     throw new Error('It does not answer')
   },
   openLogin: (onDone) => onDone(),

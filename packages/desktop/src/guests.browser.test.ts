@@ -107,6 +107,12 @@ test('text reaches a field in a frame of another site', async () => {
   const [frame] = await vi.waitFor(() => (frames.size ? frames : Promise.reject(new Error('No frame yet'))))
   const asked = await guest.command('Runtime.evaluate', { expression: 'field.value' }, frame)
   expect(asked).toMatchObject({ result: { value: 'inside' } })
+  // Nobody waits for a frame that is gone, nor speaks to the page in its place.
+  const endless = { expression: 'new Promise(() => {})', awaitPromise: true }
+  const waiting = expect(guest.command('Runtime.evaluate', endless, frame)).rejects.toThrow('gone')
+  await valueOf(guest, `document.querySelector('#frame').remove()`)
+  await waiting
+  await expect(guest.command('Runtime.evaluate', { expression: '1' }, frame)).rejects.toThrow('gone')
 })
 
 test('chords that would close or open windows come to the app, from every frame', async () => {

@@ -7,8 +7,8 @@ import type { Session } from './pipe.ts'
 /** A pause in which the person will hardly press the next key. */
 const TYPING_PAUSE_MS = 300
 const LONGEST_WAIT_MS = 3000
-/** A page that is busy for longer takes what it was sent later. */
-const BORROWED_AT_MOST_MS = 500
+/** A page that is busy for longer takes the rest later. */
+const LENT_AT_MOST_MS = 500
 
 /** The guest's element, as an expression in its window's page. */
 export const elementOf = (id: string) => `document.querySelector('[data-guest=' + CSS.escape(${JSON.stringify(id)}) + ']')`
@@ -36,40 +36,44 @@ export async function typeText(page: Session, text: string, frameOf: (frameId: s
 
 export async function pressKey(page: Session, window: OwnWindow, id: string, chord: string): Promise<void> {
   const press = keyPressOf(chord)
-  await withFocus(window, id, () => [
-    page.send('Input.dispatchKeyEvent', { type: press.text ? 'keyDown' : 'rawKeyDown', ...press }),
-    page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press, text: undefined }),
-  ])
+  await withFocus(window, id, async () => {
+    await page.send('Input.dispatchKeyEvent', { type: press.text ? 'keyDown' : 'rawKeyDown', ...press })
+    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press, text: undefined })
+  })
 }
 
 export async function clickAt(page: Session, window: OwnWindow, id: string, place: Parameters<Guest['click']>[0]): Promise<void> {
   const { x, y, button = 'left', count = 1 } = place
-  const clicks = Array.from({ length: count }, (_, index) => index + 1)
-  await withFocus(window, id, () => [
-    page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }),
-    ...clicks.flatMap((clickCount) =>
-      (['mousePressed', 'mouseReleased'] as const).map((type) => page.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount })),
-    ),
-  ])
+  // Each waits for the one before: sent at once, they may miss a frame that has only just come up.
+  await withFocus(window, id, async () => {
+    await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
+    for (let clickCount = 1; clickCount <= count; clickCount++) {
+      await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount })
+      await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount })
+    }
+  })
 }
 
-/** The last one to borrow each window's focus: what two guests get at once would all go to the later one. */
-const borrowing = new WeakMap<OwnWindow, Promise<unknown>>()
+/** The last turn of each window: keys for two guests at once would all go to the one that got the focus later. */
+const turns = new WeakMap<OwnWindow, Promise<unknown>>()
+function inTurn<Value>(window: OwnWindow, work: () => Promise<Value>): Promise<Value> {
+  const done = (turns.get(window) ?? Promise.resolve()).then(work)
+  turns.set(
+    window,
+    done.catch(() => {}), // Told to whoever asked.
+  )
+  return done
+}
 
 /** Gives the guest the window's focus for a moment in which the person does not type, and then gives it back. */
-async function withFocus(window: OwnWindow, id: string, send: () => Promise<unknown>[]) {
-  const before = borrowing.get(window) ?? Promise.resolve()
-  const borrowed = before.then(() => borrowFocus(window, id, send))
-  borrowing.set(
-    window,
-    borrowed.catch(() => {}), // Told to whoever asked.
-  )
-  const { taken } = await borrowed
+async function withFocus(window: OwnWindow, id: string, work: () => Promise<void>) {
+  const { taken, isLate } = await inTurn(window, () => lendFocus(window, id, work))
   await taken
+  // A press takes the focus once the page gets to it.
+  if (isLate) await inTurn(window, () => takeFocusBack(window, id))
 }
 
-/** Answers what the page has yet to take: one that is busy has it all, and needs the focus no more. */
-async function borrowFocus(window: OwnWindow, id: string, send: () => Promise<unknown>[]) {
+async function lendFocus(window: OwnWindow, id: string, work: () => Promise<void>) {
   const latest = Date.now() + LONGEST_WAIT_MS
   for (let left = 1; left > 0 && Date.now() < latest;) {
     left = window.lastTyped() + TYPING_PAUSE_MS - Date.now()
@@ -79,15 +83,25 @@ async function borrowFocus(window: OwnWindow, id: string, send: () => Promise<un
     window.session,
     `(() => {
       const guest = ${elementOf(id)}
-      globalThis.tesselwickFocus = document.activeElement === guest ? undefined : document.activeElement
+      if (guest) guest.lender = document.activeElement === guest ? undefined : document.activeElement
       guest?.focus()
     })()`,
   )
-  const taken = Promise.all(send())
+  const taken = work()
   try {
-    await Promise.race([taken, wait(BORROWED_AT_MOST_MS)])
+    const isLate = await Promise.race([taken.then(() => false), wait(LENT_AT_MOST_MS, true)])
+    return { taken, isLate }
   } finally {
-    await runExpression(window.session, `globalThis.tesselwickFocus?.focus({ preventScroll: true })`)
+    await takeFocusBack(window, id)
   }
-  return { taken }
 }
+
+/** Unless the person has moved on meanwhile. */
+const takeFocusBack = (window: OwnWindow, id: string) =>
+  runExpression(
+    window.session,
+    `(() => {
+      const guest = ${elementOf(id)}
+      if (guest && document.activeElement === guest) guest.lender?.focus({ preventScroll: true })
+    })()`,
+  )

@@ -33,7 +33,7 @@ type Held = FreshPage & {
   guest?: Guest
 }
 
-export function createGuests({ browser, session: sessionOf }: Pipe, windows: WindowsRoom, logger: Logger): GuestsRoom {
+export function createGuests({ browser, session: sessionOf, end }: Pipe, windows: WindowsRoom, logger: Logger): GuestsRoom {
   const held = new Map<string, Held>()
   /** Those who wait for a guest, and those who are waited for, by window and id. */
   const claims = new Map<string, (one: Held) => void>()
@@ -57,6 +57,11 @@ export function createGuests({ browser, session: sessionOf }: Pipe, windows: Win
       const inner = sessionOf(sessionId)
       one.frames.set(targetInfo.targetId, inner)
       watchFrame(one, inner, targetInfo.targetId)
+    })
+    frame.on('Target.detachedFromTarget', ({ sessionId }) => {
+      // A frame that goes to another site has its next session by then.
+      for (const [id, inner] of one.frames) if (inner === sessionOf(sessionId)) one.frames.delete(id)
+      end(sessionId)
     })
     frame.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] })
     frame.tell('Runtime.runIfWaitingForDebugger')
@@ -162,7 +167,11 @@ function createGuest(one: Held, id: string, window: OwnWindow): Guest {
     targetId: one.targetId,
     address: () => one.address,
     title: () => one.title,
-    command: (method, params = {}, frame) => ((frame && frames.get(frame)) || session).sendAny(method, params),
+    async command(method, params = {}, frame) {
+      const to = frame === undefined ? session : frames.get(frame)
+      if (!to) throw new Error(`${method}: the frame is gone`)
+      return to.sendAny(method, params)
+    },
     onCommandEvent(listener) {
       one.hearers.add(listener)
       return () => void one.hearers.delete(listener)

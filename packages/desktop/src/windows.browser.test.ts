@@ -37,6 +37,10 @@ test('a window opens where it is wanted, with its values there before the first 
   expect(await window.run('crossOriginIsolated && matchMedia("(display-mode: unframed)").matches')).toBe(true)
 })
 
+test.each(['https://evil.example/', '//evil.example/', 'javascript:void 0'])('no window opens for %s', async (path) => {
+  await expect(desktop.windows.open({ path, bootValues: {} })).rejects.toThrow('leads out of the app')
+})
+
 test('a reload brings the newest values, also after late ones', async () => {
   const late = Promise.withResolvers<{ late: boolean }>()
   const opening = desktop.windows.open({ bootValues: late.promise })

@@ -67,7 +67,9 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
   /** `made` settles as soon as the page comes up, before it loads, so that whoever asked can hear all of its events. */
   async function openNow(options: WindowOptions, made: PromiseWithResolvers<OwnWindow>) {
     const opener = open.find((window) => window.isOpen())
-    const request = { id: `window-${++lastNumber}`, address: new URL(options.path ?? '/', `${origin}/`).href, options, opener }
+    const address = new URL(options.path ?? '/', `${origin}/`).href
+    if (!address.startsWith(`${origin}/`)) throw new Error(`"${options.path}" leads out of the app`)
+    const request = { id: `window-${++lastNumber}`, address, options, opener }
     opening = { ...request, made, isMade: false }
     const timer = setTimeout(() => made.reject(new Error('The browser opened no window')), OPENING_WAIT_MS)
     try {

@@ -109,9 +109,9 @@ test('text reaches a field in a frame of another site', async () => {
   expect(asked).toMatchObject({ result: { value: 'inside' } })
   // Nobody waits for a frame that is gone, nor speaks to the page in its place.
   const endless = { expression: 'new Promise(() => {})', awaitPromise: true }
-  const waiting = expect(guest.command('Runtime.evaluate', endless, frame)).rejects.toThrow('gone')
+  const waiting = guest.command('Runtime.evaluate', endless, frame).catch(String)
   await valueOf(guest, `document.querySelector('#frame').remove()`)
-  await waiting
+  expect(await waiting).toContain('gone')
   await expect(guest.command('Runtime.evaluate', { expression: '1' }, frame)).rejects.toThrow('gone')
 })
 

@@ -101,6 +101,7 @@ test('a closed folder is told also where a script works out its path, and hides 
     `${place}; x=$(cat "$f/x" 2>/dev/null); echo "[$x]"`,
     `${place}; { echo saved > "$f/new"; } 2>/dev/null && echo saved`,
     `${place}; mkdir -p "$f/new" && echo saved`,
+    'for l in do*; do ls $l 2>/dev/null || echo none; done',
     'for l in do*; do echo saved | tee $l/new > /dev/null; done',
     'find ~ -name x 2>/dev/null | head -5',
   ]) {

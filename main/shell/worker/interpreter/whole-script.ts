@@ -1,4 +1,6 @@
+import { readdir } from 'node:fs/promises'
 import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type SimpleCommandNode } from 'just-bash'
+import { canonicalizeThroughMissing } from '../../../agent-tools/permissions/places/host-paths.ts'
 import type { Layout, ShellFileSystem } from '../../contracts.ts'
 import { hostPathIn, isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { isQuick, systemProgram } from './command-kinds.ts'
@@ -39,7 +41,8 @@ export async function ownBashFor(text: string, { appNames, cwd, env, fs, layout 
   // The interpreter tells what the rules say even where a script throws its errors away, or only asks what is there.
   const words = [...namedWords(script, env), { text: cwd, isWhole: true }].filter(({ text }) => !text.startsWith('/dev/'))
   const placeOf = (text: string) => fs.resolvePath(cwd, text)
-  if (words.some(({ text }) => operandRefusal(layout, placeOf(text), { follow: true }))) return undefined
+  const named = [...words.map(({ text }) => text), ...(await linksIn(hostPathIn(layout, cwd)))]
+  if (named.some((text) => operandRefusal(layout, placeOf(text), { follow: true }))) return undefined
   if (mayLeadToClosed(text, words, { layout, placeOf })) return undefined
   for (const file of scriptsReadBy(script)) {
     if (file === undefined) return undefined
@@ -65,10 +68,17 @@ const TOLD_BY_NAME = ['disown', 'fg', 'jobs', 'kill', 'killall', 'pkill', 'tesse
 
 /** A file may ask the app, by a way that is opened for the one program that runs it. */
 const RUNS_PYTHON_FILE =
-  /\bpython[\d.]*(?:[ \t]+-(?!c\b|[ \t])\S+)*[ \t]+[^-\s<>|;&)]|(?:^|[\n;|&(]|\b(?:do|then|else|exec|xargs)\b)[ \t]*\S*\/\S+\.py\b/
+  /\bpython[\d.]*(?:[ \t]+-(?!c\b|[ \t])\S+){0,9}[ \t]+[^-\s<>|;&)]|(?:^|[\n;|&(]|\b(?:do|then|else|exec|xargs)\b)[ \t]{0,99}[^\s;|&(]{0,300}\/[^\s/;|&(]{1,255}\.py\b/
 
 /** Such commands walk on from the folder that they are given. */
-const STARTS_AT_ROOT = /\b(?:cd|du|find|grep|ls|tree)\b[^|;&\n]*[ \t]\/(?=\s|$)/
+const STARTS_AT_ROOT = /\b(?:cd|du|find|grep|ls|tree)\b[^|;&\n]{0,99}[ \t]\/(?=\s|$)/
+
+/** A pattern may match them, and each may lead anywhere. */
+async function linksIn(folder: string): Promise<string[]> {
+  // What can't be listed is told by the script's own commands.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries.flatMap((entry) => (entry.isSymbolicLink() ? [entry.name] : []))
+}
 
 /** Whether a script names a folder that holds closed ones, or the beginning of their names: it may work out the rest. */
 function mayLeadToClosed(
@@ -78,7 +88,8 @@ function mayLeadToClosed(
 ): boolean {
   const { closed } = walkBounds(layout)
   return words.some(({ isWhole, text }) => {
-    const place = hostPathIn(layout, placeOf(text))
+    const named = hostPathIn(layout, placeOf(text))
+    const place = canonicalizeThroughMissing(named) ?? named
     // In most scripts a slash is only a sign.
     if (place === '/' && !STARTS_AT_ROOT.test(script)) return false
     const start = isWhole || text.endsWith('/') ? `${place}/`.replace('//', '/') : place

@@ -75,7 +75,7 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
 
 test('letting a tab go over its own row changes nothing on disk', async () => {
   const { app, window } = await appWithTabs()
-  await expect.poll(() => keptStrips(app).join()).toMatch(/new-tab.*new-tab.*chats/s)
+  await expect.poll(() => keptStrips(app).join()).toMatch(/"\/new-tab",\s*"\/chats"[^]*inbox-open/)
   const before = keptStrips(app)
   await hold(window, 1, [300, 80], [500, 300], [220, 20])
   await window.mouse.up()

@@ -330,7 +330,7 @@ test('scripts in Python and Node.js reach what the in-shell program can do, and 
   })
   script('ask.py', '#!/usr/bin/env python3\nimport tesselwick\nprint(tesselwick.call("echo", "hi", more=1))\n')
   expect((await run('./ask.py')).stdout).toBe("{'text': 'hi', 'more': 1}\n")
-  expect((await run('python3 ask.py | cat')).stdout).toBe("{'text': 'hi', 'more': 1}\n")
+  expect(await run('python3 ask.py | cat')).toMatchObject({ stdout: "{'text': 'hi', 'more': 1}\n", stderr: '' })
   const refused =
     'python3 -c "import tesselwick\ntry: tesselwick.call(\'other\')\nexcept tesselwick.TesselwickError as e: print(e.kind, e)"'
   expect((await run(refused)).stdout).toBe('refused No.\n')

@@ -22,7 +22,7 @@
  */
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type BrowserContext, type Page } from 'playwright-core'
+import { chromium, type Browser, type Page } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
 
 export type SceneOptions = {
@@ -38,25 +38,29 @@ export type SceneOptions = {
 
 const root = path.resolve(import.meta.dirname, '../..')
 const DRAWN_WITHIN_MS = 25_000
-/** One for the tests of a file: their pages share a process, which knows the scripts after the first and draws in half the time. */
-let shared: Promise<BrowserContext> | undefined
+let browser: Promise<Browser> | undefined
 
 export async function openScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
   const { address, browser: endpoint } = inject('scenes')
-  shared ??= chromium.connect(endpoint).then((browser) => browser.newContext())
-  const page = await (await shared).newPage()
-  await page.setViewportSize(options.size ?? { width: 1200, height: 800 })
-  await page.emulateMedia({ colorScheme: options.theme ?? 'light', reducedMotion: options.reducedMotion ? 'reduce' : 'no-preference' })
+  browser ??= chromium.connect(endpoint)
+  const context = await (
+    await browser
+  ).newContext({
+    viewport: options.size ?? { width: 1200, height: 800 },
+    colorScheme: options.theme ?? 'light',
+    reducedMotion: options.reducedMotion ? 'reduce' : 'no-preference',
+  })
+  const page = await context.newPage()
   page.setDefaultTimeout(10_000)
-  // Scenes that are built alone are built now.
+  // The first scene of a run has its scripts made as it loads them.
   page.setDefaultNavigationTimeout(DRAWN_WITHIN_MS)
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message))
   page.on('console', (message) => {
     if (message.type() === 'error') errors.push(message.text())
   })
-  onTestFinished(async ({ task }) => {
-    await leave(page, task.result?.state === 'fail')
+  onTestFinished(async () => {
+    await context.close()
     const surprising = errors.filter((error) => !options.expectedErrors?.test(error))
     if (surprising.length) throw new Error(`The page reported:\n${surprising.join('\n')}`)
   })
@@ -68,21 +72,10 @@ export async function openScene(testFile: string, name: string, options: SceneOp
     name,
     theme: options.theme ?? 'light',
   })
-  const answer = await page.goto(`${address}/scene?${query}`)
+  const answer = await page.goto(`${address}/scene?${query}`, { timeout: 0 })
   if (!answer?.ok()) throw new Error(`The scenes could not be built.\n${await answer?.text()}`)
   await page.waitForSelector('html[data-staged] #root > *', { state: 'attached', timeout: DRAWN_WITHIN_MS }).catch((error: unknown) => {
     throw new Error(`The scene "${name}" was not drawn.\n${errors.join('\n')}`, { cause: error })
   })
   return page
-}
-
-/** An empty page stays: the process would forget with one that closes. After a failure nothing is known of it. */
-async function leave(page: Page, hasFailed: boolean) {
-  if (hasFailed) {
-    shared = undefined
-    await page.context().close()
-  } else if (!page.isClosed()) {
-    await page.evaluate(() => localStorage.clear())
-    await page.goto('about:blank')
-  }
 }

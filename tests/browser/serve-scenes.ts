@@ -46,7 +46,6 @@ export default async function serveScenes(project: TestProject) {
   const browser = await chromium.launchServer({
     executablePath: light ?? locateBrowser(undefined),
     headless: true,
-    args: ['--process-per-site'],
     chromiumSandbox: process.getuid?.() !== 0,
   })
   project.provide('scenes', { address: `http://127.0.0.1:${(http.address() as AddressInfo).port}`, browser: browser.wsEndpoint() })

@@ -34,9 +34,10 @@ test('a page talks over its port, which closes with a reload and with the window
     port.onmessage = ({ data }) => resolve(data.byteLength ?? data.length)
   })`
   expect(await window.run(echo)).toBe(5e6)
+  const ready = heard(window, 'ready')
   await window.reload()
   await vi.waitFor(() => expect(ends).toEqual([window.id]))
-  await heard(window, 'ready')
+  await ready
   await window.run(echo)
   await window.close()
   await vi.waitFor(() => expect(ends).toHaveLength(2))

@@ -119,7 +119,8 @@ test('a window’s only tab is carried by its window, and closes it over another
   const [x, y] = [before[0] + box.x + 20, before[1] + box.y + 14]
   await pointer('mousemove', x, y, 'mousedown', 1)
   for (let step = 1; step <= 12; step++) await pointer('mousemove', Math.round(x + step * 5), Math.round(y + step * 20))
-  await expect.poll(async () => (await placeOf(other))[1]).toBeGreaterThan(before[1] + 100)
+  // The tab stays under the pointer, however late the window heard that it had moved.
+  await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 240, -1)
   const target = await placeOf(window)
   await pointer('mousemove', target[0] + 400, target[1] + 18)
   await pointer('mousemove', target[0] + 401, target[1] + 18)

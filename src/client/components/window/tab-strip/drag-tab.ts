@@ -11,7 +11,7 @@ const MOVE_ASIDE = 'transform var(--time-settle) var(--curve-out)'
 /** Whoever lets tabs leave their row. */
 export type TabDragHandlers = {
   /** `pointInTab` is how far from the tab's left edge the pointer holds it, on screen. */
-  onTabDragStart?: (key: string, event: PointerEvent, pointInTab: number) => void
+  onTabDragStart?: (key: string, press: PointerEvent, pointInTab: number) => void
   /** Answers whether the tab has left its row. */
   onTabDrag?: (key: string, event: PointerEvent) => boolean
   /** The tab stays lifted until it is known what became of it. An event that is no release took the drag back. */
@@ -42,7 +42,7 @@ export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: T
       const pointInTab = down.clientX - tab.getBoundingClientRect().left
       lifted = liftTab({ row, tab, pointInTab, mayMove: onReorder !== undefined })
       onLift(key)
-      owner.onTabDragStart?.(key, event, pointInTab)
+      owner.onTabDragStart?.(key, down, pointInTab)
     }
     const isOff = owner.onTabDrag?.(key, event) ?? false
     lifted.moveTo(event, isOff)

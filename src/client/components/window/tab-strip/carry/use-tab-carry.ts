@@ -18,13 +18,16 @@ export function useTabCarry(): TabDragHandlers {
 
 export function createTabCarry(store: Store): Required<TabDragHandlers> {
   let path: Point[] = []
+  /** Where the press was: a fast pointer is far from its tab by the time it is first seen off the row. */
+  let grab: Point = { x: 0, y: 0 }
   let pointInTab = 0
   let isOff = false
   let carried: ReturnType<typeof startCarry> | undefined
 
   return {
-    onTabDragStart(_key, { clientX, clientY }, held) {
-      path = [{ x: clientX, y: clientY }]
+    onTabDragStart(_key, press, held) {
+      path = [{ x: press.clientX, y: press.clientY }]
+      grab = { x: press.screenX - screenX, y: press.screenY - screenY }
       pointInTab = held
       isOff = false
       carried = undefined
@@ -36,8 +39,7 @@ export function createTabCarry(store: Store): Required<TabDragHandlers> {
       isOff = isOffRow({ path, strip, wasOff: isOff, windowWidth: innerWidth })
       const reported = { isOffRow: isOff, point: { x: event.screenX, y: event.screenY } }
       if (carried) carried.report(reported)
-      else if (isOff)
-        carried = startCarry(store, key, { ...reported, grab: { x: event.screenX - screenX, y: event.screenY - screenY }, pointInTab })
+      else if (isOff) carried = startCarry(store, key, { ...reported, grab, pointInTab })
       // A window's only tab is carried by its window.
       return isOff && store.get(appTabsAtom).tabs.length > 1
     },

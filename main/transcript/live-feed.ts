@@ -22,7 +22,7 @@ export async function* transcriptFeed(
     return projection.reset(messages, writtenOn)
   }
   const update = async ({ removed, updated }: ChangedMessages) => {
-    const read = await readForWindows(reads, session, updated)
+    const read = await readForWindows(reads, session, { only: updated })
     if (!read.ok) return reset()
     const { messages, writtenOn } = read.value
     const found = new Set(messages.map(({ id }) => id))

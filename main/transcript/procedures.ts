@@ -20,13 +20,13 @@ export const createMessageProcedures = (reads: TranscriptReads) => ({
     if (!read.ok) throw toProcedureError(read.error, errors)
     return read.value
   }),
-  /** The page of turns before the first message that a window holds. */
+  /** The page of turns before the first message that a window holds: a long one on the way to the message `through`. */
   older: procedure
-    .input(ofSession.extend({ before: StoreId.MessageSchema }))
-    .handler(async ({ errors, input: { before, id, sessionId } }) => {
-      const read = await readForWindows(reads, { chatId: id, sessionId })
+    .input(ofSession.extend({ before: StoreId.MessageSchema, through: z.string().optional() }))
+    .handler(async ({ errors, input: { id, sessionId, ...page } }) => {
+      const read = await readForWindows(reads, { chatId: id, sessionId }, page)
       if (!read.ok) throw toProcedureError(read.error, errors)
-      return lastTurnsOf(read.value.messages, { before, writtenOn: read.value.writtenOn })
+      return lastTurnsOf(read.value.messages, { ...page, writtenOn: read.value.writtenOn })
     }),
   /** The turns that hold some words, oldest first: a window has only the last ones. */
   search: procedure.input(ofSession.extend({ query: z.string() })).handler(async ({ errors, input: { id, query, sessionId }, signal }) => {

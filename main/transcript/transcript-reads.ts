@@ -2,7 +2,7 @@ import { ok, type Result } from '@tesselwick/shared/result.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { WrittenOnByMessage } from '@tesselwick/workspace/lib/transcript/feed.ts'
+import { placeOfPage, type PageAsked, type WrittenOnByMessage } from '@tesselwick/workspace/lib/transcript/feed.ts'
 
 export type SessionOfChat = { chatId: ChatId; sessionId: SessionId }
 
@@ -25,14 +25,15 @@ export type TranscriptReads = {
 
 export type SessionForWindows = { messages: SessionMessage[]; writtenOn: WrittenOnByMessage }
 
-/** A session, or some of its messages, with all that windows are told of them. */
+/** A session with all that windows are told of one page of it, or `only` some of its messages. */
 export async function readForWindows(
   reads: TranscriptReads,
   { chatId, sessionId }: SessionOfChat,
-  only?: ReadonlySet<MessageId>,
+  { only, ...page }: PageAsked & { only?: ReadonlySet<MessageId> } = {},
 ): Promise<Result<SessionForWindows>> {
   const read = await reads.transcript({ chatId, sessionId, ...(only && { only }) })
   if (!read.ok) return read
   const messages = await reads.withVersionNumbers(chatId, await reads.withCopiesHere(read.value))
-  return ok({ messages, writtenOn: await reads.writtenOnFor(chatId, messages) })
+  const { end, start } = only ? { start: 0, end: messages.length } : placeOfPage(messages, page)
+  return ok({ messages, writtenOn: await reads.writtenOnFor(chatId, messages.slice(start, end)) })
 }

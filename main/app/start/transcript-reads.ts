@@ -17,9 +17,14 @@ export const transcriptReads: TranscriptReads = {
     const writers = await ChatReads.writers({ chatId })
     if (!writers.ok) return written
     const here = thisDevice()
+    // The name of a computer that has not told it yet is looked for anew with each ask.
+    const names = new Map<string, string>()
     for (const { id, role } of messages) {
       const device = role === 'user' ? writers.value.get(id) : undefined
-      if (device) written.set(id, { device, here: device === here, name: await computerName(device, here) })
+      if (!device) continue
+      const name = names.get(device) ?? (await computerName(device, here))
+      names.set(device, name)
+      written.set(id, { device, here: device === here, name })
     }
     return written
   },

@@ -11,7 +11,7 @@ import {
 export type FeedInput = { id: string; sessionId: SessionId }
 export type FeedProcedures = {
   feed: (input: FeedInput, options: { signal: AbortSignal }) => Promise<AsyncIterable<TranscriptFeedEvent>>
-  older: (input: FeedInput & { before: MessageId }) => Promise<TranscriptPage>
+  older: (input: FeedInput & { before: MessageId; through?: string }) => Promise<TranscriptPage>
 }
 /** A page of older turns on its way. `isStale`: something happened above the held messages that the page may not know of. */
 type PendingPage = { before?: MessageId; isStale: boolean; settled: Promise<void> }
@@ -55,8 +55,11 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
       refetchOnWindowFocus: false,
     })
 
-  /** Puts the turns before the held messages above them. Whoever asks while a page is on its way waits for that one. */
-  function olderPage(client: QueryClient, input: FeedInput): Promise<void> {
+  /**
+   * Puts the turns before the held messages above them. Whoever asks while a page is on its way waits for that one.
+   * With `through`, the page is a long one on the way to that message.
+   */
+  function olderPage(client: QueryClient, input: FeedInput, through?: string): Promise<void> {
     const key = keyOf(input)
     const pages = pendingIn(client)
     const known = pages.get(hashKey(key))
@@ -70,7 +73,7 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
         if (before === undefined) return
         page.before = before
         page.isStale = false
-        const answer = await older({ ...input, before })
+        const answer = await older({ ...input, before, ...(through !== undefined && { through }) })
         if (!page.isStale) client.setQueryData<TranscriptPage>(key, (current) => applyOlder(current, answer, before))
       } while (page.isStale)
     }
@@ -85,7 +88,7 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
       const page = client.getQueryData<TranscriptPage>(keyOf(input))
       if (page?.messages.some(({ id }) => id === messageId)) return true
       if (!page?.hasOlder || !page.messages.length) return false
-      await olderPage(client, input)
+      await olderPage(client, input, messageId)
     }
   }
 

@@ -35,6 +35,15 @@ describe('a page of turns', () => {
     expect(above.messages.map(({ id }) => id)).toEqual(messages.slice(1, 5).map(({ id }) => id))
   })
 
+  test.each([
+    ['near', 590, 22],
+    ['far', 10, 20 * TURNS_PER_PAGE],
+  ])('on the way to a %s turn reaches a little above it, and is never endless', (_, turn, turns) => {
+    const { messages } = chatOf(600)
+    const page = lastTurnsOf(messages, { through: messages[1 + turn * 2].id })
+    expect(page).toMatchObject({ hasOlder: true, messages: { length: turns * 2 } })
+  })
+
   test('before the first message, or above what is never drawn, is empty', () => {
     const { messages } = chatOf(1)
     expect(lastTurnsOf(messages, { before: messages[0].id })).toEqual({ hasOlder: false, messages: [] })

@@ -11,6 +11,8 @@ import { opensTurn } from './turns/opener.ts'
 
 /** How many turns a reader gets at first, and with every page of older ones. */
 export const TURNS_PER_PAGE = 12
+/** The most turns of a page that is asked for on the way to a far one. */
+const TURNS_PER_LONG_PAGE = 20 * TURNS_PER_PAGE
 
 /** The messages that a reader holds, in the order of their ids. */
 export type TranscriptPage = { hasOlder: boolean; messages: TranscriptMessage[] }
@@ -28,15 +30,31 @@ export type TranscriptFeedEvent = TranscriptReset | TranscriptChange
 export type WrittenOnByMessage = ReadonlyMap<string, WrittenOn>
 const NOBODY_KNOWN: WrittenOnByMessage = new Map()
 
-/** The last turns of a session, or those before a message. It walks from the end, so a long session costs nothing more. */
-export function lastTurnsOf(
-  messages: readonly SessionMessage[],
-  { before, turns = TURNS_PER_PAGE, writtenOn = NOBODY_KNOWN }: { before?: MessageId; turns?: number; writtenOn?: WrittenOnByMessage } = {},
-): TranscriptPage {
-  const found = before === undefined ? -1 : messages.findIndex(({ id }) => id === before)
+/** The last `turns` of a session, or those before a message; with `through`, more of them on the way to that message. */
+export type PageAsked = { before?: MessageId; through?: string; turns?: number }
+
+/** Where a page lies among a session's messages. It walks from the end, so a long session costs nothing more. */
+export function placeOfPage(messages: readonly SessionMessage[], { before, through, turns = TURNS_PER_PAGE }: PageAsked = {}) {
+  const found = before === undefined ? -1 : messages.findLastIndex(({ id }) => id === before)
   const end = found < 0 ? messages.length : found
   let start = end
-  for (let opened = 0; start > 0 && opened < turns;) if (opensTurn(messages[--start])) opened++
+  let wanted = turns
+  for (let opened = 0; start > 0 && opened < wanted;) {
+    const message = messages[--start]
+    if (!opensTurn(message)) continue
+    opened++
+    // The page goes on a little above that message, which can then stand in the middle of a view.
+    if (through !== undefined && message.id >= through) wanted = Math.min(opened + turns, TURNS_PER_LONG_PAGE)
+  }
+  return { start, end }
+}
+
+/** A page of a session as its readers get it. */
+export function lastTurnsOf(
+  messages: readonly SessionMessage[],
+  { writtenOn = NOBODY_KNOWN, ...asked }: PageAsked & { writtenOn?: WrittenOnByMessage } = {},
+): TranscriptPage {
+  const { end, start } = placeOfPage(messages, asked)
   return {
     hasOlder: start > 0,
     messages: messages.slice(start, end).flatMap((message) => transcriptMessage(message, writtenOn.get(message.id)) ?? []),

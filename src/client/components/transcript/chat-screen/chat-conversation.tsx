@@ -100,6 +100,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const find = useRef<ChatFindHandle>(null)
   const [isFinding, setFinding] = useState(false)
   const [folds, setFolds] = useState(NO_FOLDS)
+  const [foundTurn, setFoundTurn] = useState<string>()
   const openFind = () => (isFinding ? find.current?.focus() : setFinding(true))
   useFindTarget({
     anchor: conversation,
@@ -138,6 +139,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
             onRunAgain={sends.onRunAgain}
             sessionId={sessionId}
             slideToSentRef={slideToSentRef}
+            wantedTurn={foundTurn}
           />
         </FoldsOpenedByFind>
         {feed.isError && <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />}
@@ -175,13 +177,13 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
                   <ChatFind
                     chatId={chatId}
                     content={content}
-                    heldFrom={stored.at(0)?.id}
                     loadOlderThrough={feed.loadOlderThrough}
                     onClose={() => {
                       setFinding(false)
                       focusReplyBox()
                     }}
                     onFolds={setFolds}
+                    onTurn={setFoundTurn}
                     ref={find}
                     sessionId={sessionId}
                     viewport={viewport}

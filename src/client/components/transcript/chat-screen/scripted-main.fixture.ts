@@ -122,7 +122,9 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
           if (refused.has(input.prompt)) throw new ORPCError('UNKNOWN', { message: 'The disk is full.' })
           return { sessionId }
         }),
-        older: answer('older', ({ before }: { before: MessageId }) => lastTurnsOf(messages, { before })),
+        older: answer('older', ({ before, through }: { before: MessageId; through?: string }) =>
+          lastTurnsOf(messages, { before, through }),
+        ),
         search: answer('search', ({ query }: { query: string }) =>
           turnsOf(transcriptOf(messages), { isRunning: false, sessionId }).flatMap((turn) => {
             const { folded, shown } = turnWords(turn)

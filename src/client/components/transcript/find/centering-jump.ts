@@ -1,3 +1,5 @@
+import { rowOfTurnAround } from '../turn/turn-rows.ts'
+
 /** Where the scroller is to go: `margin` layout pixels above a row. */
 export type CenteringJump = { messageId: string; margin: number }
 
@@ -6,10 +8,7 @@ export function centeringJump(match: Range, viewport: HTMLElement): CenteringJum
   const box = match.getBoundingClientRect()
   const view = viewport.getBoundingClientRect()
   if ((!box.width && !box.height) || (box.top >= shownFrom(viewport) && box.bottom <= view.bottom)) return undefined
-  const { startContainer } = match
-  const element = startContainer instanceof Element ? startContainer : startContainer.parentElement
-  let row = element?.closest<HTMLElement>('[data-message-scroller-item]')
-  while (row && !row.dataset.messageId) row = row.previousElementSibling as HTMLElement | null
+  const row = rowOfTurnAround(match.startContainer)
   const messageId = row?.dataset.messageId
   if (!row || messageId === undefined) return undefined
   const zoom = zoomOf(viewport)

@@ -1,17 +1,20 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState, type Ref } from 'react'
+import { useEffect, useEffectEvent, useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { findRanges, useFindHighlights } from '../../../lib/find-highlights.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { useMessageScroller } from '../message-scroller/index.ts'
+import { drawnTurnIds, firstTurnInView, turnAround } from '../turn/turn-rows.ts'
 import { centeringJump, firstInView } from './centering-jump.ts'
 import { FindRow } from './find-row.tsx'
-import { keptPlace, pickAfterLoad, startsBefore, stepFind, type Pick } from './step-find.ts'
+import { keptPlace, pickAfterLoad, placeUnloaded, stepFind, type Pick } from './step-find.ts'
 
 const SEARCH_AFTER_MS = 120
 /** A loaded turn is drawn within a few frames. One that draws nothing must not keep the search waiting. */
 const DRAWN_WITHIN_MS = 1000
+
+const NO_TURNS: never[] = []
 
 export type ChatFindHandle = { focus: () => void; step: (isForward: boolean) => void }
 
@@ -21,18 +24,18 @@ type ChatFindProps = {
   /** The transcript's rows, and the element that scrolls them. */
   content: HTMLElement | null
   viewport: HTMLElement | null
-  /** The first message that the window holds. */
-  heldFrom: string | undefined
   loadOlderThrough: (messageId: string) => Promise<boolean>
   onClose: () => void
   /** The turns whose folds hold matches, to be opened. */
   onFolds: (turns: ReadonlySet<string>) => void
+  /** The turn that has to be drawn: the current match's, or the one that a step is on its way to. */
+  onTurn: (turn: string | undefined) => void
   ref?: Ref<ChatFindHandle>
 }
 
-/** Searches a chat from its first word to its last, also where it is not loaded yet, and walks from match to match. */
+/** Searches a chat from its first word to its last, also where it is not drawn, and walks from match to match. */
 export function ChatFind(props: ChatFindProps) {
-  const { chatId, content, heldFrom, loadOlderThrough, onClose, onFolds, ref, sessionId, viewport } = props
+  const { chatId, content, loadOlderThrough, onClose, onFolds, onTurn, ref, sessionId, viewport } = props
   const field = useRef<HTMLInputElement>(null)
   const { releaseAutoScroll, scrollToMessage } = useMessageScroller()
   const [words, setWords] = useState('')
@@ -47,15 +50,21 @@ export function ChatFind(props: ChatFindProps) {
   const activeNow = keptPlace(ranges, current)
   if (activeNow !== active) setActive(activeNow)
 
-  const { data: turns = [] } = useQuery(
+  const { data: turns = NO_TURNS } = useQuery(
     rpcClient.workspace.message.search.queryOptions({
       input: { id: chatId, query: searched, sessionId },
       enabled: searched !== '',
       gcTime: 0,
     }),
   )
-  const unloaded = turns.filter(({ id }) => heldFrom !== undefined && id < heldFrom)
-  const above = unloaded.reduce((count, { folded, shown }) => count + folded + shown, 0)
+  // Words may stand in a turn's text and not in what it draws, as marks of Markdown do. Such a turn is stepped to once.
+  const [empty, setEmpty] = useState<readonly string[]>([])
+  // Matches are found anew whenever other turns are drawn.
+  const unloaded = useMemo(() => {
+    const drawn = content ? drawnTurnIds(content) : new Set()
+    const turnsOfDrawn = ranges.map(({ startContainer }) => turnAround(startContainer))
+    return placeUnloaded(turns, (id) => drawn.has(id) || empty.includes(id), turnsOfDrawn)
+  }, [content, empty, ranges, turns])
 
   const reveal = (match: Range | undefined) => {
     const jump = match && viewport ? centeringJump(match, viewport) : undefined
@@ -65,12 +74,14 @@ export function ChatFind(props: ChatFindProps) {
   }
   const show = (match: Range | undefined) => {
     setCurrent(match)
+    onTurn(match && turnAround(match.startContainer))
     reveal(match)
   }
 
   const revealedFor = useRef('')
   const search = useEffectEvent((query: string) => {
     setSearched(query)
+    setEmpty([])
     const match = query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined
     revealedFor.current = match ? query : ''
     show(match)
@@ -100,13 +111,16 @@ export function ChatFind(props: ChatFindProps) {
   const load = async (turn: string, pick: Pick) => {
     if (isStepping || !content) return
     const query = words
-    const firstBefore = ranges.at(0)?.cloneRange()
     setStepping(true)
     try {
       await loadOlderThrough(turn)
-      const landed = await drawnMatch({ content, firstBefore, pick, query, turn })
-      // Other words are searched by now: they have their own matches.
-      if (latestWords.current === query && landed) show(landed)
+      // Other words are searched by now, or none: they have their own matches.
+      if (latestWords.current !== query) return
+      onTurn(turn)
+      const landed = await drawnMatch({ content, pick, query, turn })
+      if (latestWords.current !== query) return
+      if (landed) show(landed)
+      else setEmpty((known) => [...known, turn])
     } catch {
       // The page could not be read. The person stays where they are, and can step again.
     } finally {
@@ -131,10 +145,19 @@ export function ChatFind(props: ChatFindProps) {
     // What the reader stands in stays open.
     const fold = current?.startContainer.parentElement?.closest<HTMLElement>('[data-transcript-row^="worked:"]')
     onFolds(new Set(fold ? [fold.dataset.transcriptRow?.slice('worked:'.length) ?? ''] : []))
+    latestWords.current = ''
+    onTurn(undefined)
     onClose()
   }
-  const total = above + ranges.length
-  const found = !searched ? '' : !total ? 'No matches' : ranges.length ? `${above + activeNow + 1} of ${total}` : `${total} further up`
+  const total = countOf(unloaded) + ranges.length
+  const above = countOf(unloaded.filter(({ after }) => after <= activeNow))
+  const found = !searched
+    ? ''
+    : !total
+      ? 'No matches'
+      : ranges.length
+        ? `${above + activeNow + 1} of ${total}`
+        : `${total} ${whereAway(unloaded, viewport)}`
   return (
     <FindRow
       found={found}
@@ -149,18 +172,26 @@ export function ChatFind(props: ChatFindProps) {
   )
 }
 
-type Wanted = { content: HTMLElement; firstBefore: Range | undefined; pick: Pick; query: string; turn: string }
+const countOf = (turns: readonly { folded: number; shown: number }[]) =>
+  turns.reduce((count, { folded, shown }) => count + folded + shown, 0)
 
-/** The match that older turns were loaded for, as soon as it is drawn; after a while the best that there is. */
-async function drawnMatch({ content, firstBefore, pick, query, turn }: Wanted): Promise<Range | undefined> {
+/** Where matches lie of which none is drawn. */
+function whereAway(unloaded: readonly { id: string }[], viewport: HTMLElement | null): string {
+  const here = viewport && firstTurnInView(viewport)
+  const above = unloaded.filter(({ id }) => !here || id < here).length
+  return above === unloaded.length ? 'further up' : above ? 'elsewhere' : 'further down'
+}
+
+type Wanted = { content: HTMLElement; pick: Pick; query: string; turn: string }
+
+/** The match that a turn was asked for, as soon as it is drawn; after a while, none. */
+async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<Range | undefined> {
   const until = performance.now() + DRAWN_WITHIN_MS
   for (;;) {
-    const isDrawn = content.querySelector(`[data-message-id="${CSS.escape(turn)}"]`) !== null
-    const ranges = isDrawn ? findRanges(content, query) : []
-    const match = ranges[pickAfterLoad(ranges, pick, firstBefore)]
+    const ranges = drawnTurnIds(content).has(turn) ? findRanges(content, query) : []
+    const own = ranges.filter(({ startContainer }) => turnAround(startContainer) === turn)
     // A fold that holds it takes a moment to open.
-    if (match && (!firstBefore || startsBefore(match, firstBefore))) return match
-    if (performance.now() > until) return match
+    if (own.length || performance.now() > until) return pickAfterLoad(own, pick)
     await new Promise((resolve) => requestAnimationFrame(resolve))
   }
 }

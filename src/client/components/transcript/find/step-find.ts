@@ -1,4 +1,4 @@
-/** Which match to take once older turns were loaded: the one above the first that was drawn before is `before`. */
+/** Which of a turn's matches to take once it is drawn: `before` is its last too, the one above the match that the step left. */
 export type Pick = 'first' | 'last' | 'before'
 export type FindStep<Turn> = { kind: 'none' } | { kind: 'drawn'; index: number } | { kind: 'load'; turn: Turn; pick: Pick }
 
@@ -7,25 +7,38 @@ type Standing<Turn> = {
   /** How many matches are drawn. */
   drawn: number
   forward: boolean
-  /** The turns with matches above the drawn ones, oldest first. */
-  unloaded: readonly Turn[]
+  /** The turns with matches that are not drawn, oldest first, each with the number of drawn matches above it. */
+  unloaded: readonly (Turn & { after: number })[]
 }
 
 /** Where a press of next or previous leads. Past the last match of the whole transcript comes its first. */
 export function stepFind<Turn>({ active, drawn, forward, unloaded }: Standing<Turn>): FindStep<Turn> {
-  const turn = forward ? unloaded.at(0) : unloaded.at(-1)
-  if (!drawn) return turn === undefined ? { kind: 'none' } : { kind: 'load', turn, pick: forward ? 'first' : 'last' }
-  if (forward ? active < drawn - 1 : active > 0) return { kind: 'drawn', index: forward ? active + 1 : Math.min(active, drawn) - 1 }
-  if (turn !== undefined) return { kind: 'load', turn, pick: forward ? 'first' : 'before' }
-  return { kind: 'drawn', index: forward ? 0 : drawn - 1 }
+  // A step crosses the room between two drawn matches, and from an end also that at the other end.
+  const room = Math.min(forward ? active + 1 : active, drawn)
+  const isAtEnd = room === (forward ? drawn : 0)
+  for (const crossed of isAtEnd ? [room, drawn - room] : [room]) {
+    const standsThere = ({ after }: { after: number }) => after === crossed
+    const turn = forward ? unloaded.find(standsThere) : unloaded.findLast(standsThere)
+    if (turn) return { kind: 'load', turn, pick: forward ? 'first' : crossed < drawn ? 'before' : 'last' }
+  }
+  return drawn ? { kind: 'drawn', index: (forward ? room : room - 1 + drawn) % drawn } : { kind: 'none' }
 }
 
-/** The match that a load was for, or -1 when none is drawn. `firstBefore` is where the first drawn match stood. */
-export function pickAfterLoad(ranges: readonly Range[], pick: Pick, firstBefore: Range | undefined): number {
-  if (pick === 'first') return ranges.length ? 0 : -1
-  if (pick === 'last' || !firstBefore) return ranges.length - 1
-  return ranges.findLastIndex((range) => startsBefore(range, firstBefore))
+/** Of the turns with matches, those that are not drawn. `turnsOfDrawn` names the turn of each drawn match; ids sort by time. */
+export function placeUnloaded<Turn extends { id: string }>(
+  turns: readonly Turn[],
+  isDrawn: (id: string) => boolean,
+  turnsOfDrawn: readonly (string | undefined)[],
+): (Turn & { after: number })[] {
+  let after = 0
+  return turns.flatMap((turn) => {
+    while (after < turnsOfDrawn.length && (turnsOfDrawn[after] ?? '') < turn.id) after++
+    return isDrawn(turn.id) ? [] : { ...turn, after }
+  })
 }
+
+/** The match that a load was for, among those of its turn. */
+export const pickAfterLoad = (ranges: readonly Range[], pick: Pick): Range | undefined => ranges.at(pick === 'first' ? 0 : -1)
 
 /** The place of the match that was current among those found anew: the same one, or the next that is left. */
 export function keptPlace(ranges: readonly Range[], current: Range | undefined): number {
@@ -35,5 +48,5 @@ export function keptPlace(ranges: readonly Range[], current: Range | undefined):
 }
 
 /** A range whose text was taken out of the document stands nowhere, and before nothing. */
-export const startsBefore = (range: Range, other: Range): boolean =>
+const startsBefore = (range: Range, other: Range): boolean =>
   range.startContainer.getRootNode() === other.startContainer.getRootNode() && range.compareBoundaryPoints(Range.START_TO_START, other) < 0

@@ -7,6 +7,7 @@ export {
   MessageScrollerViewport,
   useMessageScroller,
   useMessageScrollerScrollable,
+  useScrollOwner,
   type ScrollerCommands,
 } from './message-scroller.tsx'
 export { ScrollPin } from './scroll-pin.tsx'

@@ -51,6 +51,7 @@ export class ScrollOwner {
   private readonly observed = new Set<Element>()
   private readonly anchorsSeen = new WeakSet<Element>()
   private readonly listeners = new Set<() => void>()
+  private readonly viewListeners = new Set<() => void>()
   private readonly sizes = new ResizeObserver(() => (this.rowsFrame === undefined ? this.reconcile() : this.takeRows()))
   private readonly rows = new MutationObserver(() => this.awaitRows())
   private rowsFrame: number | undefined
@@ -69,7 +70,7 @@ export class ScrollOwner {
   private anchorElement: Element | undefined
   private pin: Pin | undefined
   /** The first row while the view stands at the very top, where the browser does not hold rows itself. */
-  private topRow: { element: Element; top: number } | undefined
+  private topRow: { element: Element; top: number; above: Element | null } | undefined
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
@@ -247,6 +248,21 @@ export class ScrollOwner {
     return () => void this.listeners.delete(listener)
   }
   scrollable = (): ScrollableEdges => this.edges
+
+  // For whoever draws rows by where the view stands
+
+  elements = () => ({ content: this.content, viewport: this.viewport })
+
+  /** Calls back whenever the view may have moved, or rows in it. */
+  onViewChanged = (listener: () => void): (() => void) => {
+    this.viewListeners.add(listener)
+    return () => void this.viewListeners.delete(listener)
+  }
+
+  /** Puts the view where it belongs among rows that have just come, so that it can be measured. */
+  takeWaitingRows = (): void => {
+    if (this.rowsFrame !== undefined) this.takeRows()
+  }
 
   // What changes by itself
 
@@ -452,24 +468,23 @@ export class ScrollOwner {
   /** The browser keeps what is read in place when rows come above it, except at the very top. */
   private noteTopRow(): void {
     const isAtTop = this.viewport !== null && this.mode.kind === 'keep' && this.viewport.scrollTop < 1
-    const element = isAtTop ? this.firstItem() : undefined
+    const element = isAtTop ? this.firstMessage() : undefined
     const top = element && this.scrollTopOf(element)
-    this.topRow = element && top !== undefined ? { element, top } : undefined
+    this.topRow = element && top !== undefined ? { element, top, above: element.previousElementSibling } : undefined
   }
 
   private holdTopRow(): void {
     const { topRow, viewport } = this
-    if (topRow && viewport && viewport.scrollTop < 1 && this.firstItem() !== topRow.element) {
+    if (topRow && viewport && viewport.scrollTop < 1 && topRow.element.previousElementSibling !== topRow.above) {
       const top = this.scrollTopOf(topRow.element)
       if (top !== undefined && top > topRow.top) this.writeScroll(top - topRow.top)
     }
     this.noteTopRow()
   }
 
-  private firstItem(): Element | undefined {
-    let row = this.content?.firstElementChild
-    while (row && !row.hasAttribute('data-message-scroller-item')) row = row.nextElementSibling
-    return row ?? undefined
+  /** Not what stands for older messages: that goes when they come. */
+  private firstMessage(): Element | undefined {
+    return this.content?.querySelector(':scope > [data-message-id]') ?? undefined
   }
 
   // Measuring and writing
@@ -525,6 +540,7 @@ export class ScrollOwner {
 
   private publish(geometry = this.measure()): void {
     if (!geometry) return
+    for (const listener of this.viewListeners) listener()
     const { end, start } = scrollableOf(this.mode, geometry, this.effectiveSettings())
     const edges = { start, end: end && !this.slide }
     const words = [edges.start && 'start', edges.end && 'end'].filter(Boolean).join(' ')

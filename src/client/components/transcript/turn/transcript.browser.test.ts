@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import { MOST_DRAWN } from './drawn-span.ts'
 import type { RunAgainOptions } from '../contexts.ts'
 
 const open = (name: string, options: Parameters<typeof openScene>[2] = {}) => openScene(import.meta.url, name, options)
@@ -52,8 +53,10 @@ test('more words in the last of 300 turns draw that turn alone', async () => {
   await page.evaluate(() => window.write(' And one more thing. '))
   await page.getByText('one more thing.').waitFor()
   const after = await drawn()
-  const turns = Object.keys(after)
-  expect(turns).toHaveLength(300)
+  const turns = Object.keys(before).toSorted()
+  // Those that are far from the view were never drawn at all.
+  expect(turns.length).toBeGreaterThan(3)
+  expect(Object.keys(after).length).toBeLessThanOrEqual(MOST_DRAWN)
   expect(turns.slice(0, -1).filter((id) => after[id] !== before[id])).toEqual([])
 })
 

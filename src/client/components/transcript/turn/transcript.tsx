@@ -12,6 +12,7 @@ import { TranscriptActionsContext, useStableActions, type TranscriptActions } fr
 import { EarlierInTheChat, OlderTurns } from './older-turns.tsx'
 import { inheritedCount, placeTurns, type PlacedTurn } from './transcript-layout.ts'
 import { TurnView } from './turn-view.tsx'
+import { useDrawnTurns, type TurnGap } from './use-drawn-turns.ts'
 
 const FILE_PIECES: FilePieces = { FilesFence: AgentFilesBlock }
 
@@ -28,6 +29,8 @@ export type TranscriptProps = TranscriptActions & {
   sessionId: SessionId
   /** A replay draws on a stage of its own. */
   stage?: Stage
+  /** A turn that is drawn however far from the view it is. */
+  wantedTurn?: string
 }
 
 /** A session as a conversation. Its rows are items of the message scroller around it. */
@@ -38,6 +41,7 @@ export function Transcript(props: TranscriptProps) {
   const turns = usePlacedTurns(props)
   const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
   const inherited = history < 0 ? turns.length : history
+  const pieces = useDrawnTurns(turns.slice(inherited), props.wantedTurn)
   const draw = ({ turn, ...place }: PlacedTurn) => {
     const isLast = turn === turns.at(-1)?.turn
     return (
@@ -54,13 +58,16 @@ export function Transcript(props: TranscriptProps) {
             {inherited > 0 && (
               <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
             )}
-            {turns.slice(inherited).map(draw)}
+            {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
           </FilePiecesContext>
         </LiveChatContext>
       </TranscriptActionsContext>
     </StageContext>
   )
 }
+
+/** It takes in the column's own space above it, as the turns' heights do. The browser is never to hold the view by it. */
+const Gap = ({ height, id }: TurnGap) => <div className="-mt-2.5 shrink-0 [overflow-anchor:none]" data-turn-gap={id} style={{ height }} />
 
 /** A piece of a reply makes one turn anew; all others stay the objects they were, with what stands around them. */
 function usePlacedTurns({ hasOlder, isRunning, messages, sessionId }: TranscriptProps): PlacedTurn[] {

@@ -28,6 +28,7 @@ export const TurnView = memo(function TurnView({ separator, ...body }: TurnViewP
       )}
       <MessageScrollerItem
         className={cn('group/turn @container min-w-0', carriesOn && '-mt-2')}
+        data-turn-body=""
         messageId={opener ? undefined : turn.id}
         ref={floor}
       >

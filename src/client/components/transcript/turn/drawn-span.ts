@@ -1,0 +1,54 @@
+// Which turns of a long transcript are drawn, as pure functions. Lengths are layout pixels from the top of the first turn.
+import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+
+/** Turns by their places: from one, up to another that is not among them. */
+export type Span = { from: number; to: number }
+export type View = { top: number; bottom: number }
+
+/** So many turns stay drawn, and more only where the view needs them. */
+export const MOST_DRAWN = 36
+/** How far beyond the view turns are drawn ahead of the reader. */
+const AHEAD_PX = 1500
+/** How many turns that nobody sees yet one frame draws on each side. */
+const TURNS_A_FRAME = 2
+
+/** The turns that reach into a view. Beyond either end, that is the turn at that end. */
+export function spanIn(heights: readonly number[], { bottom, top }: View): Span {
+  let from = 0
+  let edge = 0
+  while (from < heights.length - 1 && edge + heights[from] <= top) edge += heights[from++]
+  let to = from
+  do edge += heights[to++]
+  while (to < heights.length && edge < bottom)
+  return { from, to }
+}
+
+/** What to draw next: all that is seen at once, what lies near it little by little, and no longer what is furthest away. */
+export function nextSpan(drawn: Span, heights: readonly number[], view: View, most = MOST_DRAWN): Span {
+  const seen = spanIn(heights, view)
+  const near =
+    heights.length <= MOST_DRAWN
+      ? { from: 0, to: heights.length }
+      : spanIn(heights, { top: view.top - AHEAD_PX, bottom: view.bottom + AHEAD_PX })
+  // After a leap the turns in between are drawn only where more than the usual may be.
+  const goesOn = Math.max(drawn.from - seen.to, seen.from - drawn.to) <= most - MOST_DRAWN
+  if (!goesOn) return seen
+  let from = Math.min(drawn.from, seen.from, Math.max(near.from, drawn.from - TURNS_A_FRAME))
+  let to = Math.max(drawn.to, seen.to, Math.min(near.to, drawn.to + TURNS_A_FRAME))
+  while (to - from > most && (from < near.from || to > near.to)) {
+    if (near.from - from > to - near.to) from++
+    else to--
+  }
+  return { from, to }
+}
+
+const AROUND_WORDS_PX = 130
+const LINE_PX = 24
+const LETTERS_A_LINE = 70
+
+/** About the room that a turn takes which was never drawn. */
+export function guessedHeight({ foldedRowIds, rows }: Turn): number {
+  let lines = 0
+  for (const row of rows) if (!foldedRowIds.has(row.id)) lines += row.kind === 'text' ? Math.ceil(row.part.text.length / LETTERS_A_LINE) : 1
+  return AROUND_WORDS_PX + lines * LINE_PX
+}

@@ -1,5 +1,5 @@
 import { linkParts, partOf, type Linking, type Notes, type Part, type References } from '../pipeline/references.ts'
-import { readBlocks, type BlockReading } from './split-blocks.ts'
+import { asOneBlock, isPlainAndShort, readBlocks, type BlockReading } from './split-blocks.ts'
 
 /** One block of a text with all that it needs to be drawn. The same object as long as it draws alike. */
 export type MarkdownBlock = {
@@ -20,7 +20,7 @@ export type MarkdownReading = {
 }
 
 export function readMarkdown(text: string, isStreaming: boolean, before?: MarkdownReading): MarkdownReading {
-  const lexed = readBlocks(text, before?.lexed)
+  const lexed = !isStreaming && !before && isPlainAndShort(text) ? asOneBlock(text) : readBlocks(text, before?.lexed)
   const parts = lexed.blocks.map((source, index) => {
     const known = before?.parts[index]
     return known?.source === source ? known : partOf(source)

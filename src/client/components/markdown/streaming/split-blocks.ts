@@ -36,6 +36,15 @@ export function readBlocks(text: string, before?: BlockReading): BlockReading {
   return { text, blocks: takeTokens(settledCount ? settled : start, tokens.slice(settledCount)).blocks, settled }
 }
 
+/** Longer texts may hold code that is read more cheaply as a block of its own. */
+const MAX_PLAIN_LENGTH = 2000
+
+/** Whether a text has no markup, formula, definition or front matter: whole, it draws just as its blocks do, and is read but once. */
+export const isPlainAndShort = (text: string): boolean =>
+  text !== '' && text.length <= MAX_PLAIN_LENGTH && !/<|\$\$|\]:|^\uFEFF?---/.test(text)
+
+export const asOneBlock = (text: string): BlockReading => ({ text, blocks: [text], settled: NOTHING })
+
 function withFrontMatter(text: string): Fold {
   if (!FRONT_MATTER_OPENING.test(text)) return NOTHING
   const { fm } = splitFrontMatter(text.slice(0, MAX_FRONT_MATTER_LENGTH))

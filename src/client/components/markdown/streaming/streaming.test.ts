@@ -69,6 +69,14 @@ describe('a text that arrives in pieces', () => {
     for (let seed = 1; seed <= 40; seed++) expect(drawn(arriving(SAMPLE_REPLY, seed))).toBe(expected)
   })
 
+  test('comes to what a short text draws that is read in one go', () => {
+    const text =
+      '# Plan\n\nOne **two**\n\n- a\n\n  b\n- c\n\n| A | B |\n| - | - |\n| x | 1 |\n\n```ts title="a"\nlet a\n```\n\n> End [a] [^1]\n\n---\n'
+    const once = readMarkdown(text, false)
+    expect(once.blocks).toHaveLength(1)
+    expect(drawn(once)).toBe(drawn(arriving(text, 1)))
+  })
+
   test('keeps its blocks as they stand while it grows', () => {
     const text = Array.from(
       { length: 30 },

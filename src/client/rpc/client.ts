@@ -1,5 +1,4 @@
 import { createORPCClient } from '@orpc/client'
-import { RPCLink } from '@orpc/client/websocket'
 import type { RouterClient } from '@orpc/server'
 import { createTanstackQueryUtils } from '@orpc/tanstack-query'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
@@ -7,13 +6,18 @@ import type { Router } from '../../../main/app/rpc/router.ts'
 import { TAKEN_STEP, takenMessage } from '../../shared/port-pace.ts'
 import { captureException } from '../lib/exception-capture/capture.ts'
 import { answerClosedPort } from './closed-port.ts'
+import { createLink, keepingNamespaces } from './link.ts'
 
-const port = openPort()
+/** The bridge has opened one ahead, which may have been lost since. */
+const { procedurePort: early } = globalThis as { procedurePort?: WebSocket }
+const port = early && early.readyState <= early.OPEN ? early : openPort()
 // So that what streams to this page waits while it stands still.
 let taken = 0
-port.addEventListener('open', () => port.send(takenMessage(taken)))
+const tellTaken = () => port.send(takenMessage(taken))
+if (port.readyState === port.OPEN) tellTaken()
+else port.addEventListener('open', tellTaken)
 port.addEventListener('message', () => {
-  if (++taken % TAKEN_STEP === 0) port.send(takenMessage(taken))
+  if (++taken % TAKEN_STEP === 0) tellTaken()
 })
 const lost = Promise.withResolvers<void>()
 port.addEventListener('close', () =>
@@ -38,9 +42,11 @@ const REMOTE = { queryOptions: { networkMode: 'online' } } as const
  * The main process's procedures: `rpcClient.utils.displayProtocol.call()` asks directly, `.queryOptions()` and
  * `.mutationOptions()` are for the query cache, `liveOptions` below for procedures that stream.
  */
-export const rpcClient = createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(new RPCLink({ websocket: port })), {
-  experimental_defaults: { providerConfig: { credits: REMOTE } },
-})
+export const rpcClient = keepingNamespaces(
+  createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(createLink(port)), {
+    experimental_defaults: { providerConfig: { credits: REMOTE } },
+  }),
+)
 
 /** `liveOptions(rpcClient.utils.live.windowState)()`: a query that always holds the latest value of a procedure that streams. */
 export const liveOptions = <Options>(procedure: { experimental_liveOptions: Options }): Options => procedure.experimental_liveOptions

@@ -1,0 +1,57 @@
+import { StandardRPCLink } from '@orpc/client/standard'
+import { decodeResponseMessage, encodeRequestMessage, experimental_ClientPeerWithoutCodec as Peer } from '@orpc/standard-server-peer'
+
+const CONNECTING = 0
+const OPEN = 1
+
+/** Without a reason the library makes three errors with their stacks for every call that has ended well. */
+const ENDED = new DOMException('The call has ended', 'AbortError')
+
+class QuietPeer extends Peer {
+  override close({ id, reason = ENDED }: Parameters<Peer['close']>[0] = {}) {
+    super.close({ id, reason })
+  }
+}
+
+/** The way of calls over a window's port. Those made before it is open wait for it; those on their way when it closes fail. */
+export function createLink(port: WebSocket): StandardRPCLink<object> {
+  const settled = new Promise((resolve) => {
+    for (const name of ['open', 'close']) port.addEventListener(name, resolve, { once: true })
+  })
+  const peer = new QuietPeer(async ([id, type, payload]) => {
+    const data = await encodeRequestMessage(id, type, payload)
+    if (port.readyState === CONNECTING) await settled
+    if (port.readyState !== OPEN) throw new Error('The window has no connection to the main process')
+    port.send(data as Parameters<WebSocket['send']>[0])
+  })
+  port.addEventListener(
+    'message',
+    ({ data }) => void decodeResponseMessage(data as string | ArrayBuffer).then((message) => peer.message(message)),
+  )
+  port.addEventListener('close', () =>
+    peer.close({ reason: new DOMException('The connection to the main process was lost', 'AbortError') }),
+  )
+  return new StandardRPCLink(
+    {
+      async call(request) {
+        const response = await peer.request(request)
+        return { ...response, body: () => Promise.resolve(response.body) }
+      },
+    },
+    { url: 'http://orpc' },
+  )
+}
+
+/** The library makes a namespace anew, with all its helpers, each time it is named: this makes each once. */
+export function keepingNamespaces<Client extends object>(client: Client): Client {
+  const kept = new Map<string | symbol, unknown>()
+  return new Proxy(client, {
+    get(target, name) {
+      if (!kept.has(name)) {
+        const member: unknown = Reflect.get(target, name)
+        kept.set(name, typeof member === 'object' && member ? keepingNamespaces(member) : member)
+      }
+      return kept.get(name)
+    },
+  })
+}

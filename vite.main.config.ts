@@ -11,7 +11,12 @@ export default defineConfig({
     // All files side by side: what the app finds from a module's own place is the same from every one of them.
     rollupOptions: {
       input: { main: 'main/entry.ts', 'shell-worker': 'main/shell-worker.ts', 'du-walk': 'main/shell/commands/du/walk-worker.ts' },
-      output: { chunkFileNames: '[name]-[hash].js' },
+      output: {
+        chunkFileNames: '[name]-[hash].js',
+        // One letter beyond ASCII, also in a comment, doubles the memory that a file's text takes, and the time to read it.
+        comments: false,
+        minify: { compress: false, mangle: false, codegen: { removeWhitespace: false, asciiOnly: true } },
+      },
     },
   },
   // These two start files of their own folder.

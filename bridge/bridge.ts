@@ -10,5 +10,8 @@ const [navigation] = performance.getEntriesByType('navigation') as PerformanceNa
 const isReload = navigation?.type === 'reload'
 
 const api = createApi({ boot, isReload, openPort, askSync, pathOfFile, keys: globalThis })
-Object.assign(globalThis, { api })
+// The port for procedures is open by the time the page's scripts have come.
+Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)
+// Naming this storage has the browser open it in the background. The first look into it would wait for that.
+Reflect.get(globalThis, 'sessionStorage')

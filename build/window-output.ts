@@ -29,22 +29,3 @@ export const checkedOutput: Plugin = {
     }
   },
 }
-
-/**
- * Puts what the build made ahead of the bridge. The parser stands still at that script; only what it has met before is fetched
- * meanwhile. The module still runs when the whole page is read.
- */
-export const fetchedTogether: Plugin = {
-  name: 'fetched-together',
-  apply: 'build',
-  transformIndexHtml: {
-    order: 'post',
-    handler(html) {
-      const made = /[ \t]*<(?:script type="module"|link rel="(?:stylesheet|modulepreload)")[^>]*>(?:<\/script>)?\n/g
-      const bridge = /[ \t]*<script\s+src="\/bridge\.js"/
-      if (!bridge.test(html)) throw new Error('The page does not load its bridge')
-      const tags = html.match(made) ?? []
-      return html.replaceAll(made, '').replace(bridge, (script) => tags.join('') + script)
-    },
-  },
-}

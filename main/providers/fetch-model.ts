@@ -5,7 +5,7 @@ import { connectionName, type AIProviderConfig } from '@tesselwick/ai-gateway/li
 import { routeModel } from '@tesselwick/ai-gateway/lib/route-model.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import type { ModelRoutesStore } from '../base/workspace-config.ts'
-import { aiSDKForProviderConfig, type ClientOptions, type ModelClient } from './clients/client-maker.ts'
+import type { ClientOptions, ModelClient } from './clients/client-maker.ts'
 import { fetchModelsForProvider, type ListContext } from './model-lists/fetch-models.ts'
 
 type Routing = ListContext & {
@@ -70,6 +70,8 @@ export async function fetchAISDKModel({
   const config = given.configs.find(({ id }) => id === model.value.params.providerConfigId)
   if (!config) return fail(new TypedError.NotFound(`Provider ${params.provider} not found`))
   const sourceModelIdOf = (id: string) => (id === providerId ? sourceModelId : undefined)
+  // The providers' adapters are a third of the app's code: no window waits for them.
+  const { aiSDKForProviderConfig } = await import('./clients/client-maker.ts')
   return ok(aiSDKForProviderConfig(config, workspaceServerURL, { fetch, sourceModelIdOf })(providerId))
 }
 

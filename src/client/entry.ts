@@ -7,4 +7,4 @@ import { start } from './start.tsx'
 
 initExceptionCapture()
 watchOpenOverlays()
-start()
+void start()

@@ -4,6 +4,7 @@ import { provideAppFilesBase } from '../shared/app-files.ts'
 import { currentOs } from '../shared/os-conventions.ts'
 import { toast, provideToastServices } from './components/ui/toast/index.ts'
 import { AppWindow } from './components/window/app-window.tsx'
+import { readAhead } from './components/window/read-ahead.ts'
 import { App } from './components/window/router-window.tsx'
 import { api } from './lib/bridge-api.ts'
 import { reportClosedRPCPort } from './lib/report-closed-port.ts'
@@ -15,14 +16,18 @@ declare global {
   var __ostrelRoot: Root | undefined
 }
 
+/** A main process that is busy keeps the window from being drawn no longer than this. */
+const READ_AHEAD_MS = 100
+
 /** Mounts the window's interface, in the place of the frame that the page came with. */
-export function start(): void {
+export async function start(): Promise<void> {
   const element = document.getElementById('root')
   if (!element) return
   document.documentElement.dataset.os = currentOs()
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
   provideToastServices({ logger, recordWindowAction })
+  if (isAppWindow) await Promise.race([readAhead(), new Promise((resolve) => setTimeout(resolve, READ_AHEAD_MS))])
   globalThis.__ostrelRoot ??= createRoot(element, {
     // Whoever catches an error captures it, which writes it to the console too.
     onCaughtError() {},

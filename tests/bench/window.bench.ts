@@ -65,6 +65,7 @@ const app = await startDesktop({
   appName: 'Tesselwick',
   profileFolder: path.join(folder, 'app-profile'),
   interfaceFolder: built,
+  firstScript: 'bridge.js',
   logger: silentLogger,
   run: runProgram,
   headless: true,

@@ -1,6 +1,5 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { execa } from 'execa'
 import { closedFolder } from '../closed-folder.ts'
 import { exceedsDecodeBudget, MAX_DECODED_PIXELS, measureImage } from './measure-image.ts'
 
@@ -93,6 +92,7 @@ const PLAIN_INPUT = '[0:v]'
 /** Photos of some phones are grids of tiles, whose first stream is only a corner of the picture. */
 async function pictureInput(file: string, signal: AbortSignal | undefined): Promise<string> {
   const args = ['-v', 'error', '-format_whitelist', PICTURE_READERS, '-show_entries', 'stream_group=index,type', '-of', 'csv=p=0', file]
+  const { execa } = await import('execa')
   const { stdout } = await execa('ffprobe', args, options(signal))
   const grid = /^(\d+),Tile Grid/m.exec(Buffer.from(stdout ?? []).toString())
   return grid ? `[0:g:${grid[1]}]` : PLAIN_INPUT
@@ -121,6 +121,7 @@ async function runFfmpeg(
   const budget = ['-max_pixels', String(MAX_DECODED_PIXELS)]
   const reading = ['-y', '-hide_banner', '-loglevel', 'error', '-format_whitelist', PICTURE_READERS, ...budget, '-i', file]
   const args = [...reading, ...filtering, '-frames:v', '1', '-f', 'image2', ...encoder, 'pipe:1']
+  const { execa } = await import('execa')
   const run = await execa('ffmpeg', args, { ...options(signal), maxBuffer: { stdout: maxBytes + 1 } })
   // It is stopped as soon as it has written too much.
   if (run.isMaxBuffer) return 'too-large'

@@ -29,6 +29,7 @@ import { startWindows } from '../windows/start-windows.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { placeInAppData } from './place-in-app-data.ts'
+import { readChatAhead } from './read-ahead.ts'
 import { createWorkspaceStart, type StartJoins } from './start-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
@@ -110,6 +111,9 @@ export function openApp(ground: AppGround): App {
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,
+    onOpening: ({ keptState }) => {
+      if (hasWorkspaceRun() && getWorkspaceRun().kind === 'started') readChatAhead(keptState).catch(captureFor('start'))
+    },
     onFailure: (error) => void fail(error),
     openLink: (url, appWindows, comeForward) => {
       const ask = (asks: Parameters<AppWindows['showFromOutside']>[0]) => appWindows.showFromOutside(asks, comeForward)

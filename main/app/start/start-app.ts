@@ -50,6 +50,7 @@ export async function startApp(given: string[]): Promise<void> {
     appName: APP_NAME,
     profileFolder: path.join(userDataFolder(), 'browser', runName()),
     interfaceFolder: path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../dist/client' : '../client'),
+    firstScript: 'bridge.js',
     logger: logger.scope('desktop'),
     run: runProgram,
     headless,

@@ -13,7 +13,7 @@ import { FIRST_WINDOW_ID, type createKeptState } from '../kept-state/kept-state.
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { createAppWindowAsks } from './asks-queue.ts'
 import { mergeStrips } from './merge-strips.ts'
-import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
+import { createOpenAppWindows, type OpenWindowsGround, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
 import { settledWithin } from './settled-within.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
@@ -48,6 +48,7 @@ export type AppWindowsGround = {
   bootValues: () => BootValues
   /** Settles when the workspace has opened, which pages that load meanwhile wait for. */
   opened?: () => Promise<unknown>
+  onOpening?: OpenWindowsGround['onOpening']
   /** The launch gate's word. */
   windowsMayOpen: () => boolean
   /** First-run setup is drawn over the app window. Its end is heard on "setup.updated". */

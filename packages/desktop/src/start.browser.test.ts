@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -7,6 +7,7 @@ import { locateBrowser } from './chromium/locate.ts'
 import { DesktopError } from './index.ts'
 import {
   createTestHome,
+  heard,
   openWindow,
   programOf,
   startTestDesktop,
@@ -144,6 +145,21 @@ test('the profile keeps nothing of what the app told its windows', async () => {
     encoding: 'utf8',
   })
   expect(found).toMatchObject({ status: 1, stdout: '' })
+})
+
+test.each(['an isolated', 'a plain'])('in %s window the first script runs once at each load, before those of the page', async (kind) => {
+  const script = `window.firsts = [...(window.firsts ?? []), [typeof boot, !!document.documentElement, tesselwickDesktop.window]]`
+  writeFileSync(path.join(home.interfaceFolder, 'first.js'), script)
+  const browserPath = kind === 'a plain' ? await withoutIsolatedApps(home) : undefined
+  const desktop = await startTestDesktop(home, { browserPath, firstScript: 'first.js' })
+  onTestFinished(() => desktop.stop())
+  const window = await openWindow(desktop)
+  expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
+  const ready = heard(window, 'ready')
+  await window.setBootValues({ number: 2 })
+  await window.reload()
+  await ready
+  expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
 })
 
 test('without isolated apps, plain windows do the same, page tabs apart', async () => {

@@ -24,20 +24,22 @@ export type BoundedFuzzy = {
 
 /** A fuzzy matcher whose cost stays bounded however many words come in. */
 export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
-  const matcher = new UFuzzy({ ...EVERY_SCRIPT, ...options })
+  // Its patterns over every script take long to make: not before something is searched.
+  let made: UFuzzy | undefined
+  const matcher = () => (made ??= new UFuzzy({ ...EVERY_SCRIPT, ...options }))
   const parted = (needle: string) => {
-    const terms = matcher.split(needle)
+    const terms = matcher().split(needle)
     if (terms.length <= MOST_FUZZY_TERMS) return { head: needle, rest: [] }
     return { head: terms.slice(0, MOST_FUZZY_TERMS).join(' '), rest: terms.slice(MOST_FUZZY_TERMS).map((term) => term.toLowerCase()) }
   }
   return {
     filter(haystack, needle) {
       const { head, rest } = parted(needle)
-      const found = matcher.filter(haystack, head)
+      const found = matcher().filter(haystack, head)
       return found && (rest.length ? found.filter((place) => rest.every((term) => haystack[place].toLowerCase().includes(term))) : found)
     },
-    info: (places, haystack, needle) => matcher.info(places, haystack, parted(needle).head),
-    sort: (info, haystack, needle) => matcher.sort(info, haystack, parted(needle).head),
+    info: (places, haystack, needle) => matcher().info(places, haystack, parted(needle).head),
+    sort: (info, haystack, needle) => matcher().sort(info, haystack, parted(needle).head),
   }
 }
 

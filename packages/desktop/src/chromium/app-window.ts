@@ -1,5 +1,6 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import { beforeScripts } from '../page/before-scripts.ts'
 import { LINK_NAME, startLink, type PageLink } from '../page/link.ts'
 import { openAsLinks, watchPage, type PageNews } from '../page/watch-page.ts'
 import type { AppWindow, BootValues, Bounds, WindowEvents, WindowState } from '../types/windows.ts'
@@ -35,6 +36,8 @@ export type WindowGround = {
   base: string
   /** Scripts given over the pipe come before an isolated page's own. To a plain window, the server hands the link over. */
   isIsolated: boolean
+  /** The text of the app's first script; a plain window's page names its file. */
+  firstSource?: string
   logger: Logger
   onNews(news: PageNews): void
 }
@@ -164,6 +167,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   // Too late for its first page, which has its name from its opener or is known as the one without.
   if (!ground.isIsolated)
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `if (window === window.top) window.name = ${JSON.stringify(id)}` })
+  else if (ground.firstSource)
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: inAppPages(ground.firstSource, ground.origin) })
   renewBootScript()
   session.tell('Runtime.runIfWaitingForDebugger')
   if (boot instanceof Promise)
@@ -328,6 +333,10 @@ const ASK_BEFORE_CLOSE = `if (window === window.top) addEventListener('beforeunl
 /** Only the window's own page gets the link, no frame in it. */
 const bootSource = (link: PageLink) =>
   `if (window === window.top) { (${startLink.toString()})('${LINK_NAME}', ${literal(link)}); (${openAsLinks.toString()})() }`
+
+/** Not in frames, nor in the empty page and the errors that a window passes through. */
+const inAppPages = (source: string, origin: string) =>
+  `if (window === window.top && location.href.startsWith(${JSON.stringify(`${origin}/`)})) (${beforeScripts.toString()})(() => {\n${source}\n})`
 
 /** A value as an expression. Written as a text that is parsed, no key of it can mean anything else. */
 const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`

@@ -24,6 +24,7 @@ export type WindowsGround = {
   origin: string
   base: string
   isIsolated: boolean
+  firstSource?: string
   make: MakeWindow
   logger: Logger
 }
@@ -90,6 +91,7 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
       address: asked.address,
       base: ground.base,
       isIsolated: ground.isIsolated,
+      firstSource: ground.firstSource,
       logger,
       onNews: (said) => hear(window, said),
     })

@@ -19,6 +19,11 @@ export type DesktopOptions = {
   profileFolder: string
   /** The built interface: `index.html` with its files. It holds nothing secret, every local process may read it. */
   interfaceFolder: string
+  /**
+   * A small script in that folder, which runs in every window after its boot values have come and before its page's own scripts.
+   * The page's first frame waits for it, but for no file.
+   */
+  firstScript?: string
   logger: Logger
   run: RunProgram
   /** A browser chosen by the person; without it, the installed one is found. */

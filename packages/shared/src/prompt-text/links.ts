@@ -5,7 +5,7 @@ export type LinkSegment = { kind: 'link'; label: string; href: string; written: 
 
 // A backslash takes the meaning off the next character; an address may hold balanced parentheses.
 const MARKDOWN_LINK = String.raw`\[((?:\\.|[^\\[\]])+)\]\(((?:\\.|[^\s()\\]|\((?:\\.|[^\s()\\])*\))+)\)`
-const BARE_ADDRESS = String.raw`(?<![\p{L}\p{N}_])(?:https?:\/\/|www\.)[^\s<>"\x60“”]+`
+const BARE_ADDRESS = String.raw`(?<![\p{L}\p{N}_])(?:https?:\/\/|www\.)[^\s<>"\x60\u201c\u201d]+`
 const MARKDOWN_LINK_PATTERN = new RegExp(MARKDOWN_LINK, 'gu')
 const LINK_PATTERN = new RegExp(`${MARKDOWN_LINK}|${BARE_ADDRESS}`, 'giu')
 

@@ -1,5 +1,6 @@
 import { Children, isValidElement, useCallback, useContext, useSyncExternalStore, type ComponentProps, type ReactNode } from 'react'
 import { tesselwickLinkOf, type AppLink as AppLinkValue } from '@tesselwick/shared/app-links.ts'
+import { onDemand } from '../../lib/on-demand.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 import { AppLinkIcon } from './app-link-icon.tsx'
 import { ChipBody, ChipButton } from './chip.tsx'
@@ -9,7 +10,9 @@ import { LinkServicesContext } from './link-services.ts'
 import { MailLink, mailtoAddress } from './mail-link.tsx'
 import { useOpenGestures } from './open-gestures.ts'
 import { SiteIcon } from './site-icon.tsx'
-import { titleLabel } from './site-names.ts'
+
+/** It holds the list of all public endings of hosts. */
+const useSiteNames = onDemand(() => import('./site-names.ts'))
 
 type InlineLinkProps = ComponentProps<'a'> & { href: string }
 
@@ -47,13 +50,16 @@ function AppLink({ children, className, link }: { children?: ReactNode; classNam
 
 function WebLink({ children, href, ...props }: InlineLinkProps) {
   const title = usePageTitle(labelText(children) === href ? href : undefined)
+  const siteNames = useSiteNames(title !== undefined)
   const isPage = /^https?:/i.test(href)
   return (
     <Tooltip disableHoverableContent>
       <TooltipTrigger asChild>
         <ExternalLink {...props} href={href}>
           {isPage ? (
-            <ChipBody icon={<SiteIcon className="size-[1em]" href={href} />}>{(title && titleLabel(title, href)) ?? children}</ChipBody>
+            <ChipBody icon={<SiteIcon className="size-[1em]" href={href} />}>
+              {(title && siteNames?.titleLabel(title, href)) ?? children}
+            </ChipBody>
           ) : (
             children
           )}

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { destinationParts } from './link-destination.tsx'
 import { mailtoAddress } from './mail-link.tsx'
-import { isNamelessHost, MAX_TITLE_LENGTH, titleLabel } from './site-names.ts'
+import { isNamelessHost } from './nameless-host.ts'
+import { MAX_TITLE_LENGTH, titleLabel } from './site-names.ts'
 
 test('only the host of an address stands out, whatever name was put before it', () => {
   expect(destinationParts('https://bank.example:x@evil.example:8080/a?b#c')).toEqual({

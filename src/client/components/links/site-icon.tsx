@@ -5,7 +5,7 @@ import { cn } from '../../lib/cn.ts'
 import { ThemeProviderContext } from '../theme-provider.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 import { markIconlessThisSession, useIsIconlessThisSession } from './iconless-sites.ts'
-import { isNamelessHost } from './site-names.ts'
+import { isNamelessHost } from './nameless-host.ts'
 
 const hostOf = (text: string) => URL.parse(text)?.hostname || text
 /** The app keeps sites' icons itself: no site hears that it was named. */

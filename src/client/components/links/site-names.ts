@@ -34,7 +34,3 @@ export function withoutSiteName(title: string, names: string[]): string {
   const first = new RegExp(`^(.+?)${SEPARATOR}(.+)$`, 'u').exec(title)
   return first && isSiteName(first[1], names) ? first[2].trim() : title
 }
-
-/** Whether a host has no name that a letter could stand for: this computer, or an address of numbers. */
-export const isNamelessHost = (host: string): boolean =>
-  /^(?:localhost|.+\.localhost|.+\.local)$/i.test(host) || /^\d+(?:\.\d+){3}$/.test(host) || host.includes(':') || host.startsWith('[')

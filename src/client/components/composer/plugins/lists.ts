@@ -51,13 +51,10 @@ export const promptListsPlugin = (): Plugin<ListsState> => {
       transactions.some(({ docChanged }) => docChanged) ? collapseTypedMarker(state) : undefined,
     props: { decorations: (state) => listsKey.getState(state)?.marks },
     view(view) {
-      const context = document.createElement('canvas').getContext('2d')
-      if (!context) return {}
-      const { fontFamily, fontSize, fontStyle, fontWeight } = getComputedStyle(view.dom)
-      context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
+      let ruler: CanvasRenderingContext2D | null | undefined
       const widths = new Map<string, number>()
       widthOf = (text) => {
-        const width = widths.get(text) ?? context.measureText(text).width
+        const width = widths.get(text) ?? (ruler ??= rulerFor(view.dom))?.measureText(text).width ?? 0
         widths.set(text, width)
         return width
       }
@@ -67,6 +64,14 @@ export const promptListsPlugin = (): Plugin<ListsState> => {
       return {}
     },
   })
+}
+
+/** Measures text in an element's font. Making one takes a frame's time, and most messages have no list. */
+function rulerFor(element: Element): CanvasRenderingContext2D | null {
+  const context = document.createElement('canvas').getContext('2d')
+  const { fontFamily, fontSize, fontStyle, fontWeight } = getComputedStyle(element)
+  if (context) context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
+  return context
 }
 
 /** The list line that a paragraph is, given where its content starts, or nothing. */

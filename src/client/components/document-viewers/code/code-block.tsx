@@ -1,8 +1,7 @@
-import { highlightTree } from '@lezer/highlight'
 import { memo, useDeferredValue, useMemo, type ReactNode } from 'react'
-import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
 import { useNearViewport } from '../../../hooks/use-near-viewport.ts'
-import { useSyntaxReading, type SyntaxReading } from '../../../lib/syntax-highlight.ts'
+import { useSyntaxReading } from '../../../lib/syntax-highlight.ts'
+import type { SyntaxReading } from '../../../lib/syntax-reading.ts'
 
 /** Lines are coloured in runs, each once it comes near the view. */
 const RUN_LINES = 60
@@ -64,7 +63,7 @@ const CodeRun = memo(
     (before.reading === now.reading || (now.isSettled && before.reading !== undefined)),
 )
 
-function colour(text: string, from: number, { tree }: SyntaxReading): ReactNode[] {
+function colour(text: string, from: number, { eachToken }: SyntaxReading): ReactNode[] {
   const pieces: ReactNode[] = []
   let done = from
   const put = (start: number, end: number, classes?: string) => {
@@ -77,19 +76,13 @@ function colour(text: string, from: number, { tree }: SyntaxReading): ReactNode[
     )
     pieces.push(classes ? token : piece)
   }
-  highlightTree(
-    tree,
-    syntaxClassHighlighter,
-    (start, end, classes) => {
-      const [first, last] = [Math.max(start, from), Math.min(end, from + text.length)]
-      if (last <= first) return
-      put(done, first)
-      put(first, last, classes)
-      done = last
-    },
-    from,
-    from + text.length,
-  )
+  eachToken(from, from + text.length, (start, end, classes) => {
+    const [first, last] = [Math.max(start, from), Math.min(end, from + text.length)]
+    if (last <= first) return
+    put(done, first)
+    put(first, last, classes)
+    done = last
+  })
   put(done, from + text.length)
   return pieces
 }

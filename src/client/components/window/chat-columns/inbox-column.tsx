@@ -3,6 +3,7 @@ import { useCallback } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { chatHref, chatOfHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { INBOX_WIDTH } from '../../../../shared/inbox-column.ts'
+import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { ChatPane } from '../chat-list/chat-pane.tsx'
@@ -37,7 +38,9 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   return (
     <div className={isShown ? 'contents' : 'hidden'}>
       <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver={isNarrow} onCollapse={() => setOpen(false)}>
-        <ChatPane onNew={begin} onOpen={open} openChat={openChat} />
+        <AfterFirstDraw>
+          <ChatPane onNew={begin} onOpen={open} openChat={openChat} />
+        </AfterFirstDraw>
       </ChatColumn>
     </div>
   )

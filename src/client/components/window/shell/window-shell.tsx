@@ -7,6 +7,7 @@ import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
+import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { CommandMenu } from '../../command-menu/command-menu.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
@@ -104,7 +105,11 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
               bar={
                 <WindowBar
                   leading={<InboxToggle isOut={isInboxOut} onToggle={toggleInbox} />}
-                  tabs={<AppTabStrip />}
+                  tabs={
+                    <AfterFirstDraw>
+                      <AppTabStrip />
+                    </AfterFirstDraw>
+                  }
                   trailing={<WindowCorner />}
                 />
               }

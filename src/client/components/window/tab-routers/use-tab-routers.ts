@@ -15,7 +15,7 @@ import { sameHistory } from '../tab-model/tab-history.ts'
  */
 export function useTabRouters(tabs: readonly AppTab[]): ReadonlyMap<string, AppRouter> {
   const store = useStore()
-  for (const tab of tabs) if (!getTabRouter(tab.id)) setTabRouter(tab.id, createTabRouter(tab))
+  for (const tab of tabs) ensureTabRouter(tab)
   const ids = tabs.map(({ id }) => id).join('\n')
   useLayoutEffect(() => {
     const drawn = ids.split('\n')
@@ -27,6 +27,13 @@ export function useTabRouters(tabs: readonly AppTab[]): ReadonlyMap<string, AppR
   // After the change that closed a tab is on screen.
   useEffect(() => pruneTabRouters(ids.split('\n')), [ids])
   return getTabRouters()
+}
+
+/** A tab's router, which is made when it is first needed. */
+export function ensureTabRouter(tab: AppTab): AppRouter {
+  const router = getTabRouter(tab.id) ?? createTabRouter(tab)
+  setTabRouter(tab.id, router)
+  return router
 }
 
 function keepWhereItStands(store: Store, id: string): (() => void) | undefined {

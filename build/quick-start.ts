@@ -1,0 +1,62 @@
+import type { Plugin } from 'vite'
+
+const packages = (names: string) => new RegExp(`node_modules[\\\\/](?:${names})[\\\\/]`)
+
+/**
+ * The libraries that every window starts with, in parts of about one size. The browser keeps no compiled code for the app's origin and
+ * reads each file on one thread, so one file of all would keep the window waiting for as long as these take together.
+ */
+const LIBRARIES = [
+  { name: 'react', test: packages('react|react-dom|scheduler|use-sync-external-store') },
+  { name: 'controls', test: packages('@base-ui|@floating-ui') },
+  { name: 'state', test: packages('@tanstack|@orpc|jotai|zod') },
+  { name: 'editor', test: packages('prosemirror-[a-z-]+|@milkdown') },
+  { name: 'markdown', test: packages('marked|remend|unified|yaml|(?:micromark|mdast|hast|unist|remark|rehype)[a-z-]*') },
+  { name: 'libraries', test: /node_modules/ },
+]
+
+const REACT_DOM = /react-dom-client\.production\.js$/
+const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
+
+/** Lays the window's files and its page out so that the frame is drawn soon, and the interface soon after it. */
+export const quickStart: Plugin = {
+  name: 'quick-start',
+  apply: 'build',
+  config: () => ({
+    build: {
+      rolldownOptions: {
+        output: {
+          codeSplitting: { groups: LIBRARIES.map((group) => ({ ...group, tags: ['$initial' as const] })) },
+          // One letter beyond ASCII doubles the memory that a file's text takes.
+          minify: { compress: true, mangle: true, codegen: { asciiOnly: true } },
+        },
+      },
+    },
+  }),
+  // Two libraries make errors as they load, and never throw them. For the stack of one, the browser reads its whole file a second time.
+  transform: {
+    filter: { id: [REACT_DOM, EDITOR_MODEL] },
+    handler: (code, id) => ({
+      code: REACT_DOM.test(id)
+        ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
+        : // It tells the engine by the form of a stack.
+          code.replace('new Error("/")', '{ stack: "Error\\n at /" }'),
+      map: null,
+    }),
+  },
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html, { bundle }) =>
+      arrangePage(html, (file) => {
+        const sheet = bundle?.[file]
+        if (sheet?.type !== 'asset') throw new Error(`The build has made no ${file}`)
+        return Buffer.from(sheet.source).toString()
+      }),
+  },
+}
+
+/** With its styles in it, the page's first frame waits for no file. Each library runs as soon as it is there, not with the last one. */
+const arrangePage = (html: string, readSheet: (file: string) => string): string =>
+  html
+    .replaceAll(/<link rel="modulepreload" crossorigin href=("[^"]*")>/g, '<script type="module" async crossorigin src=$1></script>')
+    .replaceAll(/<link rel="stylesheet" crossorigin href="\/([^"]*)">/g, (_, file: string) => `<style>${readSheet(file)}</style>`)

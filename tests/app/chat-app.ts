@@ -8,19 +8,24 @@ import { startApp, type App } from './start-app.ts'
 /** A window with room for the inbox beside the chat. */
 export const SIZE = { width: 1280, height: 800 }
 
-/** What the app itself asks of a model, beside the chats. */
 const isForTitle = ({ body, method }: { body: Record<string, unknown>; method: string }) => method === 'POST' && !body.tools
 const isForSuggestions = ({ text }: { text: string }) => text.includes('Suggest what the person might send next')
-
 const isForSummary = ({ text }: { text: string }) => text.includes('the one line that stands for')
 
-/** The whole app on a workspace of its own, with a provider that says what the test tells it to. */
-export async function startChatApp({ title = 'Spring tour', summary = '' } = {}): Promise<{ app: App; provider: Provider; window: Page }> {
-  const provider = await startProvider()
-  onTestFinished(() => provider.stop())
+type Asides = { title?: string; summary?: string }
+
+/** Answers what the app itself asks of a model, beside the chats. */
+export function answerAsides(provider: Provider, { title = 'Spring tour', summary = '' }: Asides = {}): void {
   provider.answerWhen(isForSummary, summary)
   provider.answerWhen(isForTitle, title)
   provider.answerWhen(isForSuggestions, 'NONE')
+}
+
+/** The whole app on a workspace of its own, with a provider that says what the test tells it to. */
+export async function startChatApp(asides?: Asides): Promise<{ app: App; provider: Provider; window: Page }> {
+  const provider = await startProvider()
+  onTestFinished(() => provider.stop())
+  answerAsides(provider, asides)
   const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
   const window = await app.window()
   await window.setViewportSize(SIZE)

@@ -1,0 +1,60 @@
+// A chat of 5,000 turns in the whole app, against a short one: what the person does in it must not cost by its length.
+import { setTimeout as wait } from 'node:timers/promises'
+import { openChat, runAppWithChats, TRANSCRIPT } from './app-with-chats.ts'
+import { measure } from './measure.ts'
+import { timeUntilShown, workOf } from './watch-window.ts'
+
+const LONG = { title: 'A long tour', turns: 5000 }
+const SHORT = { title: 'A short tour', turns: 200 }
+type Chat = typeof LONG
+const FOUND = '[data-slot=find-row] [aria-live]'
+
+const { end, window } = await runAppWithChats({ [LONG.title]: LONG.turns, [SHORT.title]: SHORT.turns })
+const newChat = window.getByRole('textbox', { name: 'New chat' })
+
+/** In a window that holds nothing of the chat. */
+async function open({ title, turns }: Chat): Promise<number> {
+  await window.getByRole('button', { name: 'New', exact: true }).click()
+  await newChat.waitFor()
+  await window.reload()
+  await newChat.waitFor()
+  await wait(1500)
+  const took = await timeUntilShown(window, { within: TRANSCRIPT, words: `That is all for day ${turns}.` }, () => openChat(window, title))
+  await wait(500)
+  return took
+}
+
+/** Turns the wheel up for three seconds, at 6,000 px a second: through four pages of older turns. */
+async function scroll(chat: Chat): Promise<number> {
+  await open(chat)
+  const session = await window.context().newCDPSession(window)
+  const wheel = () =>
+    session.send('Input.synthesizeScrollGesture', { x: 800, y: 300, yDistance: 18_000, speed: 6000, gestureSourceType: 'mouse' })
+  const { framesKept } = await workOf(window, wheel)
+  await session.detach()
+  return framesKept
+}
+
+async function search(chat: Chat, words: string, found: string): Promise<number> {
+  await open(chat)
+  await window.keyboard.press('Control+f')
+  await window.getByRole('textbox', { name: 'Find in this chat' }).waitFor()
+  return timeUntilShown(window, { within: FOUND, words: found }, () => window.keyboard.type(words))
+}
+
+async function goToFirstTurn(chat: Chat): Promise<number> {
+  await search(chat, 'all for day 1.', '1 further up')
+  return timeUntilShown(window, { within: FOUND, words: '1 of 1' }, () => window.keyboard.press('Enter'))
+}
+
+const against = (what: string, work: (chat: Chat) => Promise<number>) => ({
+  name: `a chat of 5,000 turns, against one of ${SHORT.turns}: ${what}`,
+  ours: () => work(LONG),
+  floor: () => work(SHORT),
+  runs: 3,
+})
+await measure(against('opened', open))
+await measure({ ...against('frames kept while it is scrolled', scroll), unit: '%' })
+await measure(against('searched for what every turn says', (chat) => search(chat, 'that is all', `of ${chat.turns}`)))
+await measure(against('from a search to its first turn', goToFirstTurn))
+await end()

@@ -1,0 +1,66 @@
+// What a person would notice of a window's work, read from inside it.
+import type { Page } from 'playwright-core'
+
+const FRAME_MS = 1000 / 60
+
+export type WindowWork = {
+  /** Of the frames that a display of 60 Hz has room for, in percent. */
+  framesKept: number
+  /** The time in which the page's main thread was at work, in percent. */
+  mainThread: number
+  /** The longest time between two frames, in milliseconds. */
+  longestFrame: number
+}
+
+type Watched = { frames: number[]; isWatched: boolean }
+
+/** How a window fared during some work. */
+export async function workOf(window: Page, work: () => Promise<unknown>): Promise<WindowWork> {
+  const session = await window.context().newCDPSession(window)
+  await session.send('Performance.enable')
+  const read = async () =>
+    Object.fromEntries((await session.send('Performance.getMetrics')).metrics.map(({ name, value }) => [name, value]))
+  const watched = await window.evaluateHandle(() => {
+    const state: Watched = { frames: [], isWatched: true }
+    const note = (at: number) => state.frames.push(at) && state.isWatched && requestAnimationFrame(note)
+    requestAnimationFrame(note)
+    return state
+  })
+  const before = await read()
+  await work()
+  const after = await read()
+  const frames = await watched.evaluate((state) => Object.assign(state, { isWatched: false }).frames)
+  await session.detach()
+  const gaps = frames.slice(1).map((at, index) => at - frames[index])
+  return {
+    framesKept: Math.min(100, (100 * gaps.length * FRAME_MS) / gaps.reduce((sum, gap) => sum + gap, 0)),
+    mainThread: (100 * (after.TaskDuration - before.TaskDuration)) / (after.Timestamp - before.Timestamp),
+    longestFrame: Math.max(...gaps),
+  }
+}
+
+/** From the last press of a key or a button in `act` to the frame that shows some words within an element, in milliseconds. */
+export async function timeUntilShown(
+  window: Page,
+  wanted: { within: string; words: string },
+  act: () => Promise<unknown>,
+): Promise<number> {
+  const timing = await window.evaluateHandle(({ within, words }) => {
+    const done = new AbortController()
+    let pressedAt = Number.NaN
+    for (const name of ['keydown', 'pointerup'])
+      addEventListener(name, ({ timeStamp }) => (pressedAt = timeStamp), { capture: true, signal: done.signal })
+    const took = new Promise<number>((resolve) => {
+      const look = () => {
+        if (!document.querySelector(within)?.textContent.includes(words)) return void requestAnimationFrame(look)
+        done.abort()
+        // A timer that is set within a frame runs once that frame is drawn.
+        setTimeout(() => resolve(performance.now() - pressedAt))
+      }
+      look()
+    })
+    return { took }
+  }, wanted)
+  await act()
+  return timing.evaluate(({ took }) => took)
+}

@@ -100,7 +100,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const find = useRef<ChatFindHandle>(null)
   const [isFinding, setFinding] = useState(false)
   const [folds, setFolds] = useState(NO_FOLDS)
-  const [foundTurn, setFoundTurn] = useState<string>()
+  const [foundTurns, setFoundTurns] = useState<readonly string[]>()
   const openFind = () => (isFinding ? find.current?.focus() : setFinding(true))
   useFindTarget({
     anchor: conversation,
@@ -139,7 +139,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
             onRunAgain={sends.onRunAgain}
             sessionId={sessionId}
             slideToSentRef={slideToSentRef}
-            wantedTurn={foundTurn}
+            wantedTurns={foundTurns}
           />
         </FoldsOpenedByFind>
         {feed.isError && <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />}
@@ -158,12 +158,16 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
         <LiveTranscript chatId={chatId} onRetry={sends.onRetry}>
           <MessageScrollerProvider autoScroll={isRunning || isSettling || hasCard}>
             <MessageScroller className="flex-1">
+              {/* The column's width is a track's: were it the rows' own, the browser would not hold the view while it changes. */}
               <MessageScrollerViewport
-                className={cn('[scrollbar-gutter:stable_both-edges]', isFinding && 'scroll-pt-14')}
+                className={cn(
+                  'grid grid-cols-[min(var(--transcript-column),100cqw-50px)] auto-rows-max justify-center [scrollbar-gutter:stable_both-edges]',
+                  isFinding && 'scroll-pt-14',
+                )}
                 ref={setViewport}
               >
                 <MessageScrollerContent
-                  className="mx-auto w-[min(var(--transcript-column),100cqw-50px)] py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)] data-finding:pt-16"
+                  className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)] data-finding:pt-16"
                   data-finding={isFinding ? '' : undefined}
                   ref={setContent}
                 >
@@ -183,7 +187,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
                       focusReplyBox()
                     }}
                     onFolds={setFolds}
-                    onTurn={setFoundTurn}
+                    onTurns={setFoundTurns}
                     ref={find}
                     sessionId={sessionId}
                     viewport={viewport}

@@ -10,10 +10,20 @@ import { openScriptedMain } from './scripted-main.fixture.ts'
 const TURNS = 240
 const CHAT = '2026-05-04 Choir tour budget' as ChatId
 const MINUTE_MS = 60_000
-const isLong = new URLSearchParams(location.search).get('name')?.startsWith('Long')
+const scene = new URLSearchParams(location.search).get('name')
+const isLong = scene?.startsWith('Long')
 
 const session = createSession(undefined, Date.now() - (isLong ? TURNS : 20) * MINUTE_MS)
-if (isLong) {
+if (scene === 'LongUnevenChat') {
+  // Replies of one line and of several screens, folded work, and news that no message of the person's opens, also at the end.
+  for (let turn = 0; turn < TURNS; turn++) {
+    session.user(turn % 7 === 3 || turn >= TURNS - 3 ? [] : `Question ${turn}`)
+    if (turn % 10 === 5) session.agent([text(`Looking in drawer ${turn}.`), call('read_file', { path: 'Scores.txt' })])
+    const list = '\n- alto'.repeat(turn % 9 === 1 ? 70 : 0)
+    const table = turn === 50 || turn === 60 ? '\n| Voice | Seats |\n| - | - |' : ''
+    session.agent(`Answer ${turn}.${turn === 100 ? ' A fugue, a fugue, a fugue.' : ''}\n${list}${table}`)
+  }
+} else if (isLong) {
   for (let turn = 0; turn < TURNS; turn++) {
     session.user(turn === 39 ? 'Where does the Lighthouse stand?' : turn === 222 ? 'go' : `Question ${turn}`)
     session.agent(`Answer ${turn}. ${'It goes on for a while about the coach and the hostel. '.repeat(6)}`)
@@ -174,6 +184,7 @@ export const Chat = () => (
   </Window>
 )
 export const LongChat = Chat
+export const LongUnevenChat = Chat
 export const LongZoomedChat = () => <Zoomed />
 export const Zoomed = () => (
   <Window zoom={1.5}>

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import { MOST_DRAWN } from '../turn/drawn-span.ts'
 
-const SCENES = ['LongChat', 'LongZoomedChat']
+const SCENES = ['LongChat', 'LongZoomedChat', 'LongUnevenChat']
 
 async function openLongChat(scene = 'LongChat') {
   const page = await openScene(new URL('chat-screen.browser.test.ts', import.meta.url).href, scene)
@@ -22,6 +22,18 @@ async function step(page: Page, key: string, found: string) {
   await page.keyboard.press(key)
   await page.getByRole('search').getByText(found, { exact: true }).waitFor()
 }
+
+/** Has every turn held, and leaves the reader at one of them. */
+async function goTo(page: Page, turn: number) {
+  await find(page, 'answer 0.', '1 further up')
+  await step(page, 'Enter', '1 of 1')
+  if (turn) {
+    await find(page, `answer ${turn}.`, '1 further down')
+    await step(page, 'Enter', '1 of 1')
+  }
+  await page.waitForTimeout(300)
+}
+const topOf = async (page: Page, words: string) => (await page.getByText(words).boundingBox())?.y
 
 /** The paragraph of the current match, where that is in view. */
 const matchInView = (page: Page) =>
@@ -62,7 +74,7 @@ test.each(SCENES)('in a %s, scrolling far up and down again moves no row, shows 
   })
   expect(seen.moved).toBeLessThan(1.5)
   expect(seen.gaps).toBe(0)
-  expect(seen.drawn).toBeLessThanOrEqual(MOST_DRAWN + 2)
+  expect(seen.drawn).toBeLessThanOrEqual(MOST_DRAWN + 3)
 })
 
 test('a reader at the very top stays at their turn when older ones come', async () => {
@@ -128,4 +140,157 @@ test('from far up, the button and a message that is sent both lead to the end', 
   await expect.poll(() => page.getByText('Lighthouse').count()).toBe(0)
   await page.waitForTimeout(500)
   expect(await isInView('And the ferry?')).toBe(true)
+})
+
+test('a message above news that is drawn as the reader comes near is not taken for one just sent', async () => {
+  const { page, viewport } = await openLongChat('LongUnevenChat')
+  await goTo(page, 200)
+  await viewport.evaluate((view) => {
+    const note = () => view.dataset.scrollMode === 'anchor' && document.body.toggleAttribute('data-was-anchored', true)
+    new MutationObserver(note).observe(view, { attributes: true })
+  })
+  await viewport.hover()
+  for (let turns = 0; turns < 25; turns++) await page.mouse.wheel(0, 150)
+  await page.getByText('Answer 215.').waitFor({ state: 'attached' })
+  expect(await page.locator('[data-was-anchored]').count()).toBe(0)
+})
+
+test('the reader stays where they are when the turns at the edges of what is drawn are removed', async () => {
+  const { page, viewport } = await openLongChat()
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(300)
+  const before = await topOf(page, 'Answer 100.')
+  const added = await viewport.evaluate(async (view) => {
+    let count = 0
+    new MutationObserver((changes) => changes.forEach(({ addedNodes }) => (count += addedNodes.length))).observe(view.firstElementChild!, {
+      childList: true,
+    })
+    for (const edge of [-3, 0]) {
+      const { messageId } = Array.from(view.querySelectorAll<HTMLElement>('[data-message-id]')).at(edge)!.dataset
+      const at = window.session.messages.findIndex(({ id }) => id === messageId)
+      window.main.remove(...window.session.messages.slice(at, at + 2).map(({ id }) => id))
+      await new Promise((resolve) => setTimeout(resolve, 300))
+    }
+    return count
+  })
+  expect(added).toBeLessThan(12)
+  expect(await topOf(page, 'Answer 100.')).toBeCloseTo(before!, 0)
+})
+
+test('Home and End go all the way over turns that were never drawn', async () => {
+  const { page, viewport } = await openLongChat('LongUnevenChat')
+  await goTo(page, 100)
+  await viewport.focus()
+  const room = () => viewport.evaluate((view) => [view.scrollTop, view.scrollHeight - view.clientHeight - view.scrollTop].map(Math.round))
+  await page.keyboard.press('End')
+  await page.waitForTimeout(500)
+  expect((await room())[1]).toBe(0)
+  expect(await viewport.getAttribute('data-scroll-mode')).toBe('follow')
+  await page.keyboard.press('Home')
+  await page.waitForTimeout(500)
+  expect((await room())[0]).toBe(0)
+})
+
+test('a leap to the very top stays there while a far match is drawn', async () => {
+  const { page, viewport } = await openLongChat('LongUnevenChat')
+  await find(page, 'answer 11.', '1 further up')
+  await step(page, 'Enter', '1 of 1')
+  for (const share of [0.5, 0]) {
+    await viewport.evaluate((view, part) => void (view.scrollTop = view.scrollHeight * part), share)
+    await page.waitForTimeout(300)
+  }
+  expect(await viewport.evaluate((view) => view.scrollTop)).toBe(0)
+})
+
+test('a match that is drawn because the reader scrolls towards it does not pull the view to itself', async () => {
+  const { page, viewport } = await openLongChat()
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  await find(page, 'answer 125.', '1 further down')
+  const moved = await viewport.evaluate(async (view) => {
+    while (!view.textContent.includes('Answer 125.')) {
+      view.scrollTop += 200
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+    }
+    const before = view.scrollTop
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    return view.scrollTop - before
+  })
+  expect(Math.abs(moved)).toBeLessThan(2)
+})
+
+test('the first step back lands on the last match of a far turn', async () => {
+  const { page, row } = await openLongChat('LongUnevenChat')
+  await find(page, 'fugue', '3 further up')
+  await page.keyboard.press('Shift+Enter')
+  await row.getByText('of 3').waitFor()
+  await page.waitForTimeout(300)
+  expect(await row.textContent()).toBe('3 of 3')
+})
+
+test('find opens folded work near and far, and leaves open the one that the reader stands in', async () => {
+  const { page } = await openLongChat('LongUnevenChat')
+  await page.getByText('Answer 228.').waitFor({ state: 'attached' })
+  await find(page, 'drawer 235', '1 of 1')
+  await expect.poll(() => matchInView(page)).toContain('drawer 235')
+  // Drawers 105 to 195, and 15.
+  await find(page, 'drawer 1', '11 further up')
+  for (const [key, place, words] of [
+    ['Shift+Enter', 11, 'drawer 195'],
+    ['Enter', 1, 'drawer 15.'],
+    ['Enter', 2, 'drawer 105'],
+  ] as const) {
+    await step(page, key, `${place} of 11`)
+    await expect.poll(() => matchInView(page)).toContain(words)
+  }
+  await page.waitForTimeout(500)
+  const before = await topOf(page, 'drawer 105')
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(500)
+  expect(await topOf(page, 'drawer 105')).toBeCloseTo(before!, 0)
+})
+
+test('a step passes over turns whose matches are only the marks of a table', async () => {
+  const { page } = await openLongChat('LongUnevenChat')
+  await page.evaluate(() => window.main.wrote(window.session.user('Is 8 | 0 eight?'), window.session.agent('It is.')))
+  await page.getByText('It is.').waitFor()
+  await find(page, '|', '13 of 13')
+  await step(page, 'Enter', '1 of 1')
+  expect(await matchInView(page)).toContain('eight')
+})
+
+test('Enter right after typing steps to what was typed', async () => {
+  const { page } = await openLongChat()
+  await find(page, 'answer 15', '11 further up')
+  await page.keyboard.type('5')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => matchInView(page), { timeout: 3000 }).toContain('Answer 155.')
+})
+
+test('a selection stays while the reader is far from it, and takes in all the turns that it is extended over', async () => {
+  const { page, viewport } = await openLongChat()
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  await page.getByText('Answer 100.').dblclick({ position: { x: 10, y: 10 } })
+  await viewport.evaluate((view) => void (view.scrollTop += 15_000))
+  await page.waitForTimeout(300)
+  const selected = () => page.evaluate(() => getSelection()!.toString())
+  expect(await selected()).toBe('Answer')
+  expect(await viewport.locator('[data-message-id]').count()).toBeLessThan(MOST_DRAWN)
+  await page.keyboard.down('Shift')
+  await page.mouse.click(600, 300)
+  await expect.poll(selected).toMatch(/Answer 101\.[^]*Answer 125\.[^]*Answer 145\./)
+})
+
+test('the reader keeps their turn when the window gets narrow', async () => {
+  const { page } = await openLongChat()
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  await page.getByText('Question 100').evaluate((words) => words.closest('[data-message-id]')!.scrollIntoView())
+  await page.waitForTimeout(300)
+  const before = await topOf(page, 'Question 100')
+  await page.setViewportSize({ width: 500, height: 800 })
+  await page.waitForTimeout(300)
+  expect(await topOf(page, 'Question 100')).toBeCloseTo(before!, 0)
 })

@@ -154,5 +154,11 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
       const event = projection.update({ changed, removed: [] })
       if (event) feed.tell(event)
     },
+    /** Takes messages out of the session. */
+    remove: (...removed: MessageId[]) => {
+      messages.splice(0, Infinity, ...messages.filter(({ id }) => !removed.includes(id)))
+      const event = projection.update({ changed: [], removed })
+      if (event) feed.tell(event)
+    },
   }
 }

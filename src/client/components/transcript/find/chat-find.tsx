@@ -13,6 +13,8 @@ import { keptPlace, pickAfterLoad, placeUnloaded, stepFind, type Pick } from './
 const SEARCH_AFTER_MS = 120
 /** A loaded turn is drawn within a few frames. One that draws nothing must not keep the search waiting. */
 const DRAWN_WITHIN_MS = 1000
+/** A turn that is drawn, and whose text has not changed for so long, shows all it has. */
+const STILL_MS = 150
 
 const NO_TURNS: never[] = []
 
@@ -28,21 +30,31 @@ type ChatFindProps = {
   onClose: () => void
   /** The turns whose folds hold matches, to be opened. */
   onFolds: (turns: ReadonlySet<string>) => void
-  /** The turn that has to be drawn: the current match's, or the one that a step is on its way to. */
-  onTurn: (turn: string | undefined) => void
+  /** The turns that have to be drawn: the current match's, and the one that a step is on its way to. */
+  onTurns: (turns: readonly string[]) => void
   ref?: Ref<ChatFindHandle>
 }
 
 /** Searches a chat from its first word to its last, also where it is not drawn, and walks from match to match. */
 export function ChatFind(props: ChatFindProps) {
-  const { chatId, content, loadOlderThrough, onClose, onFolds, onTurn, ref, sessionId, viewport } = props
+  const { chatId, content, loadOlderThrough, onClose, onFolds, onTurns, ref, sessionId, viewport } = props
   const field = useRef<HTMLInputElement>(null)
   const { releaseAutoScroll, scrollToMessage } = useMessageScroller()
   const [words, setWords] = useState('')
   const [searched, setSearched] = useState('')
   const [current, setCurrent] = useState<Range>()
-  const [isStepping, setStepping] = useState(false)
+  const [currentTurn, setCurrentTurn] = useState<string>()
+  /** The turn that a step is on its way to. */
+  const [heading, setHeading] = useState<string>()
+  const isStepping = heading !== undefined
   const latestWords = useRef('')
+  /** A step that is taken as soon as it is known where the matches lie. */
+  const owedStep = useRef<{ isForward: boolean }>(undefined)
+
+  useEffect(() => {
+    onTurns([currentTurn, heading].filter((turn) => turn !== undefined))
+    return () => onTurns(NO_TURNS)
+  }, [currentTurn, heading, onTurns])
 
   // The place is counted anew among the matches of each search, so that the same words stay current while more are written.
   const [active, setActive] = useState(0)
@@ -50,20 +62,22 @@ export function ChatFind(props: ChatFindProps) {
   const activeNow = keptPlace(ranges, current)
   if (activeNow !== active) setActive(activeNow)
 
-  const { data: turns = NO_TURNS } = useQuery(
+  const counted = useQuery(
     rpcClient.workspace.message.search.queryOptions({
       input: { id: chatId, query: searched, sessionId },
       enabled: searched !== '',
       gcTime: 0,
     }),
   )
-  // Words may stand in a turn's text and not in what it draws, as marks of Markdown do. Such a turn is stepped to once.
-  const [empty, setEmpty] = useState<readonly string[]>([])
+  const turns = counted.data ?? NO_TURNS
+  const isCounted = words === searched && !(counted.isLoading && !counted.failureCount)
+  // Words may stand in a turn's text and not in what it draws, as marks of Markdown do. A step finds that out, and goes on.
+  const [empty, setEmpty] = useState<ReadonlySet<string>>(() => new Set())
   // Matches are found anew whenever other turns are drawn.
   const unloaded = useMemo(() => {
     const drawn = content ? drawnTurnIds(content) : new Set()
     const turnsOfDrawn = ranges.map(({ startContainer }) => turnAround(startContainer))
-    return placeUnloaded(turns, (id) => drawn.has(id) || empty.includes(id), turnsOfDrawn)
+    return placeUnloaded(turns, (id) => drawn.has(id) || empty.has(id), turnsOfDrawn)
   }, [content, empty, ranges, turns])
 
   const reveal = (match: Range | undefined) => {
@@ -74,64 +88,70 @@ export function ChatFind(props: ChatFindProps) {
   }
   const show = (match: Range | undefined) => {
     setCurrent(match)
-    onTurn(match && turnAround(match.startContainer))
+    setCurrentTurn(match && turnAround(match.startContainer))
     reveal(match)
   }
 
-  const revealedFor = useRef('')
   const search = useEffectEvent((query: string) => {
     setSearched(query)
-    setEmpty([])
-    const match = query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined
-    revealedFor.current = match ? query : ''
-    show(match)
+    setEmpty(new Set())
+    show(query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined)
   })
-  const showLate = useEffectEvent(() => viewport && show(firstInView(ranges, viewport)))
-  useEffect(() => {
-    // Folds that hold all the matches open a moment after the search.
-    if (!ranges.length || revealedFor.current === searched) return undefined
-    const frame = requestAnimationFrame(() => {
-      revealedFor.current = searched
-      showLate()
-    })
-    return () => cancelAnimationFrame(frame)
-  }, [ranges, searched])
   useEffect(() => {
     latestWords.current = words
+    owedStep.current = undefined
     const timer = setTimeout(() => search(words), words ? SEARCH_AFTER_MS : 0)
     return () => clearTimeout(timer)
   }, [words])
 
-  const openFolds = useEffectEvent((folds: ReadonlySet<string>) => onFolds(folds))
+  // Folds that hold all the drawn matches open a moment after the search. What is drawn later, the reader has scrolled to.
+  const foldsOpenUntil = useRef(0)
+  const openFolds = useEffectEvent((folds: string[]) => {
+    const drawn = content && drawnTurnIds(content)
+    foldsOpenUntil.current = folds.some((id) => drawn?.has(id)) ? performance.now() + DRAWN_WITHIN_MS : 0
+    onFolds(new Set(folds))
+  })
   const folded = turns.flatMap(({ folded: hidden, id }) => (hidden ? id : [])).join()
   useEffect(() => {
-    if (searched) openFolds(new Set(folded ? folded.split(',') : []))
+    if (searched) openFolds(folded ? folded.split(',') : [])
   }, [folded, searched])
+  const showLate = useEffectEvent(() => viewport && show(firstInView(ranges, viewport)))
+  useEffect(() => {
+    if (current || isStepping || !ranges.length || performance.now() > foldsOpenUntil.current) return undefined
+    const frame = requestAnimationFrame(() => showLate())
+    return () => cancelAnimationFrame(frame)
+  }, [current, isStepping, ranges])
 
   const load = async (turn: string, pick: Pick) => {
     if (isStepping || !content) return
-    const query = words
-    setStepping(true)
+    const query = searched
+    setHeading(turn)
     try {
       await loadOlderThrough(turn)
       // Other words are searched by now, or none: they have their own matches.
       if (latestWords.current !== query) return
-      onTurn(turn)
       const landed = await drawnMatch({ content, pick, query, turn })
       if (latestWords.current !== query) return
-      if (landed) show(landed)
-      else setEmpty((known) => [...known, turn])
+      if (landed) return show(landed)
+      setEmpty((known) => new Set(known).add(turn))
+      owedStep.current = { isForward: pick === 'first' }
     } catch {
       // The page could not be read. The person stays where they are, and can step again.
     } finally {
-      setStepping(false)
+      setHeading(undefined)
     }
   }
   const step = (isForward: boolean) => {
+    owedStep.current = isCounted ? undefined : { isForward }
+    if (!isCounted) return
     const next = stepFind({ active: activeNow, drawn: ranges.length, forward: isForward, unloaded })
     if (next.kind === 'drawn') show(ranges[next.index])
     else if (next.kind === 'load') void load(next.turn.id, next.pick)
   }
+  const takeOwedStep = useEffectEvent(() => owedStep.current && step(owedStep.current.isForward))
+  useEffect(() => {
+    if (isCounted && !isStepping) takeOwedStep()
+  }, [isCounted, isStepping])
   useImperativeHandle(ref, () => ({
     focus: () => {
       field.current?.focus()
@@ -146,7 +166,6 @@ export function ChatFind(props: ChatFindProps) {
     const fold = current?.startContainer.parentElement?.closest<HTMLElement>('[data-transcript-row^="worked:"]')
     onFolds(new Set(fold ? [fold.dataset.transcriptRow?.slice('worked:'.length) ?? ''] : []))
     latestWords.current = ''
-    onTurn(undefined)
     onClose()
   }
   const total = countOf(unloaded) + ranges.length
@@ -187,11 +206,16 @@ type Wanted = { content: HTMLElement; pick: Pick; query: string; turn: string }
 /** The match that a turn was asked for, as soon as it is drawn; after a while, none. */
 async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<Range | undefined> {
   const until = performance.now() + DRAWN_WITHIN_MS
+  let still = { length: 0, since: 0 }
   for (;;) {
-    const ranges = drawnTurnIds(content).has(turn) ? findRanges(content, query) : []
+    const now = performance.now()
+    const isDrawn = drawnTurnIds(content).has(turn)
+    const { length } = content.textContent
+    if (!isDrawn || length !== still.length) still = { length, since: now }
+    const ranges = isDrawn ? findRanges(content, query) : []
     const own = ranges.filter(({ startContainer }) => turnAround(startContainer) === turn)
     // A fold that holds it takes a moment to open.
-    if (own.length || performance.now() > until) return pickAfterLoad(own, pick)
+    if (own.length || now > Math.min(until, still.since + STILL_MS)) return pickAfterLoad(own, pick)
     await new Promise((resolve) => requestAnimationFrame(resolve))
   }
 }

@@ -429,7 +429,14 @@ export class ScrollOwner {
     const direction = SCROLL_KEYS[event.key === ' ' && event.shiftKey ? 'Shift ' : event.key]
     if (!direction || isTypingTarget(event.target) || !this.viewport) return this.noteInput()
     if (event.target instanceof Element && scrollsInside(event.target, this.viewport, direction)) return
-    this.readerScrolls(direction)
+    const isLeap = (event.key === 'Home' || event.key === 'End') && !event.shiftKey && !event.altKey
+    const hasNoOwnKeys =
+      event.target === this.viewport || (event.target instanceof Element && event.target.matches('a, button:not([role])'))
+    if (!isLeap || !hasNoOwnKeys) return this.readerScrolls(direction)
+    // The browser would travel to where the edge was, and rows that are drawn on the way move it.
+    event.preventDefault()
+    if (direction > 0) this.scrollToEnd()
+    else this.scrollToStart()
   }
 
   private readerScrolls(direction: number): void {
@@ -470,7 +477,9 @@ export class ScrollOwner {
     const isAtTop = this.viewport !== null && this.mode.kind === 'keep' && this.viewport.scrollTop < 1
     const element = isAtTop ? this.firstMessage() : undefined
     const top = element && this.scrollTopOf(element)
-    this.topRow = element && top !== undefined ? { element, top, above: element.previousElementSibling } : undefined
+    // Far below, under the room of rows that are not drawn, it is not what the reader looks at.
+    const isSeen = element && top !== undefined && top < (this.viewport?.clientHeight ?? 0)
+    this.topRow = isSeen ? { element, top, above: element.previousElementSibling } : undefined
   }
 
   private holdTopRow(): void {

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { nextSpan } from './drawn-span.ts'
 
 /** Turns of 100 px in a view of 500, which begins with the turn `at`. */
-const next = (count: number, [from, to]: number[], at: number, most?: number) => {
+const next = (count: number, [from, to]: number[], at: number) => {
   const heights = Array.from({ length: count }, () => 100)
-  const span = nextSpan({ from, to }, heights, { top: at * 100, bottom: at * 100 + 500 }, most)
+  const span = nextSpan({ from, to }, heights, { top: at * 100, bottom: at * 100 + 500 })
   return [span.from, span.to]
 }
 
@@ -19,8 +19,4 @@ test.each([
   ['a short transcript becomes whole', 30, [2, 30], 25, [0, 30]],
 ])('%s', (_, count, drawn, at, wanted) => {
   expect(next(count, drawn, at)).toEqual(wanted)
-})
-
-test('a selection keeps all that lies between its ends', () => {
-  expect(next(1000, [800, 830], 600, 500)).toEqual([600, 830])
 })

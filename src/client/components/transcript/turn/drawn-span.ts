@@ -24,18 +24,17 @@ export function spanIn(heights: readonly number[], { bottom, top }: View): Span 
 }
 
 /** What to draw next: all that is seen at once, what lies near it little by little, and no longer what is furthest away. */
-export function nextSpan(drawn: Span, heights: readonly number[], view: View, most = MOST_DRAWN): Span {
+export function nextSpan(drawn: Span, heights: readonly number[], view: View): Span {
   const seen = spanIn(heights, view)
   const near =
     heights.length <= MOST_DRAWN
       ? { from: 0, to: heights.length }
       : spanIn(heights, { top: view.top - AHEAD_PX, bottom: view.bottom + AHEAD_PX })
-  // After a leap the turns in between are drawn only where more than the usual may be.
-  const goesOn = Math.max(drawn.from - seen.to, seen.from - drawn.to) <= most - MOST_DRAWN
-  if (!goesOn) return seen
+  const isLeap = drawn.from > seen.to || seen.from > drawn.to
+  if (isLeap) return seen
   let from = Math.min(drawn.from, seen.from, Math.max(near.from, drawn.from - TURNS_A_FRAME))
   let to = Math.max(drawn.to, seen.to, Math.min(near.to, drawn.to + TURNS_A_FRAME))
-  while (to - from > most && (from < near.from || to > near.to)) {
+  while (to - from > MOST_DRAWN && (from < near.from || to > near.to)) {
     if (near.from - from > to - near.to) from++
     else to--
   }

@@ -29,8 +29,8 @@ export type TranscriptProps = TranscriptActions & {
   sessionId: SessionId
   /** A replay draws on a stage of its own. */
   stage?: Stage
-  /** A turn that is drawn however far from the view it is. */
-  wantedTurn?: string
+  /** Turns that are drawn however far from the view they are. */
+  wantedTurns?: readonly string[]
 }
 
 /** A session as a conversation. Its rows are items of the message scroller around it. */
@@ -41,7 +41,7 @@ export function Transcript(props: TranscriptProps) {
   const turns = usePlacedTurns(props)
   const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
   const inherited = history < 0 ? turns.length : history
-  const pieces = useDrawnTurns(turns.slice(inherited), props.wantedTurn)
+  const pieces = useDrawnTurns(turns.slice(inherited), props.wantedTurns)
   const draw = ({ turn, ...place }: PlacedTurn) => {
     const isLast = turn === turns.at(-1)?.turn
     return (

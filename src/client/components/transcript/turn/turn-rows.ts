@@ -20,6 +20,16 @@ export function firstTurnInView(viewport: Element): string | undefined {
   return openingRows(viewport).findLast((row, place) => !place || row.getBoundingClientRect().top <= top)?.dataset.messageId
 }
 
+/** The turns at the ends of the selection, or of a click from which one may be extended. Dragged out of them, it reaches `inView`. */
+export function selectedTurns(content: Element, inView: string): { first: string; last: string } | undefined {
+  const turnOf = (node: Node | null = null) => (content.contains(node) ? turnAround(node) : undefined)
+  const selection = getSelection()
+  const anchor = turnOf(selection?.anchorNode)
+  if (anchor === undefined) return undefined
+  const [first, last] = [anchor, turnOf(selection?.focusNode) ?? inView].toSorted()
+  return { first, last }
+}
+
 /** Notes the room that each drawn turn takes with the space above it, and answers the view, counted from the turn `first`. */
 export function measureTurns(content: HTMLElement, viewport: HTMLElement, first: string, heights: Map<string, number>): View | undefined {
   const zoom = viewport.currentCSSZoom

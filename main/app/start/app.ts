@@ -111,9 +111,6 @@ export function openApp(ground: AppGround): App {
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,
-    onOpening: ({ keptState }) => {
-      if (hasWorkspaceRun() && getWorkspaceRun().kind === 'started') readChatAhead(keptState).catch(captureFor('start'))
-    },
     onFailure: (error) => void fail(error),
     openLink: (url, appWindows, comeForward) => {
       const ask = (asks: Parameters<AppWindows['showFromOutside']>[0]) => appWindows.showFromOutside(asks, comeForward)
@@ -153,12 +150,15 @@ export function openApp(ground: AppGround): App {
       void tryAgain(Math.min(pause * 2, TRY_AGAIN_AT_MOST_MS))
     }
   }
+  async function readChatsAhead() {
+    for (const href of windows.hrefsToComeBack()) await readChatAhead(href)
+  }
   async function startPlaced() {
     if (hasWorkspaceRun()) placeInAppData()
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
     let isLate = false
     const started = startWorkspace().then(
-      () => (isLate ? reloadWindows() : undefined),
+      () => (isLate ? reloadWindows() : void readChatsAhead().catch(captureFor('start'))),
       (error: unknown) => {
         logger.error('The workspace did not start; it is tried again', error)
         captureFor('start')(error)

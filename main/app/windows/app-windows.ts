@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { APP_TABS_KEY, COMPOSE_KEY, ZOOM_KEY } from '../../../src/shared/kept-files.ts'
-import { NO_TABS, stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
+import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
 import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
@@ -13,7 +13,7 @@ import { FIRST_WINDOW_ID, type createKeptState } from '../kept-state/kept-state.
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { createAppWindowAsks } from './asks-queue.ts'
 import { mergeStrips } from './merge-strips.ts'
-import { createOpenAppWindows, type OpenWindowsGround, type OpenAppWindow } from './open-app-windows.ts'
+import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
 import { settledWithin } from './settled-within.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
@@ -48,7 +48,6 @@ export type AppWindowsGround = {
   bootValues: () => BootValues
   /** Settles when the workspace has opened, which pages that load meanwhile wait for. */
   opened?: () => Promise<unknown>
-  onOpening?: OpenWindowsGround['onOpening']
   /** The launch gate's word. */
   windowsMayOpen: () => boolean
   /** First-run setup is drawn over the app window. Its end is heard on "setup.updated". */
@@ -79,6 +78,14 @@ export function createAppWindows(ground: AppWindowsGround) {
   let isSwept = false
 
   const front = () => windows.list()[0]
+  function hrefUp(id: string): string | undefined {
+    const { selectedId, tabs } = keptState.keptTabsOf(id)
+    return tabs.find((tab) => tab.id === selectedId)?.pathname
+  }
+  function idsToComeBack(): string[] {
+    const { open, closed } = placement.rememberedWindowIds()
+    return open.length ? open : [closed[0] ?? FIRST_WINDOW_ID]
+  }
   async function mayClose(): Promise<boolean> {
     return windows.list().length > 1 || ((await ground.mayCloseLast?.()) ?? true)
   }
@@ -118,8 +125,7 @@ export function createAppWindows(ground: AppWindowsGround) {
   const inBackground = (work: Promise<unknown>) => void work.catch(capture)
 
   async function restoreAppWindows(): Promise<void> {
-    const { open, closed } = placement.rememberedWindowIds()
-    const ids = open.length ? open : [closed[0] ?? FIRST_WINDOW_ID]
+    const ids = idsToComeBack()
     const last = ids.at(-1)!
     if (isSetupUp()) {
       waitingForSetup = ids.slice(0, -1)
@@ -299,9 +305,13 @@ export function createAppWindows(ground: AppWindowsGround) {
     /** Where the window's tab that is up stood last. */
     hrefUpIn(window: Pick<AppWindow, 'id'>): string | undefined {
       const id = windows.byWindow(window.id)?.id
-      const { selectedId, tabs } = id === undefined ? NO_TABS : keptState.keptTabsOf(id)
-      return tabs.find((tab) => tab.id === selectedId)?.pathname
+      return id === undefined ? undefined : hrefUp(id)
     },
+    /** The same for the windows that the app was left with, the one in front first. */
+    hrefsToComeBack: (): string[] =>
+      idsToComeBack()
+        .toReversed()
+        .flatMap((id) => hrefUp(id) ?? []),
     /** The app window with the focus. */
     focused: (): AppWindow | undefined => {
       const focused = ground.desktop().windows.inFront()

@@ -1,6 +1,5 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
-import type { WindowState } from '../../../src/shared/bridge-messages.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -40,8 +39,6 @@ export type OpenWindowsGround = {
   bootValues: () => BootValues
   /** Settles when the workspace has opened: pages load meanwhile, and their scripts wait for what it holds. */
   opened?: () => Promise<unknown>
-  /** Hears what a window will begin with, well before its page asks for anything. */
-  onOpening?: (state: WindowState) => void
   isSetupUp: () => boolean
   /** Whether the person's wish to close a window is followed. */
   mayClose: () => Promise<boolean>
@@ -77,9 +74,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
 
   async function bootValuesFor(id: string): Promise<BootValues> {
     await ground.opened?.()
-    const windowState = bridge.stateFor(id)
-    ground.onOpening?.(windowState)
-    return { ...ground.bootValues(), windowState }
+    return { ...ground.bootValues(), windowState: bridge.stateFor(id) }
   }
 
   async function openNow(id: string, { bounds, isBehind = false, isUnfocused = isBehind }: OpenOptions): Promise<OpenAppWindow> {

@@ -19,7 +19,7 @@ import { createMenus } from '../menus/menus.ts'
 import { recordAction } from '../rpc/recorded-actions.ts'
 import { serveWindows } from '../window-bridge/serve-windows.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
-import { createAppWindows, type AppWindows, type AppWindowsGround } from './app-windows.ts'
+import { createAppWindows, type AppWindows } from './app-windows.ts'
 import { setAppWindows } from './current-windows.ts'
 import { openExternal } from './page/open-external.ts'
 import { systemRegion } from './page/system-region.ts'
@@ -36,7 +36,6 @@ export type WindowsStart = {
   mayQuit?: () => Promise<boolean>
   /** Settles when the workspace has opened; windows may open before. */
   opened?: () => Promise<unknown>
-  onOpening?: AppWindowsGround['onOpening']
   /** The windows could not come back. */
   onFailure: (error: unknown) => void
   /** Reads a link of the app's own scheme, and hands what it asks to `showFromOutside` of the windows. */
@@ -82,7 +81,6 @@ export function startWindows(start: WindowsStart): StartedWindows {
     homeDir: homedir(),
     bootValues: () => ({ windowType: 'app', homeDir: homedir(), platform: process.platform, ...(region && { systemRegion: region }) }),
     opened: start.opened,
-    onOpening: start.onOpening,
     windowsMayOpen: () => launch.windowsMayOpen(),
     isSetupUp,
     handOffGuests: start.handOffGuests,

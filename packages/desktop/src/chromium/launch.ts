@@ -32,6 +32,8 @@ export type LaunchOptions = {
 export type RunningBrowser = {
   pipe: Pipe
   pid: number
+  /** Such as "Chrome/143.0.7499.40"; empty for a browser that ended before it told. */
+  version: Promise<string>
   /** Why the browser ended, once it has. */
   ended: Promise<DesktopError>
   kill: () => void
@@ -56,7 +58,7 @@ export function commonFlags({
 }
 
 /**
- * Starts the browser without a window and sends `first` as its first command; a refusal is answered as its text. Rejects
+ * Starts the browser without a window and sends `first` at once; a refusal is answered as its text. Rejects
  * with a `DesktopError` when the browser ends instead of answering.
  */
 export async function launchBrowser(
@@ -96,6 +98,10 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
   process.once('exit', kill)
   options.onStarted?.()
   const pipe = createPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const version = pipe.browser.send('Browser.getVersion').then(
+    ({ product }) => product,
+    () => '',
+  )
   let said = ''
   child.stderr?.on('data', (text: Buffer) => {
     said = (said + text.toString()).slice(-REASON_LENGTH)
@@ -109,7 +115,7 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
     })
   })
   void ended.then(() => process.off('exit', kill))
-  return { pipe, pid: child.pid ?? 0, ended, kill }
+  return { pipe, pid: child.pid ?? 0, version, ended, kill }
 }
 
 function endOf(profile: string, hasSpoken: boolean, code: number | null, signal: string | null, said: string): DesktopError {

@@ -56,7 +56,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
 
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
   const guests = createGuests(running.pipe, windows, logger)
-  const [{ product: version }] = await Promise.all([browser.send('Browser.getVersion'), watchTargets(running.pipe, windows, guests)])
+  watchTargets(running.pipe, windows, guests)
+  const version = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
     await endBrowser(running)
     server.stop()

@@ -6,7 +6,7 @@ import type { WindowsRoom } from './windows.ts'
 const PAGES = [{ type: 'page' }, { type: 'app' }, { type: 'webview' }, { type: 'other' }]
 
 /** Holds every page that comes up in the browser until its owner, the windows or the guests, has set it up. */
-export async function watchTargets({ browser, session, end }: Pipe, windows: WindowsRoom, guests: GuestsRoom) {
+export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRoom, guests: GuestsRoom) {
   const sessions = new Map<string, string>()
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { targetId, type, url, openerId } = targetInfo
@@ -28,8 +28,7 @@ export async function watchTargets({ browser, session, end }: Pipe, windows: Win
     guests.gone(targetId, false)
     windows.detached(targetId)
   })
-  await Promise.all([
-    browser.send('Target.setDiscoverTargets', { discover: true, filter: PAGES }),
-    browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES }),
-  ])
+  // The browser takes commands in their order, so the first window need not wait for these answers.
+  browser.tell('Target.setDiscoverTargets', { discover: true, filter: PAGES })
+  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES })
 }

@@ -294,3 +294,25 @@ test('the reader keeps their turn when the window gets narrow', async () => {
   await page.waitForTimeout(300)
   expect(await topOf(page, 'Question 100')).toBeCloseTo(before!, 0)
 })
+
+test('when the zoom changes, a reader at the end stays there, and any other at their turn', async () => {
+  const { page, viewport } = await openLongChat()
+  const zoomTo = async (zoom: number) => {
+    await page
+      .locator('[style*="--app-zoom"]')
+      .evaluate((root, to) => Object.assign(root.style, { zoom: to, height: `${100 / to}vh` }), zoom)
+    await page.waitForTimeout(300)
+  }
+  // A transcript that has just opened follows its end anyway.
+  await page.waitForTimeout(1500)
+  await zoomTo(2.5)
+  expect(await viewport.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight)).toBeLessThan(2)
+
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  const row = page.locator('[data-message-id]', { hasText: 'Question 100' })
+  await row.evaluate((element) => element.scrollIntoView())
+  await page.waitForTimeout(300)
+  await zoomTo(1)
+  expect((await row.boundingBox())!.y - (await viewport.boundingBox())!.y).toBeCloseTo(0, -0.7)
+})

@@ -71,6 +71,8 @@ export class ScrollOwner {
   private pin: Pin | undefined
   /** The first row while the view stands at the very top, where the browser does not hold rows itself. */
   private topRow: { element: Element; top: number; above: Element | null } | undefined
+  /** Where the view stood last, and at which zoom: the browser holds nothing in place when that changes. */
+  private place: { zoom: number; isAtEnd: boolean; row: Element | undefined; screenTop: number } | undefined
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
@@ -267,6 +269,7 @@ export class ScrollOwner {
   // What changes by itself
 
   reconcile = (): void => {
+    this.holdThroughZoom()
     const geometry = this.measure()
     if (!geometry) return
     const { contentBottom, scrollTop, viewportHeight } = geometry
@@ -491,6 +494,26 @@ export class ScrollOwner {
     this.noteTopRow()
   }
 
+  private notePlace(geometry: Geometry): void {
+    const { content, place, viewport } = this
+    if (!content || !viewport || (place && place.zoom !== this.zoom())) return
+    const atEnd = this.mode.kind === 'follow' && isAtEnd(geometry)
+    const { top } = viewport.getBoundingClientRect()
+    const rows = atEnd ? [] : Array.from(content.querySelectorAll(':scope > [data-message-scroller-item]'))
+    const row = rows.find((each) => each.getBoundingClientRect().bottom > top)
+    this.place = { zoom: this.zoom(), isAtEnd: atEnd, row, screenTop: (row && this.screenTopOf(row)) ?? 0 }
+  }
+
+  private holdThroughZoom(): void {
+    const { place } = this
+    if (!place || place.zoom === this.zoom()) return
+    this.place = undefined
+    const geometry = this.measure()
+    const top = place.row && this.scrollTopOf(place.row)
+    if (place.isAtEnd && geometry) this.writeScroll(endOf(geometry))
+    else if (top !== undefined) this.writeScroll(top - place.screenTop)
+  }
+
   /** Not what stands for older messages: that goes when they come. */
   private firstMessage(): Element | undefined {
     return this.content?.querySelector(':scope > [data-message-id]') ?? undefined
@@ -549,6 +572,7 @@ export class ScrollOwner {
 
   private publish(geometry = this.measure()): void {
     if (!geometry) return
+    this.notePlace(geometry)
     for (const listener of this.viewListeners) listener()
     const { end, start } = scrollableOf(this.mode, geometry, this.effectiveSettings())
     const edges = { start, end: end && !this.slide }

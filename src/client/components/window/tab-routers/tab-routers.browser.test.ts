@@ -137,3 +137,18 @@ test('a tab that comes to another window is scrolled and focused as it was, as s
   await expect.poll(async () => page.title()).toBe('done')
   expect(await page.locator('#to > div').evaluate((list) => list.scrollTop)).toBe(900)
 })
+
+test('a list that the person has begun to read is not moved to where it was before', async () => {
+  const page = await openScene(import.meta.url, 'Views')
+  await page.locator('#from > div').evaluate((list) => list.scrollTo(0, 900))
+  await page.evaluate(() => {
+    const view = window.captureTabView(document.querySelector('#from')!)!
+    window.restoreTabView(document.querySelector('#to')!, view, () => (document.title = 'done'))
+    const list = document.querySelector<HTMLElement>('#to > div')!
+    list.dataset.scrollMode = 'keep'
+    list.append(Object.assign(document.createElement('p'), { style: 'height: 3000px' }))
+    list.scrollTo(0, 40)
+  })
+  await expect.poll(async () => page.title()).toBe('done')
+  expect(await page.locator('#to > div').evaluate((list) => list.scrollTop)).toBe(40)
+})

@@ -25,6 +25,8 @@ type KeptScroll = {
 
 /** A list that follows its end does so again. */
 const FOLLOWS = '[data-scroll-mode=follow]'
+/** One that the person has begun to scroll stays where they are, should the kept row come by. */
+const IS_READ = '[data-scroll-mode=keep]'
 
 export function pathTo(root: Element, element: Element): ElementPath | undefined {
   const path: number[] = []
@@ -75,6 +77,7 @@ export function restoreTabView(root: Element, view: TabView, onDone: () => void)
   function step(): boolean {
     scrolls = scrolls.filter(({ left, path, row, top: kept }) => {
       const element = elementAt(root, path)
+      if (element?.matches(IS_READ)) return false
       const drawn = row && element?.querySelector(`[data-message-id="${CSS.escape(row.id)}"]`)
       if (!element || (row && !drawn)) return true
       const top = row && drawn ? Math.round(element.scrollTop + topIn(element, drawn) - row.top) : kept

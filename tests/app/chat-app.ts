@@ -27,9 +27,13 @@ export async function startChatApp(asides?: Asides): Promise<{ app: App; provide
   onTestFinished(() => provider.stop())
   answerAsides(provider, asides)
   const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
+  return { app, provider, window: await sizedWindow(app) }
+}
+
+export async function sizedWindow(app: App): Promise<Page> {
   const window = await app.window()
   await window.setViewportSize(SIZE)
-  return { app, provider, window }
+  return window
 }
 
 /** Connects the provider as a person does: by the form that stands in a new chat's place until there is a model. */
@@ -50,10 +54,12 @@ export async function say(window: Page, words: string): Promise<void> {
 /** Ends the app, and starts it again on the same home. */
 export async function restart(before: App): Promise<{ app: App; window: Page }> {
   await before.stop()
-  // The ended browser's: the next one writes its own.
-  for (const file of globSync(path.join(before.home, '**/DevToolsActivePort'))) rmSync(file)
+  forgetEndedBrowser(before.home)
   const app = await startApp({ home: before.home, environment: { SKIP_ONBOARDING: 'true' } })
-  const window = await app.window()
-  await window.setViewportSize(SIZE)
-  return { app, window }
+  return { app, window: await sizedWindow(app) }
+}
+
+/** Takes away what tells the way into a browser: the next one writes its own. */
+export function forgetEndedBrowser(home: string): void {
+  for (const file of globSync(path.join(home, '**/DevToolsActivePort'))) rmSync(file)
 }

@@ -9,22 +9,24 @@ const SHORT = { title: 'A short tour', turns: 200 }
 type Chat = typeof LONG
 const FOUND = '[data-slot=find-row] [aria-live]'
 
-const { end, window } = await runAppWithChats({ [LONG.title]: LONG.turns, [SHORT.title]: SHORT.turns })
-const newChat = window.getByRole('textbox', { name: 'New chat' })
+const app = await runAppWithChats({ [LONG.title]: LONG.turns, [SHORT.title]: SHORT.turns })
+let { window } = app
 
-/** In a window that holds nothing of the chat. */
-async function open({ title, turns }: Chat): Promise<number> {
+/** In a window that holds nothing of the chat; `isFirst` since the app's start. */
+async function open({ title, turns }: Chat, { isFirst = false } = {}): Promise<number> {
+  const newChat = () => window.getByRole('textbox', { name: 'New chat' }).waitFor()
   await window.getByRole('button', { name: 'New', exact: true }).click()
-  await newChat.waitFor()
-  await window.reload()
-  await newChat.waitFor()
+  await newChat()
+  if (isFirst) window = await app.restart()
+  else await window.reload()
+  await newChat()
   await wait(1500)
   const took = await timeUntilShown(window, { within: TRANSCRIPT, words: `That is all for day ${turns}.` }, () => openChat(window, title))
   await wait(500)
   return took
 }
 
-/** Turns the wheel up for three seconds, at 6,000 px a second: through four pages of older turns. */
+/** Turns the wheel up for three seconds, at 6,000 px a second: through five pages of older turns. */
 async function scroll(chat: Chat): Promise<number> {
   await open(chat)
   const session = await window.context().newCDPSession(window)
@@ -53,8 +55,10 @@ const against = (what: string, work: (chat: Chat) => Promise<number>) => ({
   floor: () => work(SHORT),
   runs: 3,
 })
-await measure(against('opened', open))
-await measure({ ...against('frames kept while it is scrolled', scroll), unit: '%' })
-await measure(against('searched for what every turn says', (chat) => search(chat, 'that is all', `of ${chat.turns}`)))
-await measure(against('from a search to its first turn', goToFirstTurn))
-await end()
+await measure(against('opened for the first time', (chat) => open(chat, { isFirst: true })))
+await measure({ ...against('opened again', open), atMost: 2 })
+await measure({ ...against('frames kept while it is scrolled', scroll), unit: '%', atLeast: 0.9 })
+await measure({ ...against('searched for what every turn says', (chat) => search(chat, 'that is all', `of ${chat.turns}`)), atMost: 2 })
+// All turns on the way there are fetched, and none of them is drawn.
+await measure({ ...against('from a search to its first turn', goToFirstTurn), atMost: LONG.turns / SHORT.turns })
+await app.end()

@@ -7,6 +7,8 @@
 type Limits = {
   /** The ratio that makes the command fail when it is passed; without it the measure is only told. */
   atMost?: number
+  /** The same for what is the better the more there is of it. */
+  atLeast?: number
   unit?: 'ms' | 's' | 'MB' | '%'
 }
 export type Measure = Limits & {
@@ -20,7 +22,7 @@ export type Measure = Limits & {
   counts?: (value: number, side: 'ours' | 'floor') => boolean
 }
 
-export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9, counts = () => true }: Measure): Promise<void> {
+export async function measure({ name, ours, floor, unit = 'ms', runs = 9, counts = () => true, ...limits }: Measure): Promise<void> {
   const values = { ours: [] as number[], floor: [] as number[] }
   for (let run = 0; run <= runs; run++)
     for (const [side, work] of [['ours', ours] as const, ['floor', floor] as const]) {
@@ -30,11 +32,18 @@ export async function measure({ name, ours, floor, atMost, unit = 'ms', runs = 9
       const value = told ?? (unit === 's' ? took / 1000 : took)
       if (run > 0 && counts(value, side)) values[side].push(value)
     }
-  report({ name, ...values, unit, atMost })
+  report({ name, ...values, unit, ...limits })
 }
 
-/** Prints one line for values that were taken elsewhere, and fails the command when the ratio of the medians passes `atMost`. */
-export function report({ name, ours, floor, unit = 'ms', atMost }: { name: string; ours: number[]; floor: number[] } & Limits): void {
+/** Prints one line for values that were taken elsewhere, and fails the command when the ratio of the medians passes a limit. */
+export function report({
+  name,
+  ours,
+  floor,
+  unit = 'ms',
+  atLeast = 0,
+  atMost = Infinity,
+}: { name: string; ours: number[]; floor: number[] } & Limits): void {
   if (!ours.length || !floor.length) {
     console.error(`${name}: no run counted, the computer is too busy for it`)
     process.exitCode = 1
@@ -43,8 +52,8 @@ export function report({ name, ours, floor, unit = 'ms', atMost }: { name: strin
   const [mine, least] = [median(ours), median(floor)]
   const ratio = mine === least ? 1 : mine / least
   console.log(`${name}: ours ${written(mine)} ${unit}, floor ${written(least)} ${unit}, ratio ${ratio.toFixed(2)}`)
-  if (atMost === undefined || ratio <= atMost) return
-  console.error(`${name}: the ratio may be ${atMost} at most`)
+  if (ratio >= atLeast && ratio <= atMost) return
+  console.error(`${name}: the ratio ${ratio < atLeast ? `must be ${atLeast} at least` : `may be ${atMost} at most`}`)
   process.exitCode = 1
 }
 

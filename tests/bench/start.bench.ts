@@ -19,8 +19,8 @@ const RUNS = 9
 const before = await runAppWithChats({ 'A tour': 40 })
 await openChat(before.window, 'A tour')
 await before.window.locator(TRANSCRIPT).getByText('That is all for day 40.').waitFor()
-await before.app.stop()
-const { home } = before.app
+await before.stop()
+const { home } = before
 const floorHome = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
 
 /** Notes when the browser's program starts, then starts it. */

@@ -65,7 +65,7 @@ const runs: { ours: WindowWork; floor: WindowWork }[] = []
 for (let run = 0; run < RUNS; run++) runs.push({ ours: await ours(), floor: await floor() })
 const both = (what: keyof WindowWork) => ({ ours: runs.map((run) => run.ours[what]), floor: runs.map((run) => run.floor[what]) })
 const name = `a reply at ${PIECES_A_SECOND} pieces a second`
-report({ name: `${name}, frames kept`, unit: '%', ...both('framesKept') })
+report({ name: `${name}, frames kept`, unit: '%', atLeast: 0.9, ...both('framesKept') })
 report({ name: `${name}, share of the window’s main thread`, unit: '%', ...both('mainThread') })
 report({ name: `${name}, longest frame`, ...both('longestFrame') })
 await end()

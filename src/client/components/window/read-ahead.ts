@@ -20,7 +20,7 @@ export async function readAhead(): Promise<void> {
   const tab = tabs.find(({ id }) => id === selectedId)
   const screen = tab && matchScreen(tab.pathname)
   if (!tab || screen?.kind !== 'chat') return
-  await Promise.allSettled([readChat(screen.chat), ensureTabRouter(tab).load()])
+  await Promise.allSettled([readChat(screen.chat), Promise.try(() => ensureTabRouter(tab).load())])
 }
 
 async function readChat(id: ChatId): Promise<void> {

@@ -1,0 +1,20 @@
+import { atom } from 'jotai'
+import { expect, test, vi } from 'vitest'
+import { readAhead } from './read-ahead.ts'
+
+// These open the window's port as they load.
+vi.mock('../../rpc/client.ts', () => ({ rpcClient: {} }))
+vi.mock('../transcript/feed-query-hooks.tsx', () => ({}))
+vi.mock('./app-tabs/app-tabs-atom.ts', () => ({
+  appTabsAtom: atom({ selectedId: 'up', tabs: [{ id: 'up', pathname: '/chats/2026-07-03-tour' }] }),
+}))
+const ensureTabRouter = vi.hoisted(() => vi.fn<() => never>())
+vi.mock('./tab-routers/use-tab-routers.ts', () => ({ ensureTabRouter }))
+
+test('a tab whose router cannot be made does not keep the window from being drawn, which says what went wrong', async () => {
+  ensureTabRouter.mockImplementation(() => {
+    throw new Error('No router')
+  })
+  await expect(readAhead()).resolves.toBeUndefined()
+  expect(ensureTabRouter).toHaveBeenCalled()
+})

@@ -148,13 +148,14 @@ test('the profile keeps nothing of what the app told its windows', async () => {
 })
 
 test.each(['an isolated', 'a plain'])('in %s window the first script runs once at each load, before those of the page', async (kind) => {
-  const script = `window.firsts = [...(window.firsts ?? []), [typeof boot, !!document.documentElement, tesselwickDesktop.window]]`
+  const script = `window.firsts = [...(window.firsts ?? []), [typeof boot, !!document.documentElement, tesselwickDesktop.window]]; window.stack = new Error().stack`
   writeFileSync(path.join(home.interfaceFolder, 'first.js'), script)
   const browserPath = kind === 'a plain' ? await withoutIsolatedApps(home) : undefined
   const desktop = await startTestDesktop(home, { browserPath, firstScript: 'first.js' })
   onTestFinished(() => desktop.stop())
   const window = await openWindow(desktop)
   expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
+  expect(await window.run('stack')).toContain(`${desktop.browser.pageOrigin}/first.js`)
   const ready = heard(window, 'ready')
   await window.setBootValues({ number: 2 })
   await window.reload()

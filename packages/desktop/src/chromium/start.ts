@@ -26,7 +26,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const profile = await openProfile(options.profileFolder)
   const { appName, firstScript, interfaceFolder, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
-  const firstSource = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
+  const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
 
   let base = ''
   let windows: WindowsRoom | undefined
@@ -54,6 +54,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const { browser } = running.pipe
   base = surface.base
 
+  // By its name, what fails in it is known as the app's own.
+  const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
   const guests = createGuests(running.pipe, windows, logger)
   watchTargets(running.pipe, windows, guests)

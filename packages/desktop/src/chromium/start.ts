@@ -79,6 +79,9 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     logger.error('The browser has ended', reason)
     news.publish('gone', { reason: reason.message })
   })
+  let hasOpened = false
+  windows.windows.on('opened', () => (hasOpened = true))
+  const screens = async () => (hasOpened ? undefined : await running.firstScreens) ?? screensOf(browser)
   return {
     windows: windows.windows,
     bridge: bridge.bridge,
@@ -87,7 +90,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     capabilities: {
       ...(isIsolated ? { guests: guests.guests } : { withoutGuests: WITHOUT_GUESTS }),
       launches: options.modules?.launches,
-      system: options.modules?.system?.({ run: options.run, logger, appName, screens: () => screensOf(browser) }),
+      system: options.modules?.system?.({ run: options.run, logger, appName, screens }),
     },
     browser: { path, version, pid: running.pid, isolated: isIsolated, pageOrigin: surface.origin },
     on: (name, listener) => news.subscribe(name, listener),

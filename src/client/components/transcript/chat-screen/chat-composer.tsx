@@ -1,5 +1,5 @@
 import { useAtomValue, useStore } from 'jotai'
-import { useContext, useEffect, useState, type ReactNode, type RefObject } from 'react'
+import { useContext, useEffect, useReducer, useState, type ReactNode, type RefObject } from 'react'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
@@ -50,6 +50,8 @@ export function ChatComposer(props: ChatComposerProps) {
     const shown = draft.follow()
     if (shown) composer.current?.swapIn(shown)
   }, [composer, draft, drafts])
+  // Which draft the box shows can change while none of them does.
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   const other = draft.others().at(0)
 
   return (
@@ -63,6 +65,7 @@ export function ChatComposer(props: ChatComposerProps) {
               onBringBack={() => {
                 const shown = draft.swapInReplyDraft(other.id)
                 if (!shown) return
+                drawAgain()
                 composer.current?.swapIn(shown)
                 composer.current?.focus()
                 composer.current?.moveCaretToEnd()

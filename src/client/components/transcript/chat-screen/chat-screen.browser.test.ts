@@ -95,6 +95,10 @@ test('a reply that was begun, or that failed while the chat was closed, is there
   await page.getByRole('button', { name: 'Bring it back' }).click()
   await expect.poll(() => box.innerText()).toBe('a thought')
   await page.getByText('Another reply: another').waitFor()
+  // Both are written by now, so no draft changes.
+  await page.getByRole('button', { name: 'Bring it back' }).click()
+  await page.getByText('Another reply: a thought').waitFor()
+  expect(await box.innerText()).toBe('another')
 })
 
 test('the agent can be stopped while it works, and the chat says so until it has stopped', async () => {

@@ -117,7 +117,15 @@ test('a window’s only tab is carried by its window, and closes it over another
   const before = await placeOf(other)
   const box = (await tabs(other).first().boundingBox())!
   const [x, y] = [before[0] + box.x + 20, before[1] + box.y + 14]
-  await pointer('mousemove', x, y, 'mousedown', 1)
+  // The display shows a new window, and the browser learns what in its bar can be pressed, a moment after the page has it.
+  const isUnderPointer = async () => {
+    await pointer('mousemove', x + 1, y, 'mousemove', x, y)
+    return tabs(other)
+      .first()
+      .evaluate((tab) => tab.matches(':hover'))
+  }
+  await expect.poll(isUnderPointer).toBe(true)
+  await pointer('mousedown', 1)
   for (let step = 1; step <= 12; step++) await pointer('mousemove', Math.round(x + step * 5), Math.round(y + step * 20))
   // The tab stays under the pointer, however late the window heard that it had moved.
   await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 240, -1)

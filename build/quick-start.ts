@@ -55,8 +55,18 @@ export const quickStart: Plugin = {
   },
 }
 
-/** With its styles in it, the page's first frame waits for no file. Each library runs as soon as it is there, not with the last one. */
-const arrangePage = (html: string, readSheet: (file: string) => string): string =>
-  html
-    .replaceAll(/<link rel="modulepreload" crossorigin href=("[^"]*")>/g, '<script type="module" async crossorigin src=$1></script>')
+/**
+ * With its styles in it, the page's first frame waits for no file. The scripts stand behind it, since fetching and reading them slows
+ * the browser's drawing down. Each library runs as soon as it is there, not with the last one.
+ */
+function arrangePage(html: string, readSheet: (file: string) => string): string {
+  const script = /<script type="module"[^>]*><\/script>/g
+  const page = html.replaceAll(
+    /<link rel="modulepreload" crossorigin href=("[^"]*")>/g,
+    '<script type="module" async crossorigin src=$1></script>',
+  )
+  return page
+    .replaceAll(script, '')
+    .replace('</body>', (end) => (page.match(script) ?? []).join('') + end)
     .replaceAll(/<link rel="stylesheet" crossorigin href="\/([^"]*)">/g, (_, file: string) => `<style>${readSheet(file)}</style>`)
+}

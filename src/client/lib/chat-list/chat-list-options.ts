@@ -1,6 +1,6 @@
-import { queryOptions } from '@tanstack/react-query'
+import { queryOptions, skipToken } from '@tanstack/react-query'
 import { rpcClient } from '../../rpc/client.ts'
-import { CHAT_LIST_KEY } from './chat-list-state.ts'
+import { CHAT_LIST_KEY, HAS_MORE_CHATS_KEY } from './chat-list-state.ts'
 import { followChatList } from './follow-chat-list.ts'
 import { shareChatList } from './share-chat-list.ts'
 
@@ -15,4 +15,12 @@ export const chatListOptions = queryOptions({
   refetchOnReconnect: false,
   refetchOnWindowFocus: false,
   retry: false,
+})
+
+/** Whether there are chats that the list does not hold yet. */
+export const hasMoreChatsOptions = queryOptions<boolean>({
+  queryKey: HAS_MORE_CHATS_KEY,
+  queryFn: skipToken,
+  gcTime: Infinity,
+  staleTime: Infinity,
 })

@@ -3,9 +3,10 @@ import { foldChatList } from '@tesselwick/workspace/lib/chat-list/rows/fold-chat
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { QueryClient } from '@tanstack/react-query'
 import { shareEqualDeep } from '../share-equal-deep.ts'
-import { shareChatList } from './share-chat-list.ts'
 
 export const CHAT_LIST_KEY = ['chat-list'] as const
+/** Whether chats are still on their way: a long list comes in parts. */
+export const HAS_MORE_CHATS_KEY = ['chat-list-has-more'] as const
 /** How long anybody waits for the list to show a change. */
 export const LISTED_WAIT_MS = 3_000
 
@@ -27,7 +28,6 @@ export type ChatListState = {
   epochs: Set<string>
   /** The newest last. */
   paints: Paint[]
-  shown?: readonly ChatListRow[]
   waiters: Set<Waiter>
 }
 
@@ -59,17 +59,11 @@ export function hasReached({ epochs, held }: Pick<ChatListState, 'epochs' | 'hel
   return epochs.has(position.epoch) || held.epoch !== since
 }
 
-/** The rows with what was clicked since; nothing before the list was read. */
-export function shownChats(state: ChatListState): readonly ChatListRow[] | undefined {
-  if (!state.held) return undefined
-  state.shown = shareChatList(state.shown, painted(state.held.rows, state.paints)) as readonly ChatListRow[]
-  return state.shown
-}
-
-function painted(rows: readonly ChatListRow[], paints: readonly Paint[]): readonly ChatListRow[] {
-  if (!paints.length) return rows
+/** The rows with what was clicked since; nothing before the list was read. The query shares them with those it holds. */
+export function shownChats({ held, paints }: Pick<ChatListState, 'held' | 'paints'>): readonly ChatListRow[] | undefined {
+  if (!held || !paints.length) return held?.rows
   const changes = Map.groupBy(paints, ({ id }) => id)
-  return rows.flatMap((row) => {
+  return held.rows.flatMap((row) => {
     const own = changes.get(row.id)
     if (!own) return row
     if (own.some(({ change }) => change === 'gone')) return []
@@ -84,6 +78,7 @@ export function show(client: QueryClient): void {
   state.paints = state.paints.filter(({ landed }) => !landed || !hasReached(state, landed))
   const rows = shownChats(state)
   if (rows) client.setQueryData(CHAT_LIST_KEY, rows)
+  client.setQueryData(HAS_MORE_CHATS_KEY, state.held?.hasMore === true)
   for (const waiter of state.waiters) if (hasReached(state, waiter)) waiter.done()
 }
 

@@ -5,8 +5,14 @@ import { shareEqualDeep } from '../share-equal-deep.ts'
 export function shareChatList(previous: unknown, next: unknown): unknown {
   if (!isRows(previous) || !isRows(next)) return shareEqualDeep(previous, next)
   if (previous === next) return previous
-  const before = new Map(previous.map((row) => [row.id, row]))
-  const shared = next.map((row) => shareEqualDeep(before.get(row.id), row))
+  let byId: Map<ChatListRow['id'], ChatListRow> | undefined
+  const shared = next.map((row, index) => {
+    const before = previous[index]
+    if (before === row) return row
+    if (before?.id === row.id) return shareEqualDeep(before, row)
+    byId ??= new Map(previous.map((each) => [each.id, each]))
+    return shareEqualDeep(byId.get(row.id), row)
+  })
   return shared.length === previous.length && shared.every((row, index) => row === previous[index]) ? previous : shared
 }
 

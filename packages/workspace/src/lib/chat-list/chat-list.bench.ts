@@ -45,11 +45,14 @@ const ticks = setInterval(() => {
 const memory = process.memoryUsage().heapUsed
 const list = followChatList()
 const next = async () => (await list.next()).value as ChatListEvent
-await next()
+let part = await next()
+const firstPartMs = performance.now() - start
+while (part.hasMore) part = await next()
 clearInterval(ticks)
 const name = `listing ${CHATS} chats at the ${isFirst ? 'first' : 'next'} launch, against reading their files`
 report({ name, ours: [performance.now() - start], floor: [floor] })
 const held = (process.memoryUsage().heapUsed - memory) / 2 ** 20
+console.log(`the newest chats were there after ${firstPartMs.toFixed(0)} ms`)
 console.log(`longest wait of others meanwhile: ${longest.toFixed(0)} ms; memory taken: ${held.toFixed(0)} MB`)
 if (!isFirst) process.exit()
 

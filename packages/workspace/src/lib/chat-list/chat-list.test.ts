@@ -10,8 +10,8 @@ import { StoreId } from '../ids/store-id.ts'
 import { newFolder } from '../records/chat-records.fixture.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
 import { followChatList } from './live/follow-chat-list.ts'
-import { currentReading, refreshChatRow, startReading } from './live/reading.ts'
-import type { ChatListChange, ChatListEvent } from './rows/chat-list-row.ts'
+import { currentReading, FIRST_PART, refreshChatRow, startReading } from './live/reading.ts'
+import type { ChatListChange, HeldChatList } from './rows/chat-list-row.ts'
 import { foldChatList } from './rows/fold-chat-list.ts'
 import { writeChats } from './written-chats.fixture.ts'
 
@@ -23,13 +23,20 @@ beforeAll(async () => {
   ;({ records } = await openWorkspace({ rootDir }))
 })
 
+/** Reads a list up to where it is whole. */
+async function wholeList(list: ReturnType<typeof followChatList>): Promise<HeldChatList> {
+  let held = foldChatList(undefined, (await list.next()).value!)!
+  while (held.hasMore) held = foldChatList(held, (await list.next()).value!)!
+  return held
+}
+
 const rename = (id: ChatId, title: string) => saveMark(id, (row) => ({ ...row, title, titleSettledAt: new Date() }))
 
 test('a rename among 500 chats reads one chat and sends one small change', async () => {
   const stop = new AbortController()
   const list = followChatList(stop.signal)
-  const first = (await list.next()).value
-  expect(first).toMatchObject({ kind: 'snapshot', rows: { length: 500 } })
+  const held = await wholeList(list)
+  expect(held.rows).toHaveLength(500)
   await pause(200)
 
   const read: string[] = []
@@ -42,24 +49,24 @@ test('a rename among 500 chats reads one chat and sends one small change', async
   read.length = 0
   const at = await refreshChatRow(chats[250])
   const change = (await list.next()).value as ChatListChange
-  expect(change).toMatchObject({ from: first!.rev, rev: at?.rev, removed: [], upserts: [{ id: chats[250], title: 'Boat trip' }] })
+  expect(change).toMatchObject({ from: held.rev, rev: at?.rev, removed: [], upserts: [{ id: chats[250], title: 'Boat trip' }] })
   expect(JSON.stringify(change).length).toBeLessThan(2_000)
   await pause(200)
   expect(read).toEqual([chats[250]])
   expect(currentReading()?.rev).toBe(at?.rev)
 
-  const held = foldChatList(undefined, first!)
   const after = foldChatList(held, change)
-  expect(after?.rows.filter((row, index) => row !== held?.rows[index])).toHaveLength(1)
+  expect(after?.rows.filter((row, index) => row !== held.rows[index])).toHaveLength(1)
 
   records.read = original
-  // A reader that fell behind is sent the whole list, and what it goes on with follows that.
+  // A reader that fell behind is sent all that it missed in one.
   await rename(chats[1], 'One')
   await refreshChatRow(chats[1])
   await rename(chats[2], 'Two')
   const last = await refreshChatRow(chats[2])
-  const caughtUp = (await list.next()).value
-  expect(caughtUp).toMatchObject({ kind: 'snapshot', rev: last?.rev, rows: { length: 500 } })
+  const caughtUp = (await list.next()).value as ChatListChange
+  expect(caughtUp).toMatchObject({ from: at?.rev, rev: last?.rev })
+  expect(caughtUp.upserts.map(({ title }) => title).toSorted()).toEqual(['One', 'Two'])
   stop.abort()
   expect(await list.next()).toEqual({ done: true, value: undefined })
 })
@@ -71,11 +78,11 @@ test('a chat that could not be read for a moment comes back, and a reader who co
   const stop = new AbortController()
   currentReading()?.stop.abort()
   const list = followChatList(stop.signal)
-  const first = (await list.next()).value
-  expect(first).toMatchObject({ kind: 'snapshot', rows: { length: 500 } })
+  const held = await wholeList(list)
+  expect(held.rows).toHaveLength(500)
   read.mockRestore()
   vi.advanceTimersByTime(30_000)
-  expect((await list.next()).value).toMatchObject({ from: first!.rev, upserts: [{ id: chatId }] })
+  expect((await list.next()).value).toMatchObject({ from: held.rev, upserts: [{ id: chatId }] })
   vi.useRealTimers()
   stop.abort()
 })
@@ -83,7 +90,7 @@ test('a chat that could not be read for a moment comes back, and a reader who co
 test('a chat that takes long to read keeps no other from showing its change', async () => {
   const stop = new AbortController()
   const list = followChatList(stop.signal)
-  await list.next()
+  await wholeList(list)
   const slow = Promise.withResolvers<void>()
   const original = records.read.bind(records)
   const read = vi.spyOn(records, 'read').mockImplementation(async (id) => {
@@ -103,15 +110,21 @@ test('a chat that takes long to read keeps no other from showing its change', as
   stop.abort()
 })
 
-test('a chat that is made while the list is first read follows at once', async () => {
+test('the newest chats come first, and a chat that is made or changed meanwhile is not lost', async () => {
   currentReading()?.stop.abort()
+  const old = chats[3]
   const stop = new AbortController()
   const list = followChatList(stop.signal)
-  const idsIn = (event: ChatListEvent | void) => (event ? ('rows' in event ? event.rows : event.upserts).map(({ id }) => id) : [])
-  const [first, { chatId }] = await Promise.all([list.next(), newChat()])
-  const ids = idsIn(first.value)
-  if (!ids.includes(chatId)) ids.push(...idsIn((await Promise.race([list.next(), pause(5_000)]))?.value))
-  expect(ids).toContain(chatId)
+  const [{ value: first }, { chatId }] = await Promise.all([list.next(), newChat()])
+  let held = foldChatList(undefined, first!)!
+  expect(held).toMatchObject({ hasMore: true, rows: { length: FIRST_PART } })
+  const asked = saveMark(old, (row) => ({ ...row, starredAt: new Date() })).then(() => refreshChatRow(old))
+  const rowOf = (id: ChatId) => held.rows.find((row) => row.id === id)
+  const ends = Date.now() + 5_000
+  while ((held.hasMore || !rowOf(chatId) || !rowOf(old)?.starred) && Date.now() < ends)
+    held = foldChatList(held, (await list.next()).value!)!
+  expect([held.hasMore, rowOf(chatId)?.id, rowOf(old)?.starred]).toEqual([undefined, chatId, true])
+  expect((await asked)?.rev).toBeLessThanOrEqual(held.rev)
   stop.abort()
 })
 

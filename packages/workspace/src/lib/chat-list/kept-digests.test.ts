@@ -7,7 +7,7 @@ import type { ChatId } from '../ids/folder-name.ts'
 import { newFolder } from '../records/chat-records.fixture.ts'
 import { setChatStarred } from './chat-changes.ts'
 import { chatDigest } from './digest.ts'
-import { keptDigest, stampOfUnchanged } from './kept-digests.ts'
+import { keepAskedAt, keptDigest, newestKept, stampOfUnchanged } from './kept-digests.ts'
 import { writeChats } from './written-chats.fixture.ts'
 
 test('what is kept of a chat counts only while nothing was written in it, here or elsewhere', async () => {
@@ -22,6 +22,9 @@ test('what is kept of a chat counts only while nothing was written in it, here o
   }
   const digests = await Promise.all([quiet, grown, starred].map(read))
   await vi.waitFor(() => expect([quiet, grown, starred].map(kept)).toEqual(digests), 3_000)
+
+  keepAskedAt(grown, Date.now())
+  expect(newestKept(1)).toEqual([grown])
 
   const folder = path.join(chatsDir, grown)
   appendFileSync(path.join(folder, readdirSync(folder)[0]), '{"t":')

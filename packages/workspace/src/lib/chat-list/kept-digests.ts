@@ -11,19 +11,23 @@ import { filesStamp } from './files-stamp.ts'
 // workspace of ten thousand chats opens without reading them all again.
 
 /** To be raised when a digest says something else than before. */
-const VERSION = 1
+const VERSION = 2
 
 const tables = workspaceTables((database) => {
   inTransaction(database, () => {
     if (!versionMatches(database, 'chat_digests', VERSION)) database.exec('DROP TABLE IF EXISTS chat_digests')
     database.exec(`
-      CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL) STRICT, WITHOUT ROWID
+      CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL, asked_at INTEGER NOT NULL)
+        STRICT, WITHOUT ROWID;
+      CREATE INDEX IF NOT EXISTS chat_digests_asked_at ON chat_digests (asked_at)
     `)
   })
   return {
     database,
     find: database.prepare('SELECT digest FROM chat_digests WHERE chat = ? AND stamp = ?'),
-    keep: database.prepare('INSERT OR REPLACE INTO chat_digests VALUES (?, ?, ?)'),
+    keep: database.prepare('INSERT OR REPLACE INTO chat_digests VALUES (?, ?, ?, ?)'),
+    newest: database.prepare('SELECT chat FROM chat_digests ORDER BY asked_at DESC LIMIT ?'),
+    setAskedAt: database.prepare('UPDATE chat_digests SET asked_at = ? WHERE chat = ?'),
   }
 })
 
@@ -48,6 +52,28 @@ export function keptDigest(chatId: ChatId, stamp: string): ChatDigest | undefine
   }
 }
 
+/** The chats that the person wrote in last, as far as is known without reading any: those to be listed first. */
+export function newestKept(count: number): string[] {
+  try {
+    return (tables()?.newest.all(count) ?? []).map(({ chat }) => String(chat))
+  } catch (error) {
+    leaveIfDamaged(error)
+    return []
+  }
+}
+
+/** A chat that goes on is read and kept again only at the next launch, which has to know by then that it is a new one. */
+export function keepAskedAt(chatId: ChatId, askedAt: number): void {
+  try {
+    tables()?.setAskedAt.run(askedAt, chatId)
+  } catch (error) {
+    // The chat is listed a moment later the next time.
+    leaveIfDamaged(error)
+  }
+}
+
+const askedAtOf = ({ lastUserMessageAt, session }: ChatDigest) => lastUserMessageAt ?? session.createdAt.getTime()
+
 const waiting = new Map<ChatId, { stamp: string; digest: ChatDigest }>()
 const KEEP_AFTER_MS = 500
 /** How many are written in one go, which takes a few milliseconds. */
@@ -70,7 +96,7 @@ function keepSome() {
   const { database, keep } = opened
   try {
     inTransaction(database, () => {
-      for (const [chatId, { digest, stamp }] of some) keep.run(chatId, stamp, serialize(digest))
+      for (const [chatId, { digest, stamp }] of some) keep.run(chatId, stamp, serialize(digest), askedAtOf(digest))
     })
   } catch (error) {
     // The chats are read again the next time.

@@ -7,7 +7,7 @@ import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useStat
 import { chatHref } from '../../../../shared/screen-routes.ts'
 import type { TargetGestures } from '../../../hooks/open-files/gestures.ts'
 import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
-import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { chatListOptions, hasMoreChatsOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
@@ -45,6 +45,7 @@ export type ChatListProps = {
 export const ChatList = memo(function ChatList({ density, filters, onOpen, onPopOut, openChat, poppedOut }: ChatListProps) {
   const client = useQueryClient()
   const { data: chats } = useQuery(chatListOptions)
+  const { data: hasMore } = useQuery(hasMoreChatsOptions)
   const entries = useListEntries(chats, filters)
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const isScrollable = useIsScrollable(scroller, entries.length)
@@ -130,7 +131,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     }
   })
 
-  if (!chats) return <ListSkeleton density={density} />
+  // Of a long list, what the filters let through may still be on its way.
+  if (!chats || (!entries.length && hasMore)) return <ListSkeleton density={density} />
   if (!entries.length)
     return <p className="px-4.5 py-6 text-sm text-balance wrap-anywhere text-muted-foreground">{emptyLineFor(filters, chats.length)}</p>
   return (

@@ -1,13 +1,17 @@
-import type { ChatListEvent, ChatListRow, ChatListSnapshot } from '../rows/chat-list-row.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
+import type { ChatListChange, ChatListEvent, ChatListRow } from '../rows/chat-list-row.ts'
 import { foldChatList, listedBefore } from '../rows/fold-chat-list.ts'
-import { currentReading, startReading, type Follower, type Reading } from './reading.ts'
+import { currentReading, FIRST_PART, startReading, type Follower, type Reading } from './reading.ts'
 import { woken } from './streams.ts'
 
 /** How long the list goes on being read without a reader: a window that loads again finds it as it was. */
 const LINGER_MS = 60_000
 const lingering = new WeakMap<Reading, NodeJS.Timeout>()
 
-/** The live chat list: all of it, and then what changes. It ends with the reading that it follows. */
+/**
+ * The live chat list: the newest chats at once, then the others in parts, and from then on what changes. It ends with the reading that
+ * it follows.
+ */
 export async function* followChatList(signal?: AbortSignal): AsyncGenerator<ChatListEvent, void, void> {
   if (signal?.aborted) return
   const held = currentReading()
@@ -15,6 +19,7 @@ export async function* followChatList(signal?: AbortSignal): AsyncGenerator<Chat
   const reading = held && !held.stop.signal.aborted ? held : startReading()
   clearTimeout(lingering.get(reading))
   const follower: Follower = { ...(reading.rev && { owed: 'snapshot' }), wake: () => {} }
+  const sending = sendingOf(reading)
   reading.followers.add(follower)
   const end = () => follower.wake()
   signal?.addEventListener('abort', end, { once: true })
@@ -23,7 +28,11 @@ export async function* followChatList(signal?: AbortSignal): AsyncGenerator<Chat
       const { failed, owed } = follower
       if (owed) {
         follower.owed = undefined
-        yield owed === 'snapshot' ? snapshotOf(reading) : owed
+        yield sending.next(owed)
+        if (!sending.isBehind()) continue
+        // Others get their turn before the next part.
+        await new Promise(setImmediate)
+        follower.owed = 'snapshot'
       } else if (failed) throw failed.error
       else if (reading.stop.signal.aborted) return
       else await woken((wake) => (follower.wake = wake))
@@ -35,18 +44,54 @@ export async function* followChatList(signal?: AbortSignal): AsyncGenerator<Chat
   }
 }
 
-const snapshotOf = ({ epoch, rev, rows }: Reading): ChatListSnapshot => ({
-  kind: 'snapshot',
-  epoch,
-  rev,
-  rows: Array.from(rows.values()).toSorted(listedBefore),
-})
+/** How many more chats a reader is sent at a time. */
+const NEXT_PART = 2_000
+
+/** Knows what one reader was sent, so that it is never sent the same row twice. */
+function sendingOf(reading: Reading) {
+  const sent = new Map<ChatId, ChatListRow>()
+  let sentRev: number | undefined
+  let isBehind = true
+
+  /** What the reader lacks: all that changed of what it has, and the newest of what it has not. */
+  function lacking(): ChatListChange {
+    const { epoch, rev, rows } = reading
+    const changed: ChatListRow[] = []
+    const unsent: ChatListRow[] = []
+    for (const row of rows.values()) {
+      const before = sent.get(row.id)
+      if (!before) unsent.push(row)
+      else if (before !== row) changed.push(row)
+    }
+    const part = unsent
+      .toSorted((one, other) => other.lastUserMessageAt - one.lastUserMessageAt)
+      .slice(0, sentRev === undefined ? FIRST_PART : NEXT_PART)
+    isBehind = part.length < unsent.length
+    const removed = Array.from(sent.keys()).filter((id) => !rows.has(id))
+    const hasMore = isBehind || reading.unread > 0
+    return { kind: 'change', epoch, from: sentRev ?? 0, rev, removed, upserts: [...changed, ...part], ...(hasMore && { hasMore }) }
+  }
+
+  return {
+    isBehind: () => isBehind,
+    next(owed: ChatListChange | 'snapshot'): ChatListEvent {
+      const isFirst = sentRev === undefined
+      const change = owed === 'snapshot' || isBehind ? lacking() : owed
+      for (const id of change.removed) sent.delete(id)
+      for (const row of change.upserts) sent.set(row.id, row)
+      sentRev = change.rev
+      if (!isFirst) return change
+      const { epoch, hasMore, rev, upserts } = change
+      return { kind: 'snapshot', epoch, rev, rows: upserts.toSorted(listedBefore), ...(hasMore && { hasMore }) }
+    },
+  }
+}
 
 /** The whole list, again each time it moves. */
 export async function* liveChatList(signal?: AbortSignal): AsyncGenerator<readonly ChatListRow[], void, void> {
   let held: ReturnType<typeof foldChatList>
   for await (const event of followChatList(signal)) {
     held = foldChatList(held, event)
-    if (held) yield held.rows
+    if (held && !held.hasMore) yield held.rows
   }
 }

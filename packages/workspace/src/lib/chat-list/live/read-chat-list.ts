@@ -5,11 +5,12 @@ import { changesOf, recordChanges } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { RecordChange } from '../../topics.ts'
+import { keepAskedAt, newestKept } from '../kept-digests.ts'
 import { listedChats, loadShared } from '../listed-chats.ts'
 import type { ChatListChange } from '../rows/chat-list-row.ts'
 import { sayAppStoreChanges } from './app-store-changes.ts'
 import { heldReads } from './held-reads.ts'
-import { refreshesOf, type Reading, type Refresh } from './reading.ts'
+import { FIRST_PART, refreshesOf, type Reading, type Refresh } from './reading.ts'
 import { chatListRereads, type Cause } from './rereads.ts'
 import { atMoment, collapsed, mergeGenerators } from './streams.ts'
 
@@ -21,14 +22,15 @@ const AT_WORK_WAIT_MS = 300
 const ARRIVING_WAIT_MS = 1_000
 /** A chat whose files another program holds, say, is tried again: nothing would tell when it can be read. */
 const UNREADABLE_WAIT_MS = 30_000
-/** A chat that takes longer to read follows later. The first reading waits longer, so that it is nearly always whole. */
+/** A chat that takes longer to read follows later. */
 const PATIENCE_MS = 500
-const FIRST_PATIENCE_MS = 5_000
+/** How many chats are read at a time at first. Whoever changes one meanwhile waits for no more than these. */
+const FIRST_READ = 500
 
-type Event = { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
+type Event = { first: ChatId[] } | { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
 
-/** Reads every row once, and from then on the rows that a change moved, until the reading is stopped. */
-export async function readChatList(reading: Reading, tell: (event: ChatListChange | 'snapshot') => void): Promise<void> {
+/** Reads every row once, the newest chats first, and from then on the rows that a change moved, until the reading is stopped. */
+export async function readChatList(reading: Reading, tell: (change: ChatListChange) => void): Promise<void> {
   const { epoch, rows } = reading
   const { signal } = reading.stop
   const rereads = chatListRereads()
@@ -43,6 +45,8 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
   const appChanges = collapsed(host.publisher.subscribe('app.updated', signal))
   const stopApps = sayAppStoreChanges()
   signal.addEventListener('abort', stopApps, { once: true })
+
+  let firstReadMs = 0
 
   async function read(ids: readonly ChatId[], patienceMs?: number) {
     const began = performance.now()
@@ -65,16 +69,26 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
     return { found, missing, ms: performance.now() - began }
   }
 
-  async function readAgain(ids: readonly ChatId[], cause: Cause) {
+  async function readAgain(ids: readonly ChatId[], cause: Cause | 'first') {
     // Who asked for a row waits for it; nobody else waits for a chat that takes long to read.
     const { found, missing, ms } = await read(ids, cause === 'asked' ? undefined : PATIENCE_MS)
     if (signal.aborted) return
     const removed = missing.filter((id) => rows.delete(id))
     const upserts = Array.from(found.values()).filter((row) => !deepEqual(row, rows.get(row.id)))
     const fresh = upserts.filter(({ id }) => !rows.has(id)).length
-    for (const row of upserts) rows.set(row.id, row)
-    rereads.burst({ cause, fresh, listed: rows.size, ms, read: ids.length })
-    if (removed.length || upserts.length) tell({ kind: 'change', epoch, from: reading.rev, rev: ++reading.rev, removed, upserts })
+    for (const row of upserts) {
+      const before = rows.get(row.id)
+      if (before && before.lastUserMessageAt !== row.lastUserMessageAt) keepAskedAt(row.id, row.lastUserMessageAt)
+      rows.set(row.id, row)
+    }
+    if (cause === 'first') {
+      reading.unread -= ids.length
+      firstReadMs += ms
+      if (!reading.unread) rereads.first({ ms: firstReadMs, read: rows.size })
+    } else rereads.burst({ cause, fresh, listed: rows.size, ms, read: ids.length })
+    if (cause !== 'first' && !removed.length && !upserts.length) return
+    const more = reading.unread > 0 && { hasMore: true as const }
+    tell({ kind: 'change', epoch, from: reading.rev, rev: ++reading.rev, removed, upserts, ...more })
   }
 
   /** Answers the chats to be read at once; the others are held. */
@@ -90,12 +104,11 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
 
   try {
     shared = await loadShared()
-    const all = await read(listChatIds(), FIRST_PATIENCE_MS)
-    for (const [id, row] of all.found) rows.set(id, row)
-    rereads.first({ ms: all.ms, read: all.found.size })
-    reading.rev++
-    tell('snapshot')
+    const ids = likelyNewestFirst()
+    reading.unread = ids.length
+    await readAgain(ids.splice(0, 2 * FIRST_PART), 'first')
     const events = mergeGenerators<Event>(
+      inParts(ids),
       mapped(changes, (batch) => ({ changes: batch })),
       mapped(refreshesOf(reading), (refreshes) => ({ refreshes })),
       mapped(held.due(), (due) => ({ due })),
@@ -112,7 +125,8 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
         const ids = Array.from(unreadable)
         unreadable.clear()
         await readAgain(ids, 'unreadable')
-      } else if ('changes' in event) await readAgain(toReadNow(event.changes), 'changed')
+      } else if ('first' in event) await readAgain(event.first, 'first')
+      else if ('changes' in event) await readAgain(toReadNow(event.changes), 'changed')
       else if ('due' in event) await readAgain(event.due, 'held')
       else {
         await readAgain(Array.from(new Set(event.refreshes.map(({ id }) => id))), 'asked')
@@ -126,6 +140,19 @@ export async function readChatList(reading: Reading, tell: (event: ChatListChang
     stopApps()
     held.stop()
   }
+}
+
+/** Every chat. Those come first that the person made or wrote in last, as far as that is known before they are read. */
+function likelyNewestFirst(): ChatId[] {
+  // An id begins with the day on which its chat was made.
+  const ids = listChatIds().toSorted().toReversed()
+  const known = new Set<string>(ids)
+  const kept = newestKept(FIRST_PART).filter((id): id is ChatId => known.has(id))
+  return Array.from(new Set([...kept, ...ids]))
+}
+
+async function* inParts(ids: readonly ChatId[]): AsyncGenerator<{ first: ChatId[] }, void, void> {
+  for (let at = 0; at < ids.length; at += FIRST_READ) yield { first: ids.slice(at, at + FIRST_READ) }
 }
 
 async function* mapped<From, To>(source: AsyncIterable<From>, to: (value: From) => To): AsyncGenerator<To, void, void> {

@@ -4,17 +4,22 @@ import type { ChatListChange, ChatListPosition, ChatListRow } from '../rows/chat
 import { readChatList } from './read-chat-list.ts'
 import { woken } from './streams.ts'
 
-/** A reader of the list. One that falls behind by two changes is owed the whole list, never a queue of changes. */
+/** A reader of the list. One that falls behind by two changes is owed the list as it then is, never a queue of changes. */
 export type Follower = { owed?: ChatListChange | 'snapshot'; failed?: { error: unknown }; wake: () => void }
 
 /** A request for a chat's row to be read again; it is answered with the position from which the list shows it. */
 export type Refresh = { id: ChatId; done: (position?: ChatListPosition) => void; taken: boolean }
 
+/** How many chats are read and sent first: some screenfuls. */
+export const FIRST_PART = 100
+
 /** The process's one live reading of the chat list, whatever the number of its readers. */
 export type Reading = {
   readonly epoch: string
-  /** The last change; 0 until every row was read once. */
+  /** The last change; 0 until the newest chats were read. */
   rev: number
+  /** How many chats the first reading has yet to read. */
+  unread: number
   readonly rows: Map<ChatId, ChatListRow>
   readonly followers: Set<Follower>
   readonly refreshes: Set<Refresh>
@@ -32,6 +37,7 @@ export function startReading(): Reading {
   const reading: Reading = {
     epoch: randomUUID(),
     rev: 0,
+    unread: 0,
     rows: new Map(),
     followers: new Set(),
     refreshes: new Set(),
@@ -45,9 +51,9 @@ export function startReading(): Reading {
 
 async function run(reading: Reading) {
   const { followers, refreshes, stop } = reading
-  const tell = (event: ChatListChange | 'snapshot') => {
+  const tell = (change: ChatListChange) => {
     for (const follower of followers) {
-      follower.owed = follower.owed ? 'snapshot' : event
+      follower.owed = follower.owed ? 'snapshot' : change
       follower.wake()
     }
   }

@@ -44,7 +44,11 @@ export type ChatListRow = {
 
 /** One state of the list: `epoch` names one run of it in the main process, `rev` the last change taken in. */
 export type ChatListPosition = { epoch: string; rev: number }
-export type HeldChatList = ChatListPosition & { rows: readonly ChatListRow[] }
+export type HeldChatList = ChatListPosition & {
+  rows: readonly ChatListRow[]
+  /** More chats are on their way: a long list comes in parts, the newest chats first. */
+  hasMore?: true
+}
 
 export type ChatListSnapshot = HeldChatList & { kind: 'snapshot' }
 export type ChatListChange = ChatListPosition & {
@@ -53,5 +57,6 @@ export type ChatListChange = ChatListPosition & {
   from: number
   removed: ChatId[]
   upserts: ChatListRow[]
+  hasMore?: true
 }
 export type ChatListEvent = ChatListSnapshot | ChatListChange

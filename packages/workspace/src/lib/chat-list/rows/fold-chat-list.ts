@@ -12,18 +12,28 @@ export function foldChatList(
   event: ChatListEvent,
   keep: Keep = (_, next) => next,
 ): HeldChatList | undefined {
-  const { epoch, rev } = event
-  const before = new Map(held?.rows.map((row) => [row.id, row]))
-  const kept = (next: ChatListRow) => {
-    const row = before.get(next.id)
-    return row ? keep(row, next) : next
+  const { epoch, hasMore, rev } = event
+  const state = { epoch, rev, ...(hasMore && { hasMore }) }
+  if (event.kind === 'snapshot') {
+    const before = new Map(held?.rows.map((row) => [row.id, row]))
+    const kept = (next: ChatListRow) => {
+      const row = before.get(next.id)
+      return row ? keep(row, next) : next
+    }
+    return { ...state, rows: event.rows.map(kept) }
   }
-  if (event.kind === 'snapshot') return { epoch, rev, rows: event.rows.map(kept) }
   if (!held || held.epoch !== epoch || held.rev !== event.from) return undefined
-  const rows = new Map(before)
-  for (const id of event.removed) rows.delete(id)
-  for (const row of event.upserts) rows.set(row.id, kept(row))
-  return { epoch, rev, rows: Array.from(rows.values()).toSorted(listedBefore) }
+  const removed = new Set(event.removed)
+  const named = new Map(event.upserts.map((row) => [row.id, row]))
+  const rows: ChatListRow[] = []
+  for (const row of held.rows) {
+    const next = named.get(row.id)
+    if (next) rows.push(keep(row, next))
+    else if (!removed.has(row.id)) rows.push(row)
+    named.delete(row.id)
+  }
+  // Most changes are of chats that have their place: only others have ten thousand rows put in order again.
+  return { ...state, rows: named.size ? [...rows, ...named.values()].toSorted(listedBefore) : rows }
 }
 
 /** The list's order: the chat that began first comes first. */

@@ -12,7 +12,7 @@ import { api } from '../../lib/bridge-api.ts'
 import { ComposerServicesContext } from './composer-services.ts'
 import { LinkBar, LinkOpener, OPEN_LINK_KEY, type OpenLink } from './plugins/link-bar.tsx'
 import { compositionPlugin } from './plugins/composition.ts'
-import { linkAtCaret, linkSelectionToPasted, promptLinksKey, promptLinksPlugin, withCopiedLinks, type PromptLink } from './plugins/links.ts'
+import { linkAtCaret, linksIn, linkSelectionToPasted, promptLinksPlugin, withCopiedLinks, type PromptLink } from './plugins/links.ts'
 import { continueList, promptListsPlugin } from './plugins/lists.ts'
 import { dispatchPaste, pastedPathsPlugin } from './plugins/pasted-path.ts'
 import { promptPathsPlugin } from './plugins/paths.ts'
@@ -174,11 +174,12 @@ export function PromptEditor(props: PromptEditorProps) {
         handleClick(_, position, event) {
           if (!commandKeyHeld(event)) return false
           return openLink(
-            promptLinksKey.getState(made.state)?.links.find(({ from, to }) => from <= position && position <= to),
+            linksIn(made.state.doc).find(({ from, to }) => from <= position && position <= to),
             true,
           )
         },
         handlePaste: (_, event) => paste(made, event),
+        handleScrollToSelection: isCaretInView,
         handleDOMEvents: {
           focus: () => setHasFocus(true),
           blur: () => setHasFocus(false),
@@ -279,6 +280,14 @@ function readCaret(view: EditorView): void {
   const place = (node: globalThis.Node, offset = 0) => doc.resolve(view.posAtDOM(node, offset))
   const shown = TextSelection.between(place(anchorNode, anchorOffset), place(focusNode, focusOffset))
   if (!shown.eq(selection)) view.dispatch(tr.setSelection(shown))
+}
+
+/** Most letters land in view: then none of the frames around the field has to be asked whether it must scroll. */
+function isCaretInView(view: EditorView): boolean {
+  const frame = view.dom.parentElement?.getBoundingClientRect()
+  if (!frame || frame.top < 0 || frame.bottom > innerHeight) return false
+  const { bottom, top } = view.coordsAtPos(view.state.selection.head, 1)
+  return top >= frame.top && bottom <= frame.bottom
 }
 
 function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {

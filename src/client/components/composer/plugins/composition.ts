@@ -26,6 +26,5 @@ const COMPOSED_MS = 60
 /** Whether an input method is at work on the text that a transaction changes. */
 export const isComposing = (transaction: Transaction): boolean => transaction.getMeta('composition') !== undefined
 
-/** Whether marks have to be found again. */
-export const needsMarks = (transaction: Transaction): boolean =>
-  !isComposing(transaction) && (transaction.docChanged || transaction.getMeta(composedKey) === true)
+/** Whether an input method has ended its work, and all marks are to be found again. */
+export const isComposed = (transaction: Transaction): boolean => transaction.getMeta(composedKey) === true

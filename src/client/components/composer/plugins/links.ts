@@ -1,16 +1,16 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
-import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { Decoration, type DecorationSet } from '@milkdown/kit/prose/view'
 import { isWebPage, markdownLinkText, splitLinks } from '@tesselwick/shared/prompt-text/links.ts'
 import { getSiteIconUrl } from '../../../../shared/app-files.ts'
 import { isIconlessThisSession, markIconlessThisSession } from '../../links/iconless-sites.ts'
 import { linkOfNode, promptSchema } from '../prompt-document/schema.ts'
-import { isComposing, needsMarks } from './composition.ts'
+import { isComposed, isComposing } from './composition.ts'
+import { followLineMarks, lineMarks, markLines } from './line-marks.ts'
 
 /** A link of the document. `labeled` ones are words that lead somewhere, the others are addresses written out. */
 export type PromptLink = { from: number; to: number; href: string; labeled: boolean }
 type LinksState = {
-  links: readonly PromptLink[]
   /** The caret, when the person has just typed there. */
   typingAt?: number
   marks: DecorationSet
@@ -27,15 +27,15 @@ export const promptLinksKey = new PluginKey<LinksState>('prompt-links')
 export const promptLinksPlugin = new Plugin<LinksState>({
   key: promptLinksKey,
   state: {
-    init: (_, { doc }) => linksState(doc, linksIn(doc)),
-    apply(transaction, state, _, { doc, selection }) {
+    init: (_, { doc }) => ({ marks: lineMarks(doc, marksWhile(undefined)) }),
+    apply(transaction, before, _, { doc, selection }) {
       const typingAt = isTyping(transaction) && selection.empty ? selection.head : undefined
-      if (needsMarks(transaction)) return linksState(doc, linksIn(doc), typingAt)
-      if (isComposing(transaction)) {
-        const links = linksIn(doc)
-        return { links, typingAt, marks: state.marks.map(transaction.mapping, doc), isHeld: true }
-      }
-      return state.isHeld || typingAt === state.typingAt ? state : linksState(doc, state.links, typingAt)
+      let marks = followLineMarks(before.marks, transaction, marksWhile(typingAt))
+      const isHeld = isComposing(transaction) || (before.isHeld && !isComposed(transaction))
+      // The address that was being typed is a link once the caret has left it.
+      const left = before.typingAt === undefined ? undefined : transaction.mapping.map(before.typingAt)
+      if (left !== undefined && left !== typingAt && !isHeld) marks = markLines(marks, doc, left, left, marksWhile(typingAt))
+      return { typingAt, marks, isHeld }
     },
   },
   props: { decorations: (state) => promptLinksKey.getState(state)?.marks },
@@ -43,19 +43,21 @@ export const promptLinksPlugin = new Plugin<LinksState>({
 
 /** The link that the caret is in, unless it is an address that is still being typed. */
 export function linkAtCaret(state: EditorState): PromptLink | undefined {
-  const { empty, head } = state.selection
-  const links = promptLinksKey.getState(state)
-  return empty && links ? drawnLinks(links).find(({ from, to }) => from <= head && head <= to) : undefined
+  const { $head, empty, head } = state.selection
+  if (!empty) return undefined
+  const { typingAt } = promptLinksKey.getState(state) ?? {}
+  return linksOfLine($head.parent, $head.start()).find((link) => link.from <= head && head <= link.to && isDrawn(link, typingAt))
 }
 
 /** Every link of a document, in its order. */
 export function linksIn(doc: Node): PromptLink[] {
   const links: PromptLink[] = []
-  doc.forEach((paragraph, offset) => {
-    for (const link of linksOf(paragraph)) links.push({ ...link, from: link.from + offset + 1, to: link.to + offset + 1 })
-  })
+  doc.forEach((line, offset) => void links.push(...linksOfLine(line, offset + 1)))
   return links
 }
+
+const linksOfLine = (line: Node, start: number): PromptLink[] =>
+  linksOf(line).map((link) => ({ ...link, from: link.from + start, to: link.to + start }))
 
 const found = new WeakMap<Node, PromptLink[]>()
 /** The links of one line, by offsets in it. Lines that stay are not read again. */
@@ -85,20 +87,25 @@ function linksOf(paragraph: Node): PromptLink[] {
   return links
 }
 
-const linksState = (doc: Node, links: readonly PromptLink[], typingAt?: number): LinksState => {
-  const marks = drawnLinks({ links, typingAt }).flatMap(({ from, href, to }) => [
-    Decoration.widget(from, () => siteIcon(href), { key: `site-icon-${hostOf(href)}`, side: -1, ignoreSelection: true }),
-    Decoration.inline(from, to, { class: 'prompt-link' }),
-  ])
-  return { links, typingAt, marks: marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty }
-}
+const marksWhile = (typingAt: number | undefined) => (line: Node, start: number) =>
+  linksOfLine(line, start).flatMap((link) =>
+    isDrawn(link, typingAt)
+      ? [
+          Decoration.widget(link.from, () => siteIcon(link.href), {
+            key: `site-icon-${hostOf(link.href)}`,
+            side: -1,
+            ignoreSelection: true,
+          }),
+          Decoration.inline(link.from, link.to, { class: 'prompt-link' }),
+        ]
+      : [],
+  )
 
 /** Links hold web pages alone, whose host stands between the slashes and what follows. */
 const hostOf = (href: string) => /^[^/]*\/\/([^/?#]*)/.exec(href)?.[1] ?? href
 
 /** An address is no link yet while the person types at its end: every letter would ask another site for its icon. */
-const drawnLinks = ({ links, typingAt }: Pick<LinksState, 'links' | 'typingAt'>) =>
-  links.filter(({ labeled, to }) => labeled || to !== typingAt)
+const isDrawn = ({ labeled, to }: PromptLink, typingAt: number | undefined) => labeled || to !== typingAt
 
 const isTyping = (transaction: Transaction) =>
   transaction.docChanged && ['uiEvent', 'addToHistory', 'history$'].every((meta) => transaction.getMeta(meta) === undefined)

@@ -1,16 +1,11 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type Command, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
-import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
-import { needsMarks } from './composition.ts'
+import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 
 /** A line that begins with a list's marker. */
 export type ListLine = { marker: string; next: string; start: number }
-type ListsState = {
-  /** Where the line starts whose marker the editor wrote itself. */
-  carried?: number
-  marks: DecorationSet
-}
-type ListsMeta = { carried: number | undefined } | 'measured'
+/** Where the line starts whose marker the editor wrote itself. */
+type ListsState = { carried?: number }
 
 const MARKER = /^([ \t]*)(?:([-*+•–])|(\d{1,9})([.)]))([ \t]+)/
 /** A marker typed out of habit behind the one that was carried on; the first group is what stays. */
@@ -18,52 +13,48 @@ const DOUBLED_MARKERS = [/^([ \t]*[-*+•–][ \t]+)[-*+•–][ \t]$/, /^([ \t]
 
 export const listsKey = new PluginKey<ListsState>('prompt-lists')
 
-/** Hangs the wrapped lines of list items under their first word. */
-export const promptListsPlugin = (): Plugin<ListsState> => {
-  let widthOf: ((text: string) => number) | undefined
-  const marksOf = (doc: Node) => {
-    const marks: Decoration[] = []
-    if (widthOf) {
-      doc.forEach((paragraph, offset) => {
-        const marker = listLineOf(paragraph, offset + 1)?.marker
-        if (marker === undefined || !widthOf) return
-        const style = `--prompt-hang: ${widthOf(marker).toFixed(1)}px`
-        marks.push(Decoration.node(offset, offset + paragraph.nodeSize, { class: 'prompt-list-line', style }))
-      })
-    }
-    return marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty
-  }
-  return new Plugin<ListsState>({
+/**
+ * Hangs the wrapped lines of list items under their first word. Each line wears its own width: marks that lie over the document would
+ * be moved and compared with every letter, for every line.
+ */
+export const promptListsPlugin = (): Plugin<ListsState> =>
+  new Plugin<ListsState>({
     key: listsKey,
     state: {
-      init: (_, { doc }) => ({ marks: marksOf(doc) }),
-      apply(transaction, state, _, { doc, selection }) {
-        const meta = transaction.getMeta(listsKey) as ListsMeta | undefined
-        const mapped = state.carried === undefined ? undefined : transaction.mapping.map(state.carried, -1)
-        const carried = typeof meta === 'object' ? meta.carried : mapped
-        return {
-          carried: carried === selection.$head.start() ? carried : undefined,
-          marks: meta === 'measured' || needsMarks(transaction) ? marksOf(doc) : state.marks.map(transaction.mapping, doc),
-        }
+      init: () => ({}),
+      apply(transaction, { carried }, _, { selection }) {
+        const meta = transaction.getMeta(listsKey) as ListsState | undefined
+        const start = meta ? meta.carried : carried === undefined ? undefined : transaction.mapping.map(carried, -1)
+        return { carried: start === selection.$head.start() ? start : undefined }
       },
     },
     appendTransaction: (transactions, _, state) =>
       transactions.some(({ docChanged }) => docChanged) ? collapseTypedMarker(state) : undefined,
-    props: { decorations: (state) => listsKey.getState(state)?.marks },
-    view(view) {
-      let ruler: CanvasRenderingContext2D | null | undefined
-      const widths = new Map<string, number>()
-      widthOf = (text) => {
-        const width = widths.get(text) ?? (ruler ??= rulerFor(view.dom))?.measureText(text).width ?? 0
-        widths.set(text, width)
-        return width
-      }
-      queueMicrotask(() => {
-        if (!view.isDestroyed) view.dispatch(view.state.tr.setMeta(listsKey, 'measured' satisfies ListsMeta))
-      })
-      return {}
-    },
+    props: { nodeViews: { paragraph: hangingLine() } },
   })
+
+function hangingLine(): NodeViewConstructor {
+  const widths = new Map<string, string>()
+  let ruler: CanvasRenderingContext2D | null | undefined
+  const hangOf = (marker: string, view: EditorView) => {
+    const hang = widths.get(marker) ?? `${((ruler ??= rulerFor(view.dom))?.measureText(marker).width ?? 0).toFixed(1)}px`
+    widths.set(marker, hang)
+    return hang
+  }
+  return (line, view) => {
+    const dom = document.createElement('p')
+    let shown: string | undefined
+    const update = (next: Node) => {
+      const marker = listLineOf(next, 0)?.marker
+      if (marker === shown) return true
+      shown = marker
+      dom.className = marker === undefined ? '' : 'prompt-list-line'
+      dom.style.setProperty('--prompt-hang', marker === undefined ? null : hangOf(marker, view))
+      return true
+    }
+    update(line)
+    return { dom, contentDOM: dom, update }
+  }
 }
 
 /** Measures text in an element's font. Making one takes a frame's time, and most messages have no list. */
@@ -97,7 +88,7 @@ export const continueList: Command = (state, dispatch) => {
   const start = from + 2
   transaction.insertText(line.next, start)
   transaction.setSelection(TextSelection.create(transaction.doc, start + line.next.length))
-  dispatch?.(transaction.setMeta(listsKey, { carried: start } satisfies ListsMeta).scrollIntoView())
+  dispatch?.(transaction.setMeta(listsKey, { carried: start } satisfies ListsState).scrollIntoView())
   return true
 }
 
@@ -110,5 +101,5 @@ export function collapseTypedMarker(state: EditorState): Transaction | undefined
   const text = firstChild?.text ?? ''
   const kept = DOUBLED_MARKERS.map((pattern) => pattern.exec(text)?.[1]).find((marker) => marker !== undefined)
   if (kept === undefined) return undefined
-  return state.tr.delete(start + kept.length, $head.pos).setMeta(listsKey, { carried: undefined } satisfies ListsMeta)
+  return state.tr.delete(start + kept.length, $head.pos).setMeta(listsKey, { carried: undefined } satisfies ListsState)
 }

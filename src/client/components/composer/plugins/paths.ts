@@ -1,9 +1,9 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
-import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { Decoration, type DecorationSet } from '@milkdown/kit/prose/view'
 import { findPaths, typedFileName, type FoundPath } from '../../../lib/typed-path/paths-in-text.ts'
 import { fileTint } from '../attachments/file-tint.ts'
-import { needsMarks } from './composition.ts'
+import { followLineMarks, lineMarks } from './line-marks.ts'
 
 export const PATH_CLASS_NAME = 'prompt-path'
 export const PATH_QUOTE_CLASS_NAME = 'prompt-path-quote'
@@ -21,8 +21,7 @@ export const promptPathsPlugin = (platform: string): Plugin<DecorationSet> =>
     key: pathsKey,
     state: {
       init: (_, { doc }) => pathDecorations(doc, platform),
-      apply: (transaction, marks, _, { doc }) =>
-        needsMarks(transaction) ? pathDecorations(doc, platform) : marks.map(transaction.mapping, doc),
+      apply: (transaction, marks) => followLineMarks(marks, transaction, pathMarks(platform)),
     },
     props: {
       decorations: (state) => pathsKey.getState(state),
@@ -42,22 +41,20 @@ function pathsOf(paragraph: Node, platform: string): FoundPath[] {
   return known
 }
 
-export function pathDecorations(doc: Node, platform: string): DecorationSet {
-  const marks: Decoration[] = []
-  doc.forEach((paragraph, offset) => {
-    const start = offset + 1
-    for (const { from, path, quoted, to } of pathsOf(paragraph, platform)) {
-      const fileName = typedFileName(path)
-      const icon = { key: `path-icon:${fileName ?? '/'}`, side: -1, ignoreSelection: true }
-      const quote = (at: number, which: 'opening' | 'closing') =>
-        Decoration.inline(start + at, start + at + 1, { class: PATH_QUOTE_CLASS_NAME, 'data-path-quote': which })
-      if (quoted) marks.push(quote(from - 1, 'opening'), quote(to, 'closing'))
-      marks.push(Decoration.widget(start + from, () => glyphOf(fileName), icon))
-      marks.push(Decoration.inline(start + from, start + to, { class: PATH_CLASS_NAME, 'data-path': '' }))
-    }
+export const pathDecorations = (doc: Node, platform: string): DecorationSet => lineMarks(doc, pathMarks(platform))
+
+const pathMarks = (platform: string) => (line: Node, start: number) =>
+  pathsOf(line, platform).flatMap(({ from, path, quoted, to }) => {
+    const fileName = typedFileName(path)
+    const icon = { key: `path-icon:${fileName ?? '/'}`, side: -1, ignoreSelection: true }
+    const quote = (at: number, which: 'opening' | 'closing') =>
+      Decoration.inline(start + at, start + at + 1, { class: PATH_QUOTE_CLASS_NAME, 'data-path-quote': which })
+    return [
+      ...(quoted ? [quote(from - 1, 'opening'), quote(to, 'closing')] : []),
+      Decoration.widget(start + from, () => glyphOf(fileName), icon),
+      Decoration.inline(start + from, start + to, { class: PATH_CLASS_NAME, 'data-path': '' }),
+    ]
   })
-  return marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty
-}
 
 /** Moves a caret that stands just inside a path's quotes out of them: what is typed next goes beside the path. */
 export function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platform: string): Transaction | undefined {

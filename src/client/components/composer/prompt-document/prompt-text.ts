@@ -64,7 +64,11 @@ const docOf = (text: string, nodesOf: (line: string) => Node[]): Node =>
     text.split('\n').map((line) => promptSchema.node('paragraph', null, nodesOf(line))),
   )
 
+const written = new WeakMap<Node, string>()
+/** Lines that stay are not written again. */
 function lineText(paragraph: Node): string {
+  const known = written.get(paragraph)
+  if (known !== undefined) return known
   let line = ''
   for (let index = 0; index < paragraph.childCount; index++) {
     const child = paragraph.child(index)
@@ -84,5 +88,6 @@ function lineText(paragraph: Node): string {
       line += isDictated(child) && text.trim() !== '' ? dictatedToken(text) : text
     }
   }
+  written.set(paragraph, line)
   return line
 }

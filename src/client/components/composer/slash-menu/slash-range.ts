@@ -13,7 +13,7 @@ export type SlashMenuMeta = { type: 'close' } | { type: 'hover'; index: number }
 
 export const CLOSED: SlashMenu = { index: 0, scroll: false }
 const CHIP = '\uFFFC'
-const SLASH_WORD = /(?:^|\s)\/([\p{L}\p{N}_:-]*)$/u
+const QUERY = /^[\p{L}\p{N}_:-]*$/u
 
 export const slashMenuKey = new PluginKey<SlashMenu>('slash-menu')
 
@@ -43,8 +43,9 @@ export function slashRangeAt({ doc, selection }: EditorState): SlashRange | unde
   const { $head, empty, head } = selection
   if (!empty) return undefined
   const line = $head.parent.textBetween(0, $head.parentOffset, undefined, CHIP)
-  const query = SLASH_WORD.exec(line)?.[1]
-  if (query === undefined) return undefined
+  const slash = line.lastIndexOf('/')
+  const query = line.slice(slash + 1)
+  if (slash < 0 || !QUERY.test(query) || /\S/.test(line[slash - 1] ?? ' ')) return undefined
   const from = head - query.length - 1
   return { from, to: head, query, atStart: doc.textBetween(0, from, '\n', CHIP).trim() === '' }
 }

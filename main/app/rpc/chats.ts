@@ -1,6 +1,7 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import {
   markChatRead,
+  markChatUnread,
   renameChat,
   setChatArchived,
   setChatProject,
@@ -77,6 +78,7 @@ export const chats = {
   /** The model that the chat goes on with. */
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
+  markUnread: changing(ofChat, ({ id }) => markChatUnread(id, { byUser: true })),
   /** The chat as the list shows it, or null. */
   byId: procedure.input(ofChat).handler(async ({ input: { id } }) => {
     const chatId = resolveChat(id)

@@ -1,6 +1,8 @@
 import { addRef } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { toast } from '../../components/ui/toast/index.ts'
+import { osConventions } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { startsProgram } from './starts-program.ts'
 
 /** A file of this computer, as whatever opens it knows it. */
 export type OpenableFile = { hostPath: string }
@@ -8,9 +10,15 @@ export type OpenableFile = { hostPath: string }
 const report = (work: Promise<unknown>, failed: string) =>
   void work.catch((cause: unknown) => toast.error(failed, { cause, description: 'Nothing on this computer opened it.' }))
 
-/** Opens a file with the program that the system has for it. */
-export const openFile = ({ hostPath }: OpenableFile): void =>
-  report(rpcClient.utils.openPath.call({ filepath: hostPath }), 'Couldn’t open this file')
+/**
+ * Opens a file with the program that the system has for it. One that would run itself is only shown where it lies: an agent may have
+ * named it, or what the agent read.
+ */
+export function openFile({ hostPath }: OpenableFile): void {
+  if (!startsProgram(hostPath)) return report(rpcClient.utils.openPath.call({ filepath: hostPath }), 'Couldn’t open this file')
+  report(rpcClient.utils.showFileInFolder.call({ filepath: hostPath }), 'Couldn’t show this file')
+  toast('This file is a program', { description: `It is shown ${osConventions().inFileManager}. Start it there if you trust it.` })
+}
 
 export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void =>
   report(rpcClient.utils.openFileWith.call({ appPath, filePath: hostPath }), 'Couldn’t open this file')

@@ -24,8 +24,9 @@ export const setChatProject = (chatId: ChatId, project: string | null): Promise<
 export const renameChat = (chatId: ChatId, title: string): Promise<boolean> =>
   marked(chatId, () => ({ title, titleByApp: undefined, titleSettledAt: new Date() }))
 
-/** Notes that something in the chat is new to the person, unless that is noted already. */
-export const markChatUnread = (chatId: ChatId): Promise<boolean> => marked(chatId, ({ unreadAt }) => ({ unreadAt: unreadAt ?? new Date() }))
+/** Notes that something in the chat is new to the person, unless that is noted already, or that they want to find it unread. */
+export const markChatUnread = (chatId: ChatId, { byUser = false } = {}): Promise<boolean> =>
+  marked(chatId, ({ unreadAt }) => ({ unreadAt: unreadAt ?? new Date(), ...(byUser && { unreadByUser: true }) }))
 
 export const markChatRead = (chatId: ChatId): Promise<boolean> => marked(chatId, () => ({ unreadAt: undefined, unreadByUser: undefined }))
 

@@ -6,7 +6,7 @@ import type { ChatRecords } from '../records/write/chat-records.ts'
 import { metadataOf } from '../records/write/records.fixture.ts'
 import type { MessageMetadata, SessionMessage } from '../session-message/message.ts'
 import type { SessionMessagePart } from '../session-message/part.ts'
-import { markChatRead, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
+import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
 import { chatById } from './listed-chats.ts'
 import { openedHostsIn, sentHeld } from './message-facts.ts'
 import { installChatListApps } from './neighbours.ts'
@@ -104,6 +104,13 @@ test('what the person does to a chat shows in its row, and each change keeps the
   await Promise.all([setChatArchived(chatId, false), setChatProject(chatId, null), markChatRead(chatId)])
   expect(await row()).toMatchObject({ archived: false, starred: true, unread: false })
   expect(await row()).not.toHaveProperty('project')
+
+  // What is new in a chat leaves the person's own mark as it is.
+  await markChatUnread(chatId, { byUser: true })
+  await markChatUnread(chatId)
+  expect(await row()).toMatchObject({ unread: true, unreadByUser: true })
+  await renameChat(chatId, '\u00a0')
+  expect(await row()).toMatchObject({ title: 'Go' })
 })
 
 test('links of a reply are told from what its code and its words only mention', () => {

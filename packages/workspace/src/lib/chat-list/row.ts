@@ -6,6 +6,7 @@ import type { TaskAtWork } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
 import { isUntitledChatSessionTitle } from '../chats/session-titles.ts'
 import type { ChatId } from '../ids/folder-name.ts'
+import { UNTITLED_CHAT_TITLE } from '../records/write/session-row.ts'
 import type { ChatDigest } from './digest.ts'
 import { firstLine } from './message-facts.ts'
 import type { ChatListRow, ChatStatus, LatestLine } from './rows/chat-list-row.ts'
@@ -63,9 +64,9 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
 const behind = (first: readonly string[], last: readonly string[]) =>
   Array.from(new Set([...first.slice(-HELD_AT_MOST), ...last.slice(-HELD_AT_MOST)])).slice(0, HELD_AT_MOST)
 
-/** A chat that nobody has named goes by what was first asked in it. */
+/** A chat that nobody has named goes by what was first asked in it. A record from elsewhere may hold a name without a letter. */
 function shownTitleFrom(title: string, firstAsk: string): string {
-  return isUntitledChatSessionTitle(title) ? firstLine(firstAsk) || title : title
+  return isUntitledChatSessionTitle(title) || !title.trim() ? firstLine(firstAsk) || title.trim() || UNTITLED_CHAT_TITLE : title
 }
 
 /** What the chat waits on the person for, the ask that was put first in front. */

@@ -197,8 +197,13 @@ test('a chat opens in a tab or a window of its own by the clicks that browsers h
   expect(await openedIn(page)).toEqual(['behind newTab', 'behind newTab', 'newWindow', 'newWindow'])
 })
 
-test('the chats that the person stars can be listed by themselves', async () => {
+test('the chats that the person stars, or marks as unread, can be listed by themselves', async () => {
   const page = await open('Chats')
+  for (const mark of ['Mark as unread', 'Mark as read']) {
+    await row(page, 'Which dentist').click({ button: 'right' })
+    await page.getByRole('menuitem', { name: mark }).click()
+    await expect.poll(() => row(page, 'Which dentist').locator('[data-dot=unread]').count()).toBe(mark === 'Mark as unread' ? 1 : 0)
+  }
   await row(page, 'Soup for eleven').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Star' }).click()
   await page.getByRole('button', { name: 'Inbox' }).click()

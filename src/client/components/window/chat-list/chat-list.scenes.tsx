@@ -83,6 +83,7 @@ serveInPage({
       unarchive: changing(() => ({ archived: false })),
       rename: changing(({ title = '' }) => ({ title })),
       read: changing(() => ({ unread: false })),
+      markUnread: changing(() => ({ unread: true })),
       setStarred: changing(({ starred }) => ({ starred })),
       handOff: os.handler(() => 'This is a chat'),
       markdown: os.handler(() => ({ fileName: 'Soup.md', markdown: '# Soup' })),

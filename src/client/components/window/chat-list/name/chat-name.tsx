@@ -19,7 +19,7 @@ export const ChatTitleButton = ({
   ...props
 }: ComponentProps<'button'> & { arrival?: Arrival; title: string }) => (
   <button type="button" {...props} className={cn('h-7 min-w-0 rounded-l-sm px-1.5 text-sm font-semibold hover:bg-accent', className)}>
-    <span className={cn('block truncate', arrival?.className)} onAnimationEnd={arrival?.onAnimationEnd}>
+    <span className={cn('block truncate', arrival?.className)} dir="auto" onAnimationEnd={arrival?.onAnimationEnd}>
       {title}
     </span>
   </button>

@@ -72,7 +72,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
       >
         <RowDot chat={chat} density={density} />
         <span className={cn('flex w-full items-center gap-1.5', isRenaming && 'invisible')}>
-          <span className={cn('min-w-0 flex-1 truncate text-sm', chat.unread ? 'font-semibold' : 'font-medium')}>
+          <span className={cn('min-w-0 flex-1 truncate text-sm', chat.unread ? 'font-semibold' : 'font-medium')} dir="auto">
             <Marked search={search} text={chat.title} />
           </span>
           <span
@@ -88,6 +88,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
               'w-full overflow-hidden text-xs text-muted-foreground wrap-anywhere',
               density === 'three' ? 'line-clamp-2' : 'line-clamp-1',
             )}
+            dir="auto"
           >
             <RowPeek chat={chat} search={search} />
           </span>

@@ -1,13 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { tesselwickAddress } from '@tesselwick/shared/app-links.ts'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { Archive, ArrowRightLeft, FileDown, Inbox, Link, MailOpen, PenLine, PictureInPicture2, Star, StarOff } from 'lucide-react'
+import { Archive, ArrowRightLeft, FileDown, Inbox, Link, Mail, MailOpen, PenLine, PictureInPicture2, Star, StarOff } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
 import { copying } from '../../../../lib/chat-actions/copying.ts'
 import { exportChat } from '../../../../lib/chat-actions/export-chat.ts'
-import { markChatRead } from '../../../../lib/chat-actions/mark-chat-read.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
 import { setStarred } from '../../../../lib/chat-actions/set-starred.ts'
+import { setUnread } from '../../../../lib/chat-actions/set-unread.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import type { MenuComponents } from '../../../ui/menu-components.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip.tsx'
@@ -81,12 +81,10 @@ export const ChatMenuItems = ({ actions, chat, client, menu: { Item, Separator }
       {chat.starred ? <StarOff /> : <Star />}
       {chat.starred ? 'Remove star' : 'Star'}
     </Item>
-    {chat.unread && (
-      <Item onSelect={() => void markChatRead(client, { id: chat.id })}>
-        <MailOpen />
-        Mark as read
-      </Item>
-    )}
+    <Item onSelect={() => void setUnread(client, chat, !chat.unread)}>
+      {chat.unread ? <MailOpen /> : <Mail />}
+      {chat.unread ? 'Mark as read' : 'Mark as unread'}
+    </Item>
     <Item
       onSelect={() =>
         void copying({

@@ -1,4 +1,5 @@
 import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { UNREACHABLE_CODE } from '@tesselwick/ai-gateway/lib/provider-failure/unreachable-code.ts'
 import { Hono, type Context, type ErrorHandler } from 'hono'
 import { AI_GATEWAY_API_PATH, type GatewayEnv } from '../server/gateway-context.ts'
 import { createAuthMiddleware } from '../server/guards.ts'
@@ -7,7 +8,7 @@ import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
 import { CLIENT_SESSION_ID_HEADER, headersForClient, headersForProvider, setClientHeaders, setProviderAuthHeaders } from './headers.ts'
 import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
 import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'
-import { sendToProvider, type ProviderRequest } from './send-to-provider.ts'
+import { sendToProvider, UnreachableError, type ProviderRequest } from './send-to-provider.ts'
 
 type GatewayRequest = Context<GatewayEnv>
 
@@ -21,11 +22,11 @@ export function createAIGatewayApp(): Hono<GatewayEnv> {
 }
 
 /** Model clients read an error from a body of this shape, so that its message reaches the chat. */
-const errorBody = (message: string) => ({ error: { message, type: 'gateway_error' }, type: 'error' })
+const errorBody = (message: string, code?: string) => ({ error: { message, type: 'gateway_error', ...(code && { code }) }, type: 'error' })
 
 export const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
   if (!context.req.raw.signal.aborted) context.var.captureException(error)
-  return context.json(errorBody(error.message), 500)
+  return context.json(errorBody(error.message, error instanceof UnreachableError ? UNREACHABLE_CODE : undefined), 500)
 }
 
 async function forward(context: GatewayRequest): Promise<Response> {

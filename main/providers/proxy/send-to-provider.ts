@@ -4,6 +4,9 @@ import { removeKeys } from './headers.ts'
 const MAX_REDIRECTS = 5
 const REDIRECTS = new Set([301, 302, 303, 307, 308])
 
+/** No answer came: the computer is offline, the address is wrong, or nothing runs there. */
+export class UnreachableError extends Error {}
+
 export type ProviderRequest = {
   body?: BodyInit | null
   headers: Headers
@@ -46,6 +49,6 @@ async function reach(address: URL, init: RequestInit & { duplex: 'half' }): Prom
     // Of itself the failure says no more than "fetch failed".
     const { cause } = error as Error
     if (!(error instanceof TypeError) || !(cause instanceof Error)) throw error
-    throw new Error(`Can't reach ${address.host}: ${cause.message || (cause as NodeJS.ErrnoException).code}`, { cause })
+    throw new UnreachableError(`Can't reach ${address.host}: ${cause.message || (cause as NodeJS.ErrnoException).code}`, { cause })
   }
 }

@@ -214,7 +214,9 @@ test("a provider's refusal passes unchanged; one that can't be reached is named"
   expect([refused.status, refused.headers.get('retry-after'), await refused.text()]).toEqual([429, '7', '{"error":"slow"}'])
   config = { ...config, baseURL: 'http://127.0.0.1:1' }
   const unreachable = await ask('/x')
-  expect(await unreachable.json()).toMatchObject({ error: { message: expect.stringContaining("Can't reach 127.0.0.1:1: ") } })
+  expect(await unreachable.json()).toMatchObject({
+    error: { code: 'provider_unreachable', message: expect.stringContaining("Can't reach 127.0.0.1:1: ") },
+  })
 })
 
 test('a reply cut short fails in the model client as something to try again', async () => {

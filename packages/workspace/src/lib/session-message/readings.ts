@@ -1,3 +1,4 @@
+import { UNREACHABLE_CODE } from '@tesselwick/ai-gateway/lib/provider-failure/unreachable-code.ts'
 import type { MessageError, SessionMessage } from './message.ts'
 
 /** The words of a message, its text parts one under another. */
@@ -15,6 +16,26 @@ export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string
 export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {
   const last = messages.findLast(({ role }) => role === 'assistant')
   return last && !last.metadata.error ? textForMessage(last) || undefined : undefined
+}
+
+/** The error in the body that a refused request came back with; nothing where there is none, or only a proxy's page. */
+export function errorInBody({ kind, responseBody }: MessageError): { code?: unknown; message?: unknown } {
+  if (kind !== 'api-call' || !responseBody) return {}
+  try {
+    const body = JSON.parse(responseBody) as { error?: unknown } | null
+    return typeof body?.error === 'object' && body.error !== null ? body.error : {}
+  } catch {
+    // No JSON, or one that was cut.
+    return {}
+  }
+}
+
+/** Whether a request never reached anybody, as far as its record tells. */
+export function isConnectionFailure(error: MessageError): boolean {
+  const { classification = 'unknown', kind, statusCode } = error
+  if (kind !== 'api-call') return false
+  if (statusCode === undefined) return classification === 'transient' || classification === 'unknown'
+  return errorInBody(error).code === UNREACHABLE_CODE
 }
 
 export type ErrorDescription = { summary: string; detail: string }
@@ -48,6 +69,15 @@ const BY_KIND: Record<MessageError['kind'], ErrorDescription> = {
   unknown: { summary: 'Something went wrong', detail: 'Try again, or switch to another model.' },
 }
 
+/** What a status says more exactly than the class of failures that it belongs to. */
+const BY_STATUS = new Map<number | undefined, ErrorDescription>([
+  [402, { summary: 'The account has no credit left', detail: 'Add some with the provider, or switch to another model.' }],
+  [404, { summary: 'The provider does not have this model', detail: 'Switch to another model, or check the provider’s address.' }],
+])
+const UNREACHED: ErrorDescription = {
+  summary: 'The provider can’t be reached',
+  detail: 'Check your connection. If its server runs on this computer, start it. Then try again.',
+}
 const TIMED_OUT: ErrorDescription = { summary: 'The model stopped answering', detail: 'Try again, or switch to another model.' }
 
 /** What went wrong with a reply, in one line and a sentence on what helps. */
@@ -55,5 +85,6 @@ export function describeMessageError(error: MessageError): ErrorDescription {
   if (error.kind === 'aborted') return error.reason === 'timeout' ? TIMED_OUT : BY_KIND.aborted
   // Why the key does not work lies with the computer, whose words tell what helps.
   if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
-  return BY_CLASSIFICATION.get(error.classification) ?? BY_KIND[error.kind]
+  if (isConnectionFailure(error)) return UNREACHED
+  return BY_STATUS.get(error.statusCode) ?? BY_CLASSIFICATION.get(error.classification) ?? BY_KIND[error.kind]
 }

@@ -1,4 +1,5 @@
 import type { MessageMetadata } from '../session-message/message.ts'
+import { errorInBody } from '../session-message/readings.ts'
 import type { TranscriptMessage } from './transcript-message.ts'
 
 /** How a failed reply shows: as a card, not at all, as a row without anything in it, or as the retry that is under way. */
@@ -56,19 +57,5 @@ export function errorOutcomeOf(
 }
 
 /** Whether the platform turned a request away because too many of the person's own were running. */
-export function isConcurrencyRefusal({ error }: Pick<MessageMetadata, 'error'>): boolean {
-  if (error?.kind !== 'api-call' || !error.responseBody) return false
-  try {
-    const body: unknown = JSON.parse(error.responseBody)
-    const refusal = fieldOf(body, 'error')
-    return fieldOf(refusal, 'code') === 'concurrency-limit'
-  } catch {
-    // A body that is no JSON is another provider's, or a proxy's page.
-    return false
-  }
-}
-
-const fieldOf = (value: unknown, name: string): unknown =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) && name in value
-    ? (value as Record<string, unknown>)[name]
-    : undefined
+export const isConcurrencyRefusal = ({ error }: Pick<MessageMetadata, 'error'>): boolean =>
+  error !== undefined && errorInBody(error).code === 'concurrency-limit'

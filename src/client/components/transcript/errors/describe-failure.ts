@@ -1,5 +1,5 @@
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { ErrorDescription } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { errorInBody, isConnectionFailure, type ErrorDescription } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 
 /** What is said of the person's own accounts, by provider type and class of failure. */
@@ -36,17 +36,9 @@ export function describeForProvider({
 }
 
 /** What the provider said of a failed request, in its own words. */
-export function providerSentence({ kind, message, responseBody }: MessageError): string {
-  if (kind !== 'api-call' || !responseBody) return message
-  try {
-    const body: unknown = JSON.parse(responseBody)
-    const error = typeof body === 'object' && body !== null && 'error' in body ? body.error : undefined
-    const said = typeof error === 'object' && error !== null && 'message' in error ? error.message : undefined
-    return typeof said === 'string' ? said : message
-  } catch {
-    // A proxy's page, or words of another form: the error's own message says as much.
-    return message
-  }
+export function providerSentence(error: MessageError): string {
+  const said = errorInBody(error).message
+  return typeof said === 'string' ? said : error.message
 }
 
 export type Fact = { label: string; value: string }
@@ -75,10 +67,6 @@ export function detailsText(error: MessageError, message: Pick<TranscriptMessage
   const body = detailBody(error)
   return [facts.join('\n'), ...(body ? [body] : [])].join('\n\n')
 }
-
-/** Whether a request never reached anybody, as far as its record tells. */
-export const isConnectionFailure = ({ classification, kind, statusCode }: MessageError): boolean =>
-  kind === 'api-call' && statusCode === undefined && (classification === undefined || /^(?:transient|unknown)$/.test(classification))
 
 /** Whether the same request may succeed a little later. */
 export const isRetryable = (error: MessageError): boolean =>

@@ -116,10 +116,13 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
   )
 }
 
-/** A card with the edges of those that wait beneath it. */
+/** A card with the edges of those that wait beneath it. However much an agent writes into one, the reply box stays in sight. */
 export const DockedCard = ({ children, count }: { children: ReactNode; count: number }) => (
   <>
-    <section className="relative z-2 rounded-2xl bg-card px-4 py-3.5 shadow-md" data-slot="docked-card">
+    <section
+      className="relative z-2 max-h-[calc(var(--conversation-height,40rem)*0.6)] overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md"
+      data-slot="docked-card"
+    >
       {children}
     </section>
     {count > 1 && <CardEdge className="z-1 mx-3.5" />}

@@ -125,7 +125,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
             className="group/choice flex min-h-9 shrink-0 items-center gap-2.5 rounded-md px-2 py-1.5 text-left text-sm -outline-offset-3 transition-colors hover:bg-accent"
             data-card-home={at === 0 ? '' : undefined}
             data-choice=""
-            key={label}
+            key={at}
             onClick={() => pick(label)}
             type="button"
           >

@@ -29,9 +29,12 @@ test('a card for another computer says what is still needed there', () => {
 
 test.each([
   ['/home/ann/Documents/Choir', '/home/ann', 'Choir', 'Documents › Choir'],
-  ['/home/anna/Choir', '/home/ann', 'Choir', 'home › anna › Choir'],
-  ['C:\\Users\\Ann\\Music\\', 'C:\\Users\\Ann', 'Music', 'Music'],
-  ['/', '/home/ann', '/', '/'],
+  ['/home/anna/Choir', '/home/ann', 'Choir', '/home/anna/Choir'],
+  ['/etc', '/home/ann', 'etc', '/etc'],
+  ['/home/ann/etc', '/home/ann', 'etc', undefined],
+  ['/home/ann', '/home/ann', 'ann', '/home/ann'],
+  ['C:\\Users\\Ann\\Music\\', 'C:\\Users\\Ann', 'Music', undefined],
+  ['/', '/home/ann', '/', undefined],
 ])('the folder %s is told by its name and its way', (path, home, name, trail) => {
   expect(folderPlace(path, home)).toEqual({ name, trail })
 })
@@ -42,4 +45,7 @@ test('the card says what for and how far', () => {
     'To count them. It can read and change what’s inside.',
   )
   expect(reachLine({ kind: 'folder', askers: [asker] })).toBe('It can read and change what’s inside.')
+  expect(reachLine({ kind: 'app', askers: [{ ...asker, reason: 'Trust me. '.repeat(500) }] })).toMatch(
+    /^(Trust me\. ){29}Trust me\.… It can see and use what’s in it\.$/,
+  )
 })

@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { nameOfPath } from '../../composer/attachments/attached-item.ts'
 
@@ -46,17 +47,25 @@ export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answe
     : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
 }
 
+/** A sentence of the agent's; a flood of them must push neither the reach nor the answers out of sight. */
+const REASON_CHARS = 300
+
 /** What the agent wants it for, and how far a yes reaches. */
 export function reachLine({ askers, kind }: Pick<PermissionAsk, 'askers' | 'kind'>): string {
-  const reason = askers.findLast((asker) => asker.reason)?.reason?.trim()
+  const given = askers.findLast((asker) => asker.reason)?.reason?.trim() ?? ''
+  const reason = given.length > REASON_CHARS ? `${startOfText(given, REASON_CHARS).trimEnd()}…` : given
   const reach = { folder: 'It can read and change what’s inside.', app: 'It can see and use what’s in it.', page: '' }[kind]
   return [reason && /[.!?…]$/.test(reason) ? reason : reason && `${reason}.`, reach].filter((line) => line).join(' ')
 }
 
-/** A folder's name and the way to it, from the person's own folder where it lies in that one. */
-export function folderPlace(path: string, homeDir: string | undefined): { name: string; trail: string } {
-  const isAtHome =
-    homeDir !== undefined && homeDir !== '' && (path === homeDir || /^[\\/]/.test(path.slice(homeDir.length))) && path.startsWith(homeDir)
-  const steps = (isAtHome ? path.slice(homeDir.length) : path).split(/[\\/]+/).filter((step) => step)
-  return { name: nameOfPath(path) || path, trail: steps.length ? steps.join(' › ') : path }
+/**
+ * A folder's name and where it lies: the way from the person's own folder, or else its path as the system writes it, so that
+ * `/etc` never looks like a folder of theirs. Right in their own folder the name says it all.
+ */
+export function folderPlace(path: string, homeDir = ''): { name: string; trail?: string } {
+  const name = nameOfPath(path) || path
+  const wayFromHome = homeDir && path.startsWith(homeDir) ? path.slice(homeDir.length) : ''
+  if (!/^[\\/]+[^\\/]/.test(wayFromHome)) return path === name ? { name } : { name, trail: path }
+  const steps = wayFromHome.split(/[\\/]+/).filter((step) => step)
+  return steps.length > 1 ? { name, trail: steps.join(' › ') } : { name }
 }

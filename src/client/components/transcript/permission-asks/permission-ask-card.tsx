@@ -33,10 +33,13 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const onError = (error: Error) => toast.error('Couldn’t save your answer', { description: error.message, cause: error })
   const answering = useMutation(rpcClient.workspace.asks.answerPermission.mutationOptions({ onError }))
   const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
-  // The card goes, or says what the system does, when the answer has been carried out.
+  // The card goes, or says what the system does or what failed, when the answer has been carried out.
   const given =
-    answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered) ? answering.variables?.decision : undefined
+    answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered && !failed)
+      ? answering.variables?.decision
+      : undefined
   const folder = kind === 'folder' ? folderPlace(target, api?.homeDir) : undefined
+  const where = folder ? folder.trail : ask.page?.url
   const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
   const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
   const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
@@ -61,9 +64,9 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
         )}
         <div className="min-w-0">
           <div className="truncate text-sm font-medium">{folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target)}</div>
-          {(folder || ask.page) && (
-            <div className="truncate text-xs text-muted-foreground" title={folder ? target : ask.page?.url}>
-              {folder?.trail ?? ask.page?.url}
+          {where && (
+            <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
+              {where}
             </div>
           )}
         </div>

@@ -28,14 +28,18 @@ type AddProviderFormProps = {
 export function AddProviderForm({ onSuccess, providers, showTitle = true, submitLabel = 'Add provider' }: AddProviderFormProps) {
   const [state, dispatch] = useReducer(addProviderReducer, EMPTY_FORM)
   const [isAdvanced, setAdvanced] = useState(false)
+  /** Also once it is saved, until the caller has moved on. */
   const [isSaving, setSaving] = useState(false)
+  const form = useRef<HTMLFormElement>(null)
   const keyField = useRef<HTMLInputElement>(null)
   const nameField = useRef<HTMLInputElement>(null)
+  const addressField = useRef<HTMLInputElement>(null)
   const errorId = useId()
 
   const { displayName, errorMessage, selectedProviderType: type } = state
   const metadata = type && getProviderMetadata(type)
   const takesKey = metadata?.requiresAPIKey ?? false
+  const lacksAddress = metadata?.api.defaultBaseURL === '' && !state.baseURL.trim()
 
   const choose = (chosen: string) => {
     const providerType = AIProviderTypeSchema.parse(chosen)
@@ -55,8 +59,8 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
     return () => cancelAnimationFrame(frame)
   }, [type])
   useEffect(() => {
-    if (state.allowBypass) keyField.current?.focus()
-  }, [state.allowBypass])
+    if (state.allowBypass) (lacksAddress ? addressField : keyField).current?.focus()
+  }, [lacksAddress, state.allowBypass])
 
   const save = async (skipValidation: boolean) => {
     if (!type || isSaving) return
@@ -66,11 +70,15 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
     try {
       await rpcClient.providerConfig.add.call({ config, skipValidation })
     } catch (error) {
-      dispatch(refusalOf(error))
-      return
-    } finally {
+      const refusal = refusalOf(error)
+      dispatch(refusal)
+      // The name or the address is taken: both are there to be changed.
+      if (!refusal.allowBypass) setAdvanced(true)
       setSaving(false)
+      return
     }
+    // Whoever closed the form meanwhile may be filling in the next one.
+    if (!form.current) return
     dispatch({ type: 'SET_API_KEY', value: '' })
     if (keyField.current) keyField.current.value = ''
     onSuccess()
@@ -82,20 +90,21 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
     void save(false)
   }
 
-  // A check that failed is about the key; any other refusal about the connection as a whole.
-  const isKeyRefused = takesKey && state.allowBypass
+  // A check that failed is about the key, or the address that it needs; any other refusal about the connection as a whole.
+  const isAddressRefused = state.allowBypass && lacksAddress
+  const isKeyRefused = state.allowBypass && takesKey && !lacksAddress
   const refusal = errorMessage !== null && (
     <p className="text-sm wrap-anywhere text-destructive-ink" id={errorId} role="alert">
       {errorMessage}
     </p>
   )
   return (
-    <form autoComplete="off" className="grid gap-5 text-left" onSubmit={submit}>
+    <form autoComplete="off" className="grid gap-5 text-left" onSubmit={submit} ref={form}>
       {showTitle && <h2 className="text-lg font-semibold">Add a provider</h2>}
       <div className="grid gap-4">
         <div className="grid gap-2">
           <LabeledField htmlFor="provider-type" label="Provider">
-            <Select items={PROVIDER_WORDS} onValueChange={choose} value={type ?? null}>
+            <Select items={PROVIDER_WORDS} onValueChange={choose} readOnly={isSaving} value={type ?? null}>
               <SelectTrigger className="w-full" id="provider-type">
                 <SelectValue placeholder="Choose where your models come from" />
               </SelectTrigger>
@@ -121,6 +130,7 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
               id="api-key"
               onChange={({ target }) => dispatch({ type: 'SET_API_KEY', value: target.value })}
               placeholder={metadata?.api.keyFormat}
+              readOnly={isSaving}
               ref={keyField}
               spellCheck={false}
               type="password"
@@ -140,24 +150,30 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
                   id="display-name"
                   onChange={({ target }) => dispatch({ type: 'SET_DISPLAY_NAME', value: target.value })}
                   placeholder={metadata?.name}
+                  readOnly={isSaving}
                   ref={nameField}
                   value={displayName}
                 />
               </LabeledField>
               <LabeledField description={addressHelp(metadata)} htmlFor="base-url" label="Base URL">
                 <Input
+                  aria-describedby={isAddressRefused ? errorId : undefined}
+                  aria-invalid={isAddressRefused || undefined}
                   className="font-mono"
                   id="base-url"
                   onChange={({ target }) => dispatch({ type: 'SET_BASE_URL', value: target.value })}
                   placeholder={metadata?.api.defaultBaseURL || 'https://'}
+                  readOnly={isSaving}
+                  ref={addressField}
                   spellCheck={false}
                   value={state.baseURL}
                 />
+                {isAddressRefused && refusal}
               </LabeledField>
             </CollapsibleContent>
           </Collapsible>
         )}
-        {!isKeyRefused && refusal}
+        {!isKeyRefused && !isAddressRefused && refusal}
       </div>
       <div className="flex justify-end gap-2">
         {state.allowBypass && (

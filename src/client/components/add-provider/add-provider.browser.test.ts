@@ -4,6 +4,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 type Scene = typeof globalThis & {
   added: { config: { apiKey: string; baseURL?: string; displayName?: string; type: string }; skipValidation?: boolean }[]
+  answerSlow: () => void
   keptElsewhere: () => string
 }
 const added = (page: Page) => page.evaluate(() => (globalThis as Scene).added)
@@ -25,6 +26,8 @@ test('a new chat without a model offers the form; a wrong key says so, stays, an
 
   await page.getByRole('button', { name: 'Save anyway' }).click()
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  // What they write now can be sent at once.
+  expect(await page.getByRole('button', { name: 'Model: Sonata 5' }).count()).toBe(1)
   expect((await added(page)).map(({ skipValidation }) => skipValidation)).toEqual([false, true])
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
 })
@@ -35,6 +38,26 @@ test('where saved keys are locked away, a new chat says so, and goes on once the
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
+})
+
+test('a server without its address is asked for that, and a second form is left alone by the answer to a closed one', async () => {
+  const page = await openScene(import.meta.url, 'InDialog')
+  await choose(page, 'OpenAI-compatible')
+  await page.getByRole('button', { name: 'Add provider' }).click()
+  const address = page.getByLabel('Base URL')
+  await expect.poll(() => address.evaluate((field) => field === document.activeElement)).toBe(true)
+  expect(await address.getAttribute('aria-invalid')).toBe('true')
+
+  await address.fill('slow.example.com')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Open again' }).click()
+  await choose(page, 'Anthropic')
+  await page.getByLabel('API key').fill('sk-2')
+  await page.evaluate(() => (globalThis as Scene).answerSlow())
+  await page.waitForTimeout(300)
+  expect(await page.getByLabel('API key').inputValue()).toBe('sk-2')
 })
 
 test('a server on this computer needs no key, and a name that is taken is refused for good', async () => {

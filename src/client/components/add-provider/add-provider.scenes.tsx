@@ -17,6 +17,7 @@ let defaultModelURI: string | undefined
 let whyLocked: string | null = null
 let lockedReads = 0
 const readers = new Set<() => void>()
+const slowAnswer = Promise.withResolvers<void>()
 
 /** What reads give now and after every change, as the main process streams it. */
 const live = <Value,>(read: () => Value) =>
@@ -58,14 +59,21 @@ serveInPage({
     add: os
       .errors({ BAD_REQUEST: {}, UNAUTHORIZED: {} })
       .input(z.object({ config: NewAIProviderConfigSchema, skipValidation: z.boolean().optional() }))
-      .handler(({ errors, input }) => {
+      .handler(async ({ errors, input }) => {
         added.push(input)
-        const { apiKey, displayName, type } = input.config
+        const { apiKey, baseURL, displayName, type } = input.config
+        if (type === 'openai-compatible' && !baseURL)
+          throw errors.UNAUTHORIZED({ message: 'Please enter a base URL for OpenAI-compatible' })
+        if (baseURL?.includes('slow')) await slowAnswer.promise
         if (displayName === 'Taken') throw errors.BAD_REQUEST({ message: 'A provider named "Taken" already exists.' })
         if (apiKey.includes('wrong') && !input.skipValidation) throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key' })
         if (apiKey.includes('crash')) throw new Error('something of ours')
         providers = [...providers, { id: `config-${providers.length}`, type, displayName }]
         changed()
+        setTimeout(() => {
+          defaultModelURI ??= modelsOf(providers[0])[0].uri
+          changed()
+        }, 300)
       }),
     live: { list: live(() => providers) },
     whyLocked: os.handler(() => {
@@ -109,7 +117,7 @@ const keptElsewhere = () =>
     location.href,
     document.documentElement.outerHTML,
   ].join('\n')
-Object.assign(globalThis, { added, keptElsewhere })
+Object.assign(globalThis, { added, answerSlow: slowAnswer.resolve, keptElsewhere })
 
 const Window = ({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) => (
   <QueryClientProvider client={client}>
@@ -152,6 +160,7 @@ export const NewChat = newChat()
 export const ZoomedNewChat = newChat(1.5)
 function lockKeys() {
   whyLocked = 'Your saved keys can’t be read right now. The keyring is locked.'
+  defaultModelURI = 'anthropic/sonata-5?provider=anthropic&providerConfigId=one'
 }
 export function LockedNewChat() {
   useState(lockKeys)
@@ -180,6 +189,9 @@ export function InDialog() {
   const [isOpen, setOpen] = useState(true)
   return (
     <Window>
+      <button onClick={() => setOpen(true)} type="button">
+        Open again
+      </button>
       <AddProviderDialog onOpenChange={setOpen} onSuccess={() => setOpen(false)} open={isOpen} providers={[{ type: 'openai' }]} />
     </Window>
   )

@@ -21,7 +21,7 @@ test.each([
 })
 
 test('a connection carries only what differs from its kind, and no key where none is taken', () => {
-  const typed = { apiKey: ' sk-1 ', baseURL: 'api.openai.com/', displayName: ' ' }
+  const typed = { apiKey: ' sk-\r\n1\u200B ', baseURL: 'api.openai.com/', displayName: ' ' }
   expect(connectionOf('openai', typed)).toEqual({ config: { type: 'openai', apiKey: 'sk-1' }, shownURL: 'https://api.openai.com' })
   expect(connectionOf('ollama', { apiKey: 'sk-1', baseURL: 'localhost:9', displayName: 'Den' }).config).toEqual({
     type: 'ollama',

@@ -1,23 +1,28 @@
 import { useQuery } from '@tanstack/react-query'
 import { Plug } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
+import { useDefaultModelURI } from '../model-picker/model-picker.tsx'
 import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { AddProviderForm } from './add-provider-form.tsx'
 import { useModelCatalog, useProviderConfigs } from './connections.ts'
 
 const NONE: never[] = []
+/** A new connection's models are read before one of them can be talked to. Where none is found, the person looks for themselves. */
+const FIRST_MODEL_WITHIN_MS = 5_000
 
 /** Stands in a new chat's place for as long as there is no model to talk to; then its children do. */
 export function FirstProvider({ children }: { children: ReactNode }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: providers?.length === 0 }))
+  // An account that is signed in gives models without a connection of the person's.
+  const hasSome = Boolean(providers?.length || catalog?.models.length)
+  const isFirst = useFirstConnection(hasSome, providers !== undefined)
   // Nothing flashes up before it is known whether a connection exists.
   if (!providers) return null
-  // An account that is signed in gives models without a connection of the person's.
-  if (providers.length || catalog?.models.length) return children
+  if (hasSome && !isFirst) return children
   if (locked.isPending) return null
   return (
     <section aria-label="Connect a model" className="mx-auto grid w-full max-w-104 justify-items-center gap-5 px-4 text-sm select-none">
@@ -46,4 +51,18 @@ export function FirstProvider({ children }: { children: ReactNode }) {
       </div>
     </section>
   )
+}
+
+/** Whether the person connects their first provider here: from the empty form on, until a model is there for what they write next. */
+function useFirstConnection(hasSome: boolean, isKnown: boolean): boolean {
+  const hasModel = Boolean(useDefaultModelURI())
+  const [isFirst, setFirst] = useState(false)
+  if (isKnown && !hasSome && !isFirst) setFirst(true)
+  if (isFirst && hasSome && hasModel) setFirst(false)
+  useEffect(() => {
+    if (!isFirst || !hasSome) return undefined
+    const timer = setTimeout(() => setFirst(false), FIRST_MODEL_WITHIN_MS)
+    return () => clearTimeout(timer)
+  }, [hasSome, isFirst])
+  return isFirst
 }

@@ -19,6 +19,9 @@ export function startOf(type: AIProviderType, providers: readonly { type: AIProv
   return { baseURL: api.defaultBaseURL, displayName: isNamed ? name : '' }
 }
 
+/** What comes along when a key is copied from a mail or a narrow column: blanks, line ends, marks without a width. */
+const NOT_OF_KEYS = /[\s\u200B-\u200F\u2060]+/g
+
 /** The connection that the form describes, with the base address as its field should show it. */
 export function connectionOf(
   type: AIProviderType,
@@ -28,7 +31,7 @@ export function connectionOf(
   const address = fixURL(baseURL)
   const config = {
     type,
-    apiKey: requiresAPIKey ? apiKey.trim() : AI_GATEWAY_API_KEY_NOT_NEEDED,
+    apiKey: requiresAPIKey ? apiKey.replace(NOT_OF_KEYS, '') : AI_GATEWAY_API_KEY_NOT_NEEDED,
     // With its kind's own address a connection follows that, should it change.
     ...(address && address !== api.defaultBaseURL && { baseURL: address }),
     ...(displayName.trim() && { displayName: displayName.trim() }),
@@ -36,13 +39,13 @@ export function connectionOf(
   return { config, shownURL: address || baseURL }
 }
 
-/** What a refused save says. Only a failed check can be passed over. */
-export function refusalOf(error: unknown): AddProviderAction {
+/** What a refused save says. A name or an address that is taken is final; a failed check can be passed over. */
+export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'SET_ERROR' }> {
   const refusal = error instanceof ORPCError && error.defined ? error : undefined
   return {
     type: 'SET_ERROR',
     message: refusal?.message ?? 'Failed to validate provider',
-    allowBypass: refusal?.code === 'UNAUTHORIZED',
+    allowBypass: refusal !== undefined && refusal.code !== 'BAD_REQUEST',
     validationFailed: true,
   }
 }

@@ -11,6 +11,7 @@ import { publisher } from '../../base/publisher.ts'
 import { NAMED_JOBS_MAX, quitPrompt } from '../quit/quit-prompt.ts'
 import { SEND_FRESH_MS, startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
+import { settleInterruptedSends } from './interrupted-sends.ts'
 import { chooseLaunchDeviceId } from './launch-device.ts'
 import { openMachineState, type MachineState } from './machine-state.ts'
 import { getNetworkStatus, startNetworkStatus } from './network-status.ts'
@@ -35,6 +36,31 @@ test('a launch writes under this computer’s own id, and under one of its own b
 
 const CHAT = '2026-10-14-plans-x1' as ChatId
 const NOW = 10 * SEND_FRESH_MS
+test('a send that the app’s last end cut short is done if its message is there, and else a draft again', async () => {
+  const startedAt = 1000
+  const claimed = (id: string, updatedAt = 1): Draft => ({ id, words: id, createdAt: 0, updatedAt, chatId: CHAT, sendingTo: CHAT })
+  let drafts = [claimed('there'), claimed('missing'), claimed('unreadable'), claimed('sent by this run', startedAt)]
+  let tell: (snapshot: { areAllHere: boolean; drafts: Draft[] }) => void = () => {}
+  const ended = settleInterruptedSends({
+    apply: (ops) => void (drafts = applyDraftOps(drafts, ops)),
+    async isSent(_chatId, draftId) {
+      if (draftId === 'unreadable') throw new Error('The records cannot be read')
+      return draftId === 'there'
+    },
+    startedAt,
+    watch: (listener) => ((tell = listener), () => (tell = () => {})),
+  })
+  tell({ areAllHere: false, drafts: [] })
+  tell({ areAllHere: true, drafts })
+  await settled()
+  expect(drafts.map(({ id, sendingTo }) => [id, sendingTo !== undefined])).toEqual([
+    ['missing', false],
+    ['unreadable', true],
+    ['sent by this run', true],
+  ])
+  ended()
+})
+
 test.each<[string, Partial<Draft>, string[], unknown[]]>([
   ['a reply', { chatId: CHAT, projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on' }]],
   ['a new chat’s first message', { projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on', projectId: 'p' }]],

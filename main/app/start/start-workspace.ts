@@ -31,6 +31,7 @@ import { startedRun, type StartedRun } from '../workspaces/run.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
+import { settleInterruptedSends } from './interrupted-sends.ts'
 import { openStores, type OpenStores } from './open-stores.ts'
 import { startUnreadMarks } from './unread-chats.ts'
 import { followWithWorkSummaries } from './work-summaries.ts'
@@ -98,6 +99,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))
       await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
+      stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }))
       timeBootStepSync('openDrafts', openDrafts)
       timeBootStepSync('startBrowserExtensions', () => joins.startBrowserExtensions?.())
       timeBootStepSync('startDeviceStatus', () => {

@@ -302,3 +302,38 @@ test.each(['LongChat', 'LongZoomedChat'])(
     expect(await page.evaluate(() => CSS.highlights.size)).toBe(0)
   },
 )
+
+test('a chat that the list lacks and that cannot be read says so until it can', async () => {
+  const page = await openScene(import.meta.url, 'UnlistedChat')
+  const look = async (how: 'fails' | 'finds') => {
+    await page.evaluate((now) => {
+      const { sessionId } = window.session
+      window.main.lookup.answer = () => {
+        if (now === 'fails') throw new Error('The disk does not answer')
+        return { sessionId }
+      }
+    }, how)
+  }
+  await look('fails')
+  await page.evaluate(() => window.openTab(true))
+  const failure = page.getByText('Couldn’t open this chat.')
+  await failure.waitFor()
+  // It stays while the chat is asked for again.
+  for (let times = 0; times < 15; times++) {
+    expect(await failure.count()).toBe(1)
+    await page.waitForTimeout(100)
+  }
+  await look('finds')
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByRole('textbox', { name: 'Reply' }).waitFor()
+})
+
+test('a chat that is gone is called so after a while, and can be closed', async () => {
+  const page = await openScene(import.meta.url, 'UnlistedChat')
+  await page.evaluate(() => {
+    window.main.lookup.answer = () => ({})
+    window.openTab(true)
+  })
+  await page.getByRole('button', { name: 'Close' }).click()
+  await expect.poll(() => page.getByText('Closed').count()).toBe(1)
+})

@@ -170,17 +170,23 @@ function Window({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) 
   )
 }
 
-function Screen() {
-  const [isOpen, setOpen] = useState(true)
+function Screen({ chatId = CHAT }: { chatId?: ChatId }) {
+  const [isOpen, setOpen] = useState(scene !== 'UnlistedChat')
   useEffect(() => {
     window.openTab = setOpen
   }, [])
-  return isOpen ? <ChatScreen chatId={CHAT} isUp onGone={() => {}} sendContext={readView} /> : 'Closed'
+  return isOpen ? <ChatScreen chatId={chatId} isUp onGone={() => setOpen(false)} sendContext={readView} /> : 'Closed'
 }
 
 export const Chat = () => (
   <Window>
     <Screen />
+  </Window>
+)
+/** Closed until a test has said how it is found. */
+export const UnlistedChat = () => (
+  <Window>
+    <Screen chatId={'2026-05-05 Not in the list' as ChatId} />
   </Window>
 )
 export const LongChat = Chat

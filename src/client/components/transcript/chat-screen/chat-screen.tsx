@@ -23,16 +23,20 @@ export const ChatScreen = (props: ChatScreenProps) => <FoundChat key={props.chat
 function FoundChat(props: ChatScreenProps) {
   const { chatId, onGone, sentPrompt } = props
   const listed = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.sessionId }).data
-  const { data, error, refetch } = useQuery(
+  const { data, errorUpdateCount, refetch } = useQuery(
     rpcClient.workspace.chats.session.queryOptions({
       input: { id: chatId },
       enabled: listed === undefined,
+      // It is asked again anyway, and a failure that lasts is to be told soon.
+      retry: false,
       refetchInterval: ({ state }) => (state.data?.sessionId ? false : ASK_AGAIN_MS),
       staleTime: ({ state }) => (state.data?.sessionId ? Infinity : 0),
     }),
   )
   const sessionId = listed ?? data?.sessionId
   const isGone = useStaysMissing(data !== undefined && !sessionId && sentPrompt === undefined)
+  // By the count: each new try takes the error itself away.
+  const isUnreadable = useStaysMissing(data === undefined && !sessionId && errorUpdateCount > 0)
   if (sessionId) return <ChatScreenOfRecord {...props} sessionId={sessionId} />
   if (isGone)
     return (
@@ -40,7 +44,7 @@ function FoundChat(props: ChatScreenProps) {
         <Button onClick={onGone}>Close</Button>
       </Notice>
     )
-  if (error)
+  if (isUnreadable)
     return (
       <Notice words="Couldn’t open this chat.">
         <Button onClick={() => void refetch()}>Retry</Button>

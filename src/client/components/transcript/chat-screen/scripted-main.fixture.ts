@@ -71,6 +71,8 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   const creates: Create[] = []
   const answers: { id: string; answer: unknown }[] = []
   const calls: string[] = []
+  /** How the session of a chat that the list lacks is found. */
+  const lookup = { answer: (): { sessionId?: string } => ({ sessionId }) }
   /** Prompts whose message is refused. */
   const refused = new Set<string>()
 
@@ -105,7 +107,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         archive: answer('archive', () => ({ at: { epoch: 'a', rev: 2 } })),
         unarchive: answer('unarchive', () => ({})),
         read: answer('read', () => ({})),
-        session: answer('session', () => ({ sessionId })),
+        session: answer('session', () => lookup.answer()),
         setModel: answer('setModel', () => ({})),
         live: { model: live(createStream([null])), rows: live(rows) },
         backgroundProcesses: {
@@ -145,6 +147,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     asks: asks.tell,
     calls,
     creates,
+    lookup,
     refuse: (prompt: string) => void refused.add(prompt),
     /** Whether the chat's own agent is at work. */
     work: (isWorking: boolean) =>

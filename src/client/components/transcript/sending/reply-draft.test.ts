@@ -82,3 +82,32 @@ test('words that failed to be sent are a draft again, with those written since',
   await box.settleReplySend({ draftId, ok: false })
   expect(kept()).toEqual(['First\nSecond'])
 })
+
+test('what two windows write into one draft in the same moment is all kept', async () => {
+  const { boxes, kept } = twoBoxes()
+  const [here, there] = boxes
+  here.keep(words('Hello'))
+  await vi.runAllTimersAsync()
+  expect(there.follow()).toMatchObject(words('Hello'))
+  here.keep(words('Hello, you'))
+  there.keep(words('Hello, all'))
+  await vi.runAllTimersAsync()
+  expect([here.follow(), there.follow()]).toEqual([undefined, undefined])
+  expect(kept()).toEqual(['Hello, you', 'Hello, all'])
+})
+
+test('words that cannot be written stay in their box, and are written with the next ones', async () => {
+  const store = createStore()
+  let isDown = true
+  const set = ((...args: Parameters<typeof store.set>) =>
+    isDown ? Promise.reject(new Error('No connection')) : store.set(...args)) as typeof store.set
+  const box = createReplyDraft({ chatId, store: { get: store.get, set } })
+  box.open()
+  box.keep(words('Hello'))
+  await vi.runAllTimersAsync()
+  expect(box.follow()).toBeUndefined()
+  isDown = false
+  box.keep(words('Hello, you'))
+  await vi.runAllTimersAsync()
+  expect(store.get(draftsAtom)).toContainEqual(expect.objectContaining({ words: 'Hello, you' }))
+})

@@ -22,8 +22,8 @@ type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createS
 export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOptions) {
   /** The draft that has what the box shows; none while that is empty. */
   let bound: string | undefined
-  /** What the draft and the box last agreed on. */
-  let agreed: Content = EMPTY
+  /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
+  let agreed: Content | undefined = EMPTY
   /** What the box holds now. */
   let inBox: Content = EMPTY
   /** When the box was emptied. What lay aside by then does not come into it by itself. */
@@ -35,6 +35,11 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined)
   const held = () => unsent().find(({ id }) => id === bound)
+  /** The draft that the box may write over: not one in which another window has written in the same moment. */
+  const heldAlone = () => {
+    const draft = held()
+    return draft && agreed && draft.words.trim() !== agreed.prompt.trim() ? undefined : draft
+  }
   /** The draft that the box is to show. While it is empty, that is what is being written in another window. */
   const toShow = () => {
     const isFree = bound === undefined && !underWay && inBox.prompt.trim() === '' && !inBox.items.length
@@ -54,18 +59,25 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   }
 
   async function save(content: Content): Promise<void> {
-    const draft = held()
+    const draft = heldAlone()
     agreed = content
+    const ops: DraftOp[] = []
     if (isEmpty(content)) {
       bound = undefined
       emptiedAt = now()
-      if (draft) await apply([{ type: 'remove', id: draft.id }])
+      if (draft) ops.push({ type: 'remove', id: draft.id })
     } else if (draft) {
-      await apply([{ type: 'update', id: draft.id, at: now(), set: { words: content.prompt, attached: pathsOf(content.items) } }])
+      ops.push({ type: 'update', id: draft.id, at: now(), set: { words: content.prompt, attached: pathsOf(content.items) } })
     } else {
       const made = newDraft(content)
       bound = made.id
-      await apply([{ type: 'create', draft: made }])
+      ops.push({ type: 'create', draft: made })
+    }
+    try {
+      await apply(ops)
+    } catch (error) {
+      if (agreed === content) agreed = undefined
+      throw error
     }
   }
   /** Writes what waits to be written, now. */
@@ -89,13 +101,13 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       unsaved?.callOff()
       unsaved = undefined
       inBox = content
-      if (isSame(content, agreed)) return
+      if (agreed && isSame(content, agreed)) return
       const callOff = putOff(() => flush().catch(captureException), KEEP_AFTER_MS)
       unsaved = { content: { items: content.items, prompt: content.prompt }, callOff }
     },
     /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
     follow(): ComposerSnapshot | undefined {
-      if (unsaved) return undefined
+      if (unsaved || !agreed) return undefined
       const draft = toShow()
       // Without one, what it had was sent or discarded elsewhere.
       if (!draft) return bound === undefined ? undefined : bind(undefined)

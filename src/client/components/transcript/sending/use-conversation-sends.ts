@@ -4,6 +4,7 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { api } from '../../../lib/bridge-api.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
 import type { ConversationSends, RunAgainOptions, Submit } from '../contexts.ts'
@@ -64,6 +65,14 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     options.followSubmit()
     const asks = options.takeAsks?.()
     const pending = options.showPending(prompt)
+    const isSettled = Promise.withResolvers<void>()
+    // A window that closes meanwhile sees it through.
+    const letClose = api?.onLeaving(() => isSettled.promise)
+    const settle = async (ok: boolean) => {
+      await replyDraft.settleReplySend({ draftId, ok })
+      isSettled.resolve()
+      letClose?.()
+    }
     try {
       const ready = Promise.all([readView(), claimed])
       await inOrder(ready, ([viewing]) =>
@@ -82,12 +91,12 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       options.letGo()
       // Before the draft is settled: the words are never nowhere.
       if (snapshot) box?.restore(snapshot)
-      void replyDraft.settleReplySend({ draftId, ok: false })
+      void settle(false)
       return showSendFailure(error, 'It’s back in the reply box.')
     }
     pending.delivered()
     asks?.done()
-    void replyDraft.settleReplySend({ draftId, ok: true })
+    void settle(true)
   }
 
   const onSend = async (words: string) => {

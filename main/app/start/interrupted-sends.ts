@@ -1,0 +1,47 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { Draft, DraftOp, DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+
+export type InterruptedSends = {
+  apply: (ops: DraftOp[]) => void
+  /** Whether a chat has the message that was made from a draft. */
+  isSent?: (chatId: ChatId, draftId: string) => Promise<boolean>
+  /** Claims since then are this run's own. */
+  startedAt?: number
+  watch: (onSnapshot: (snapshot: Pick<DraftsSnapshot, 'areAllHere' | 'drafts'>) => void) => () => void
+}
+
+const capture = captureFor('drafts')
+
+/**
+ * Ends the sends that the app's last end cut short, once the drafts have been read: one whose message is in its chat is done, the
+ * words of any other are a draft again.
+ */
+export function settleInterruptedSends({ apply, isSent = hasMessageFrom, startedAt = Date.now(), watch }: InterruptedSends): () => void {
+  async function settle({ id }: Draft, chatId: ChatId) {
+    try {
+      apply([{ type: (await isSent(chatId, id)) ? 'sent' : 'release', id }])
+    } catch (error) {
+      // It stays claimed, and the next start looks again: its words must not be sent twice.
+      capture(error, { chatId })
+    }
+  }
+  const stop = watch(({ areAllHere, drafts }) => {
+    if (!areAllHere) return
+    stop()
+    for (const draft of drafts) if (draft.sendingTo && draft.updatedAt < startedAt) void settle(draft, draft.sendingTo)
+  })
+  return stop
+}
+
+async function hasMessageFrom(chatId: ChatId, draftId: string): Promise<boolean> {
+  const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
+  if (!sessions.ok && sessions.error.type === 'workspace-not-found-error') return false
+  for (const { id: sessionId } of unwrap(sessions)) {
+    const messages = unwrap(await ChatReads.history({ chatId, sessionId }))
+    if (messages.some(({ metadata }) => metadata.fromDraft === draftId)) return true
+  }
+  return false
+}

@@ -5,9 +5,8 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { runProgram } from '../../base/run-program.ts'
-import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
-import { getUserDataDir } from '../launch/user-data-folder.ts'
-import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { hostPathOfUrlPath, isRefusedFile } from '../../files/view-rule.ts'
+import { currentViewRule } from '../view-rule.ts'
 
 /** Files that can run scripts once they are shown. */
 const PAGE = /\.(?:x?html?|xht|mhtml?|svgz?|xml)$/i
@@ -24,18 +23,10 @@ export type PathChecks = {
   isDownloaded: (hostPath: string) => Promise<boolean>
 }
 
-const viewRule = () => {
-  const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
-  return userDataViewRule({
-    userDataDir: getUserDataDir(),
-    ...(run && run.kind !== 'unplaced' && { workspaceDir: run.workspace.path }),
-  })
-}
-
 export const pathChecks = (): PathChecks => ({
   home: homedir(),
-  hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, viewRule()),
-  isRefused: (hostPath) => isRefusedFile(hostPath, viewRule()),
+  hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, currentViewRule()),
+  isRefused: (hostPath) => isRefusedFile(hostPath, currentViewRule()),
   placeOf: placeOnDisk,
   isDownloaded: isFromInternet,
 })

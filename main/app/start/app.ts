@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
@@ -9,6 +10,7 @@ import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
+import { createComputerFileHost } from '../../files/computer-file-host.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
 import { runningJobNames } from '../../shell/processes/background/session-processes.ts'
@@ -23,6 +25,7 @@ import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-be
 import { createQuitting, type LeavingStep, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
+import { currentViewRule } from '../view-rule.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
@@ -176,6 +179,7 @@ export function openApp(ground: AppGround): App {
     desktop = started
     setDesktop(started)
     started.bridge.onPort(connect)
+    started.origin.handle(COMPUTER_FILE_HOST, createComputerFileHost(currentViewRule))
     attach(started)
     started.on('gone', ({ reason }) => {
       if (quitting.isLeaving()) return

@@ -9,11 +9,13 @@ import { nameOfPath } from '../composer/attachments/attached-item.ts'
 import { fileTint } from '../composer/attachments/file-tint.ts'
 import { useOpenGestures } from '../links/open-gestures.ts'
 import { MarkdownChatContext } from '../markdown/contexts.ts'
+import { MessageCard } from '../markdown/message-card/message-card.tsx'
 import { Button } from '../ui/button.tsx'
 import { Skeleton } from '../ui/skeleton.tsx'
-import { fileKindLabel } from './file-kind.ts'
+import { fileKindLabel, isMarkdownFile } from './file-kind.ts'
 import { filesIn } from './files-fence.ts'
 import { useFilePresence } from './use-file-presence.ts'
+import { useMessageFiles } from './use-message-files.ts'
 
 export const FILE_MISSING_LABEL = 'Missing'
 
@@ -29,45 +31,58 @@ export function AgentFilesBlock({ className, content }: { className?: string; co
 type FilePathsGridProps = { className?: string; paths: readonly string[]; pendingFilePath?: string }
 
 export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGridProps) {
-  const { chatId } = useContext(MarkdownChatContext)
+  const { assetVersion, chatId } = useContext(MarkdownChatContext)
+  const versions = useContext(CardFileVersionsContext)
   const places = useTranscriptHostPaths(paths, chatId)
   const holders = useComputersHolding(
     chatId,
     paths.filter((path) => places[path] === null),
   )
+  const files = paths.map((path) => cardFileOf(path, { assetVersion, place: places[path], version: versions.get(path) }))
+  const messages = useMessageFiles(files.flatMap(({ path, url }) => (url && isMarkdownFile(path) ? { path, url } : [])))
   if (!paths.length && pendingFilePath === undefined) return null
   return (
     <div className={cn('flex flex-col gap-2 font-sans text-sm select-none', className)} data-slot="file-cards">
-      {paths.map((path) =>
-        path.endsWith('/') ? (
-          <FolderRowCard key={path} path={path} />
-        ) : (
-          <FileCard heldBy={holders[path]} hostPath={places[path]} key={path} path={path} />
-        ),
-      )}
+      {files.map((file) => {
+        const { path } = file
+        const drafted = messages.find((message) => message.path === path)
+        if (drafted) return <MessageCard key={path} message={drafted.message} />
+        if (path.endsWith('/')) return <FolderRowCard key={path} path={path} />
+        if (places[path] !== null || file.hostPath !== undefined) return <FileCard file={file} key={path} version={versions.get(path)} />
+        const holder = holders[path]
+        return <UnreachableFileRowCard key={path} label={holder === undefined ? FILE_MISSING_LABEL : `On ${holder}`} path={path} />
+      })}
       {pendingFilePath !== undefined && <Skeleton className="h-13 rounded-xl" />}
     </div>
   )
 }
 
-type FileCardProps = {
-  /** The other computer that has the file. */
-  heldBy?: string
-  hostPath: string | null | undefined
+type CardFile = {
+  /** As the reply wrote it. */
   path: string
+  /** What the card opens: the written path, or the copy that was kept. */
+  filePath: string
+  /** Where its bytes are here, and their address. */
+  hostPath?: string
+  url?: string
+}
+
+/** A file as its reply handed it over: the copy that was kept then, or else the file as it is now. */
+function cardFileOf(
+  path: string,
+  { assetVersion, place, version }: { assetVersion?: string; place?: string | null; version?: CardFileVersion },
+): CardFile {
+  const copy = version?.changedSince ? undefined : version?.copy
+  const hostPath = copy ?? place ?? undefined
+  const url = hostPath && getComputerFileUrl({ hostPath, ...(copy === undefined && { version: assetVersion }) })
+  return { path, filePath: copy ?? path, ...(hostPath && { hostPath }), ...(url && { url }) }
 }
 
 /** One file. It is drawn from its path alone, and looks whether the file is still there only once the reader comes near. */
-function FileCard({ heldBy, hostPath, path }: FileCardProps) {
-  const { assetVersion, chatId } = useContext(MarkdownChatContext)
-  const version = useContext(CardFileVersionsContext).get(path)
-  const copy = version?.changedSince ? undefined : version?.copy
-  const drawnPath = copy ?? hostPath ?? undefined
-  const url = drawnPath && getComputerFileUrl({ hostPath: drawnPath, ...(copy === undefined && { version: assetVersion }) })
-  const { isMissing, ref } = useFilePresence(url || undefined)
+function FileCard({ file: { filePath, hostPath, path, url }, version }: { file: CardFile; version?: CardFileVersion }) {
+  const { chatId } = useContext(MarkdownChatContext)
+  const { isMissing, ref } = useFilePresence(url)
   const name = nameOfPath(path)
-  if (hostPath === null && copy === undefined)
-    return <UnreachableFileRowCard label={heldBy === undefined ? FILE_MISSING_LABEL : `On ${heldBy}`} path={path} />
   const told = [
     isMissing ? FILE_MISSING_LABEL : fileKindLabel(name),
     version?.number !== undefined && `Version ${version.number}`,
@@ -75,12 +90,12 @@ function FileCard({ heldBy, hostPath, path }: FileCardProps) {
   ]
   return (
     <RowCard
-      action={!isMissing && <OpenButton chatId={chatId} name={name} path={copy ?? path} />}
+      action={!isMissing && <OpenButton chatId={chatId} name={name} path={filePath} />}
       icon={<File absoluteStrokeWidth size={20} strokeWidth={1.5} style={{ color: fileTint(name) }} />}
       line={told.filter(Boolean).join(' · ')}
       name={name}
       ref={ref}
-      title={drawnPath ?? path}
+      title={hostPath ?? path}
     />
   )
 }

@@ -24,3 +24,5 @@ export function fileKindLabel(name: string): string {
 
 const MEDIA: ReadonlySet<string | undefined> = new Set(['Picture', 'Video', 'Sound'])
 export const isMediaFile = (name: string): boolean => MEDIA.has(BY_EXTENSION.get(extensionOf(name)))
+
+export const isMarkdownFile = (name: string): boolean => BY_EXTENSION.get(extensionOf(name)) === 'Notes'

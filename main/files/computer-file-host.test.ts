@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { createComputerFileHost } from './computer-file-host.ts'
+import { userDataViewRule } from './view-rule.ts'
+
+test('a window gets the files of this computer, whole or in part, and none of the app’s own data', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'computer-files-'))
+  const userDataDir = path.join(home, 'data')
+  mkdirSync(path.join(userDataDir, 'keys'), { recursive: true })
+  writeFileSync(path.join(userDataDir, 'keys/key.txt'), 'secret')
+  writeFileSync(path.join(home, 'a b#?.txt'), 'Leek soup')
+  writeFileSync(path.join(home, 'page.html'), '<script>')
+  symlinkSync(path.join(userDataDir, 'keys/key.txt'), path.join(home, 'harmless.txt'))
+  const handle = createComputerFileHost(() => userDataViewRule({ home, userDataDir }))
+  const ask = async (name: string, { method = 'GET', query = '' } = {}) =>
+    handle({
+      method,
+      path: path.join(home, name).slice(1),
+      query: new URLSearchParams(query),
+      headers: {},
+      body: (async function* () {})(),
+      signal: new AbortController().signal,
+    })
+
+  const version = String(statSync(path.join(home, 'a b#?.txt')).mtimeMs)
+  const soup = await ask('a b#?.txt', { query: `version=${version}` })
+  if (!('read' in soup)) throw new Error('Not served')
+  expect(soup).toMatchObject({ size: 9, headers: { 'cache-control': expect.stringContaining('immutable'), 'content-type': 'text/plain' } })
+  expect(Buffer.concat(await Array.fromAsync(soup.read(5, 9))).toString()).toBe('soup')
+  soup.done?.()
+  const page = await ask('page.html', { query: 'version=msg_1' })
+  expect(page).toMatchObject({ headers: { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' } })
+  if ('read' in page) page.done?.()
+
+  const statusOf = async (...asked: Parameters<typeof ask>) => ((await ask(...asked)) as { status?: number }).status
+  expect([await statusOf('data/keys/key.txt'), await statusOf('harmless.txt')]).toEqual([403, 403])
+  expect([await statusOf('gone.txt'), await statusOf('data/..'), await statusOf('page.html', { method: 'PUT' })]).toEqual([404, 404, 404])
+})

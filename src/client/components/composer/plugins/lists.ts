@@ -43,6 +43,7 @@ function hangingLine(): NodeViewConstructor {
   }
   return (line, view) => {
     const dom = document.createElement('p')
+    dom.dir = 'auto'
     let shown: string | undefined
     const update = (next: Node) => {
       const marker = listLineOf(next, 0)?.marker

@@ -1,8 +1,10 @@
 import type { Node } from '@milkdown/kit/prose/model'
+import { closeHistory } from '@milkdown/kit/prose/history'
 import { Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { findPaths, pathToQuote } from '../../../lib/typed-path/paths-in-text.ts'
+import { dispatchOwnStep, endStep } from './own-step.ts'
 import { textWithStandIns } from './paths.ts'
 
 /** A pasted path that the disk is being asked about. */
@@ -36,11 +38,11 @@ type Paths = { platform: string; homeDir: string; missingPaths?: (paths: string[
 /** Puts a paste in, and into quotes once the disk says that it is a path which only quotes keep whole. */
 export function dispatchPaste(view: EditorView, transaction: Transaction, text: string, { homeDir, missingPaths, platform }: Paths): void {
   const path = missingPaths && pathToQuote(text, platform)
-  if (!path) return view.dispatch(transaction)
+  if (!path) return dispatchOwnStep(view, transaction)
   const id = ++lastId
   const { to } = transaction.selection
   const add = { id, from: to - text.length, to, text, time: transaction.time }
-  view.dispatch(transaction.setMeta(pastedPathsKey, { add } satisfies Meta))
+  view.dispatch(closeHistory(transaction).setMeta(pastedPathsKey, { add } satisfies Meta))
   missingPaths([expandHomePath(path.shown, homeDir)]).then(
     (missing) => settlePastedPath(view, id, missing.length === 0, platform),
     // It stays as it was pasted, as one that is not there.
@@ -58,6 +60,7 @@ export function settlePastedPath(view: EditorView, id: number, isThere: boolean,
     transaction.insertText('"', pending.to).insertText('"', pending.from).setTime(pending.time)
   }
   view.dispatch(transaction)
+  endStep(view)
 }
 
 /** Whether the pasted words still stand there, and read as one path once they are quoted. */

@@ -18,6 +18,8 @@ export const promptSchema = new Schema({
     skill: {
       group: 'inline',
       inline: true,
+      // An arrow passes it and a click lands beside it: were it selected, the next letter would take its place.
+      selectable: false,
       attrs: { name: { validate: 'string' } },
       parseDOM: [{ tag: 'span[data-prompt-skill]', getAttrs: (element) => ({ name: element.getAttribute('data-prompt-skill') }) }],
       toDOM: ({ attrs }) => ['span', { 'data-prompt-skill': attrs.name }, `/${attrs.name}`],
@@ -26,6 +28,7 @@ export const promptSchema = new Schema({
     app: {
       group: 'inline',
       inline: true,
+      selectable: false,
       attrs: { name: { validate: 'string' }, slug: { validate: 'string' } },
       parseDOM: [
         {

@@ -1,4 +1,5 @@
 import type { EditorView } from '@milkdown/kit/prose/view'
+import { dispatchOwnStep } from '../plugins/own-step.ts'
 import { promptSchema } from '../prompt-document/schema.ts'
 import type { MenuEntry } from './entries.ts'
 import type { SlashRange } from './slash-range.ts'
@@ -14,6 +15,6 @@ export function applyMenuEntry(view: EditorView, { from, to }: SlashRange, entry
     entry.kind === 'app'
       ? promptSchema.node('app', { name: entry.app.name, slug: entry.app.slug })
       : promptSchema.node('skill', { name: entry.skill.id })
-  view.dispatch(view.state.tr.replaceWith(from, to, [chip, promptSchema.text(' ')]).scrollIntoView())
+  dispatchOwnStep(view, view.state.tr.replaceWith(from, to, [chip, promptSchema.text(' ')]).scrollIntoView())
   view.focus()
 }

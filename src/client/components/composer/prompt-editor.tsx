@@ -1,5 +1,5 @@
 import { baseKeymap, chainCommands, splitBlock } from '@milkdown/kit/prose/commands'
-import { closeHistory, history, redo, undo } from '@milkdown/kit/prose/history'
+import { history, redo, undo } from '@milkdown/kit/prose/history'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Slice, type Node } from '@milkdown/kit/prose/model'
 import { EditorState, Selection, TextSelection, type Plugin } from '@milkdown/kit/prose/state'
@@ -14,6 +14,7 @@ import { LinkBar, LinkOpener, OPEN_LINK_KEY, type OpenLink } from './plugins/lin
 import { compositionPlugin } from './plugins/composition.ts'
 import { linkAtCaret, linksIn, linkSelectionToPasted, promptLinksPlugin, withCopiedLinks, type PromptLink } from './plugins/links.ts'
 import { continueList, promptListsPlugin } from './plugins/lists.ts'
+import { dispatchOwnStep } from './plugins/own-step.ts'
 import { dispatchPaste, pastedPathsPlugin } from './plugins/pasted-path.ts'
 import { promptPathsPlugin } from './plugins/paths.ts'
 import { appendDictated, dictationKey, dictationPlugin, type LandingWords } from './prompt-document/dictation.ts'
@@ -199,7 +200,7 @@ export function PromptEditor(props: PromptEditorProps) {
     // What was copied from a composer carries its chips and marks with it.
     if (html.includes('data-prompt-line') || text === '') return false
     const linked = linkSelectionToPasted(made.state, text)
-    if (linked) made.dispatch(closeHistory(linked))
+    if (linked) dispatchOwnStep(made, linked)
     else {
       const doc = promptDocFromPastedText(withCopiedLinks(text, html), latest.current.props.skills ?? [])
       const transaction = made.state.tr
@@ -207,7 +208,7 @@ export function PromptEditor(props: PromptEditorProps) {
         .scrollIntoView()
         .setMeta('uiEvent', 'paste')
       const { missingPaths } = latest.current.services
-      dispatchPaste(made, closeHistory(transaction), text, { platform, homeDir: api?.homeDir ?? '', missingPaths })
+      dispatchPaste(made, transaction, text, { platform, homeDir: api?.homeDir ?? '', missingPaths })
     }
     return true
   }
@@ -305,7 +306,7 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
       const lead = before && !/\s$/.test(before.text ?? '') ? ' ' : ''
       const trail = /^\s/.test($to.nodeAfter?.text ?? '') ? '' : ' '
       const { content } = promptDocFromText(`${lead}${text}${trail}`)
-      view.dispatch(view.state.tr.replaceSelection(new Slice(content, 1, 1)).scrollIntoView())
+      dispatchOwnStep(view, view.state.tr.replaceSelection(new Slice(content, 1, 1)).scrollIntoView())
     })
   return {
     insertText,
@@ -315,7 +316,7 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
     appendDictated: (words) =>
       withView((view) => {
         readCaret(view)
-        view.dispatch(appendDictated(view.state, words))
+        dispatchOwnStep(view, appendDictated(view.state, words))
       }),
     replace: (text) =>
       withView((view) => {

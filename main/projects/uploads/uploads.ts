@@ -20,7 +20,8 @@ import { getMimeType } from './mime-type.ts'
 
 const named = { filename: z.string().min(1), mimeType: z.string().optional() }
 export const UploadedFileSchema = z.union([
-  z.object({ ...named, path: z.string().min(1), size: z.number().int().nonnegative() }),
+  // A file that a draft brought back is sent as it is now: nobody knows its size from when it was picked.
+  z.object({ ...named, path: z.string().min(1), size: z.number().int().nonnegative().optional() }),
   z.object({ ...named, content: z.base64(), size: z.number().int().nonnegative().optional() }),
 ])
 export type UploadedFile = z.infer<typeof UploadedFileSchema>
@@ -53,7 +54,7 @@ export async function validatePathUpload({ filename, path: file, size }: PathUpl
   try {
     const found = await stat(file)
     if (!found.isFile()) return refuse(`Uploaded path is not a file: ${file}`)
-    return found.size === size ? ok() : refuse(`Uploaded file size changed since it was picked: ${filename}`)
+    return size === undefined || found.size === size ? ok() : refuse(`Uploaded file size changed since it was picked: ${filename}`)
   } catch (error) {
     return fail(fileSystemError(error))
   }

@@ -84,6 +84,8 @@ export function createComposerBox(first: ComposerSnapshot) {
     shown: () => shown,
     /** The attachments of the message that is being written. */
     parcel: () => parcel,
+    /** Whether a parcel is that message's, and none before it waits to be sent. */
+    isBeingWritten: (asked: Parcel) => asked === parcel && !leaving.length,
     setWords: (words: string) => {
       prompt = words
       changed()

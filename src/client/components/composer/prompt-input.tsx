@@ -9,6 +9,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { AttachmentChip, AttachmentsScroller } from './attachments/attachment-chips.tsx'
 import { pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
+import type { LooseFile } from './attachments/draft-folder.ts'
 import { useAttach } from './attachments/use-attach.ts'
 import { BarButton, pressProps } from './bar-button.tsx'
 import { createComposerBox, EMPTY, type ComposerSnapshot } from './composer-box.ts'
@@ -60,6 +61,8 @@ export type PromptInputProps = MenuSource & {
 
   /** Takes folders in place of the attachments. */
   onFolders?: (paths: string[]) => void
+  /** Keeps pasted bytes that lie nowhere, and answers where they are then. */
+  onLooseFile?: (file: LooseFile) => Promise<string | undefined>
   onShowItem?: (target: { kind: 'file'; path: string }) => void
   onCommandEnterWhenEmpty?: () => void
   /** Stops the agent: given while it works. */
@@ -78,7 +81,7 @@ export type PromptInputProps = MenuSource & {
 
 /** The box in which a person writes to an agent and sends. What a send does is its owner's. */
 export function PromptInput(props: PromptInputProps) {
-  const { defaultContent = EMPTY, onFolders, onShowItem, ref } = props
+  const { defaultContent = EMPTY, onFolders, onLooseFile, onShowItem, ref } = props
   const services = useContext(ComposerServicesContext)
   const editor = useRef<PromptEditorHandle>(null)
   const [frame, setFrame] = useState<HTMLElement | null>(null)
@@ -91,7 +94,7 @@ export function PromptInput(props: PromptInputProps) {
     box.tie({ editor: editor.current, onChange })
   })
   const insertText = (text: string) => editor.current?.insertText(text)
-  const attach = useAttach({ box, insertText, onFolders })
+  const attach = useAttach({ box, insertText, onFolders, onLooseFile })
   useFileDropRegion({
     enabled: !props.isLoading,
     note: props.dropNote ?? 'Drop to add to your message',

@@ -1,6 +1,7 @@
 import { useEffect, useRef, type RefObject } from 'react'
 import type { Draft, DraftPath } from '../../../shared/drafts.ts'
 import { nameOfPath, pathOf, type AttachedItem } from './attachments/attached-item.ts'
+import { isInside } from './attachments/draft-folder.ts'
 import type { PromptInputHandle } from './prompt-input.tsx'
 
 /** What the owner of a draft knows of the things that its composer puts into the draft's folder. */
@@ -51,14 +52,11 @@ export function useFolderItems({ draft, input, staging }: FolderItems): void {
 }
 
 const isAttached = (attached: readonly DraftPath[] | undefined, path: string) => attached?.some((each) => each.path === path) ?? false
-const isInside = (path: string, folder: string | undefined) =>
-  folder !== undefined && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length))
-
 /** Bytes without a path were written into the folder under their own name. */
 const standsFor = (item: AttachedItem, path: string) =>
   pathOf(item) === path || (item.type === 'file' && 'content' in item && item.name === nameOfPath(path))
 
 export function itemOf({ kind, path }: DraftPath): AttachedItem {
   if (kind === 'folder') return { type: 'folder', id: path, path }
-  return { type: 'file', id: path, name: nameOfPath(path), mimeType: 'application/octet-stream', size: 0, path }
+  return { type: 'file', id: path, name: nameOfPath(path), path }
 }

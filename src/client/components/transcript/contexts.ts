@@ -7,7 +7,7 @@ import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts
 // code blocks, since documents use it too; `MessageScrollerProvider` fills it.
 
 /** A file as it is sent: by its place on this computer, or with its bytes. */
-export type SentFile = { filename: string; mimeType: string; size: number } & ({ path: string } | { content: string })
+export type SentFile = { filename: string; mimeType?: string; size?: number } & ({ path: string } | { content: string })
 /** What a composer hands over. */
 export type Submit = { prompt: string; modelURI?: string; files?: SentFile[]; folders?: { path: string }[] }
 export type RunAgainOptions = { ifIdle?: boolean; modelURI?: string }

@@ -4,8 +4,9 @@ type FileItem = {
   type: 'file'
   id: string
   name: string
-  mimeType: string
-  size: number
+  /** This and the size are not known of a file that a draft brings back. */
+  mimeType?: string
+  size?: number
   /** A data address of a picture that is small enough to show. */
   url?: string
 }

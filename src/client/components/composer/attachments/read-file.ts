@@ -15,17 +15,17 @@ export const isBorrowedPath = (path: string): boolean => BORROWED.test(path)
 export type GetFilePath = (file: File) => Promise<string>
 
 /** A file as it is attached: by its path, without a byte read, wherever it has one that lasts. */
-export async function readFile(file: File, getFilePath: GetFilePath): Promise<AttachedItem[] | undefined> {
+export async function readFile(file: File, getFilePath: GetFilePath): Promise<AttachedItem | undefined> {
   const { name, size, type: mimeType } = file
   const hasPreview = size <= MAX_FILE_PREVIEW_SIZE && mimeType.startsWith('image/')
   try {
     const path = await getFilePath(file)
     const isUsable = path.trim() !== '' && !isBorrowedPath(path)
     const common = { type: 'file', id: ulid(), name, size, mimeType: mimeType || 'application/octet-stream' } as const
-    if (isUsable && !hasPreview) return [{ ...common, path }]
+    if (isUsable && !hasPreview) return { ...common, path }
     const url = await dataAddressOf(file)
-    if (isUsable) return [{ ...common, path, url }]
-    return [{ ...common, content: url.slice(url.indexOf(',') + 1), ...(hasPreview && { url }) }]
+    if (isUsable) return { ...common, path, url }
+    return { ...common, content: url.slice(url.indexOf(',') + 1), ...(hasPreview && { url }) }
   } catch (cause) {
     toast.error(`Couldn’t attach “${name}”`, { cause })
     return undefined

@@ -7,24 +7,39 @@ import { toast } from '../../ui/toast/index.ts'
 import type { ComposerBox } from '../composer-box.ts'
 import { ComposerServicesContext } from '../composer-services.ts'
 import { folderLabel, type AttachedItem } from './attached-item.ts'
+import type { LooseFile } from './draft-folder.ts'
 import type { Parcel } from './parcel.ts'
 import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath } from './read-file.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from './transfer-items.ts'
 
 type Attaching = {
-  box: Pick<ComposerBox, 'parcel'>
+  box: Pick<ComposerBox, 'isBeingWritten' | 'parcel'>
   insertText: (text: string) => void
+  onLooseFile?: (file: LooseFile) => Promise<string | undefined>
   onFolders?: (paths: string[]) => void
 }
 
 const getFilePath: GetFilePath = async (file) => (await api?.getFilePath(file)) ?? ''
 
 /** The ways in which files and folders come into a composer. */
-export function useAttach({ box, insertText, onFolders }: Attaching) {
+export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching) {
   const { chooseFolder } = useContext(ComposerServicesContext)
 
+  /** Takes in what is read. Bytes that lie nowhere go where the draft keeps them, unless another message is on its way from there. */
+  const take = (read: Promise<AttachedItem | undefined>) => {
+    const parcel = box.parcel()
+    const placed = async () => {
+      const item = await read
+      if (!item || !('content' in item) || !box.isBeingWritten(parcel)) return item && [item]
+      const path = await onLooseFile?.(item)
+      if (path === undefined) return [item]
+      const { content: _inFile, pastedText: _too, ...file } = item
+      return [{ ...file, path }]
+    }
+    parcel.read(placed())
+  }
   const files = (given: readonly File[]) => {
-    for (const file of given) box.parcel().read(readFile(file, getFilePath))
+    for (const file of given) take(readFile(file, getFilePath))
   }
 
   /** Takes folders whose paths may still be asked for: they belong to the message that is being written now. */
@@ -36,7 +51,7 @@ export function useAttach({ box, insertText, onFolders }: Attaching) {
 
   const longText = (text: string): boolean => {
     if (text.length <= MAX_PASTE_TEXT_LENGTH) return false
-    box.parcel().change((now) => [...now, pastedTextItem(text)])
+    take(Promise.resolve(pastedTextItem(text)))
     toast.info(`Attached your long text (${text.length.toLocaleString(displayLocale)} characters) as a file`)
     return true
   }

@@ -88,6 +88,7 @@ export function ChatComposer(props: ChatComposerProps) {
         draft.keep(content)
         onEmptyChange(content.prompt.trim() === '' && !content.items.length)
       }}
+      onLooseFile={draft.keepFile}
       onRefused={props.onRefused}
       onStop={props.onStop}
       onSubmit={props.onSubmit}

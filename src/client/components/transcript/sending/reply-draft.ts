@@ -1,16 +1,22 @@
 import type { createStore } from 'jotai'
 import { ulid } from 'ulid'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { Draft, DraftOp, DraftPath } from '../../../../shared/drafts.ts'
+import type { Draft, DraftContext, DraftOp, DraftPath } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { putOff } from '../../../lib/put-off.ts'
 import { pathOf, type AttachedItem } from '../../composer/attachments/attached-item.ts'
+import { createDraftFolder, isInside, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { itemOf } from '../../composer/use-folder-items.ts'
 
-/** Words are written to the draft's file once a person pauses for as long. */
-export const KEEP_AFTER_MS = 300
+/** Words are written to the draft's file once a person pauses for as long, */
+const KEEP_AFTER_MS = 300
+/** and so often while they do not pause. */
+const KEEP_EVERY_MS = 2000
+/** When to write what has not been written since a moment. */
+export const keepAfter = (unsavedSince: number, now: number): number =>
+  Math.max(0, Math.min(KEEP_AFTER_MS, unsavedSince + KEEP_EVERY_MS - now))
 
 type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
 type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }
@@ -30,11 +36,14 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   let emptiedAt = -Infinity
   /** Sends that may still give their words back to the box. */
   let underWay = 0
-  let unsaved: { content: Content; callOff: () => void } | undefined
+  let unsaved: { content: Content; since: number; callOff: () => void } | undefined
+  const folder = createDraftFolder()
 
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined)
   const held = () => unsent().find(({ id }) => id === bound)
+  /** Whether the box shows something that lies in a draft's own folder, and goes with it. */
+  const showsFileOf = ({ folder: its }: Draft) => inBox.items.some((item) => isInside(pathOf(item), its))
   /** The draft that the box may write over: not one in which another window has written in the same moment. */
   const heldAlone = () => {
     const draft = held()
@@ -67,7 +76,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       emptiedAt = now()
       if (draft) ops.push({ type: 'remove', id: draft.id })
     } else if (draft) {
-      ops.push({ type: 'update', id: draft.id, at: now(), set: { words: content.prompt, attached: pathsOf(content.items) } })
+      ops.push({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
     } else {
       const made = newDraft(content)
       bound = made.id
@@ -98,12 +107,31 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     flush: () => void flush().catch(captureException),
     /** Takes in what the box holds after a change. */
     keep(content: Content): void {
+      const { since = now() } = unsaved ?? {}
       unsaved?.callOff()
       unsaved = undefined
+      const draft = held()
+      if (draft) folder.tidy(draft, inBox.items, content.items)
       inBox = content
       if (agreed && isSame(content, agreed)) return
-      const callOff = putOff(() => flush().catch(captureException), KEEP_AFTER_MS)
-      unsaved = { content: { items: content.items, prompt: content.prompt }, callOff }
+      const callOff = putOff(() => flush().catch(captureException), keepAfter(since, now()))
+      unsaved = { content: { items: content.items, prompt: content.prompt }, since, callOff }
+    },
+    /** Puts pasted bytes into the draft's folder and answers where they lie; nothing when they are not the draft's by then. */
+    keepFile: async (file: LooseFile): Promise<string | undefined> => {
+      try {
+        const draft = held() ?? newDraft(inBox)
+        if (!held()) {
+          bound = draft.id
+          agreed = inBox
+          await apply([{ type: 'create', draft }])
+        }
+        const path = await folder.put(draft.id, file)
+        return bound === draft.id ? path : undefined
+      } catch (error) {
+        captureException(error)
+        return undefined
+      }
     },
     /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
     follow(): ComposerSnapshot | undefined {
@@ -130,15 +158,24 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       const ops: DraftOp[] = [{ type: 'claim', id: draft.id, chatId, at: now(), words: content.prompt }]
       if (!held()) ops.unshift({ type: 'create', draft })
       bind(undefined)
-      return { draftId: draft.id, claimed: apply(ops) }
+      return { draftId: draft.id, claimed: Promise.all([apply(ops), folder.whenTidy()]).then(() => {}) }
     },
     /** Ends a send. One that failed has given its words back to the box before. */
     async settleReplySend({ draftId, ok }: { draftId: string; ok: boolean }): Promise<void> {
       underWay--
       try {
         if (ok) return await apply([{ type: 'sent', id: draftId }])
+        const [failed, since] = [store.get(draftsAtom).find(({ id }) => id === draftId), held()]
+        // What was pasted into it lies in its folder: then the box goes on with it.
+        const goesOn = failed && showsFileOf(failed)
+        if (goesOn) {
+          bound = draftId
+          agreed = contentOf(failed)
+          await apply([{ type: 'release', id: draftId }])
+        }
         await flush()
-        await apply([{ type: 'remove', id: draftId }])
+        const left = goesOn ? since : failed
+        if (left && !showsFileOf(left)) await apply([{ type: 'remove', id: left.id }])
       } catch (error) {
         captureException(error)
         // The words are worth more than a tidy list: they stay as a draft.
@@ -155,7 +192,18 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 }
 export type ReplyDraft = ReturnType<typeof createReplyDraft>
 
-export const contentOf = ({ attached = [], words }: Draft): ComposerSnapshot => ({ prompt: words, items: attached.map(itemOf) })
+/** What a box shows of a draft. Its file does not tell what was attached from elsewhere from the rest of the context. */
+export function contentOf({ attached = [], context = [], words }: Draft): ComposerSnapshot {
+  const paths = new Map([...attached, ...context.filter(isPath)].map((item) => [item.path, item]))
+  return { prompt: words, items: Array.from(paths.values(), itemOf) }
+}
+/** What a draft keeps of a box. */
+export const fieldsOf = ({ context }: Draft, { items, prompt }: Content): Partial<Draft> => ({
+  words: prompt,
+  attached: pathsOf(items),
+  ...(context?.some(isPath) && { context: context.filter((item) => !isPath(item)) }),
+})
+const isPath = (item: DraftContext): item is DraftPath => 'path' in item
 const newest = (drafts: readonly Draft[]) =>
   drafts.reduce<Draft | undefined>((one, other) => (one && one.updatedAt > other.updatedAt ? one : other), undefined)
 

@@ -4,8 +4,9 @@ import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { putOff } from '../../../lib/put-off.ts'
+import { createDraftFolder, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { contentOf, isSame, KEEP_AFTER_MS, pathsOf } from '../../transcript/sending/reply-draft.ts'
+import { contentOf, fieldsOf, isSame, keepAfter, pathsOf } from '../../transcript/sending/reply-draft.ts'
 import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
 
 type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
@@ -26,7 +27,10 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   let addressed: string | null | undefined
   /** What the draft and the box last agreed on. */
   let agreed: Content = EMPTY
-  let unsaved: { content: Content; callOff: () => void } | undefined
+  /** What the box holds now. */
+  let inBox: Content = EMPTY
+  let unsaved: { content: Content; since: number; callOff: () => void } | undefined
+  const folder = createDraftFolder()
 
   const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
@@ -37,6 +41,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     bind(draft?.id ?? null)
     const held = draft && store.get(draftSnapshotsAtom)[draft.id]
     agreed = draft ? { ...contentOf(draft), ...(held && { items: held.items }) } : EMPTY
+    inBox = agreed
     return agreed
   }
 
@@ -54,23 +59,26 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   }
 
   /** Made, bound and named by the address in one step: at no moment does the box look like another draft's. */
-  async function create(content: Content): Promise<void> {
+  async function create(content: Content): Promise<string> {
     const made = newDraft(content)
     bind(made.id)
     const written = apply({ type: 'create', draft: made })
     replaceAddress(made.id)
     await written
+    return made.id
   }
   async function save(content: Content): Promise<void> {
     agreed = content
     const draft = draftOf(bound())
-    if (!isEmpty(content)) return draft ? update(draft, content) : create(content)
+    if (!isEmpty(content)) {
+      await (draft ? update(draft, content) : create(content))
+      return
+    }
     bind(null)
     replaceAddress(null)
     if (draft) await apply({ type: 'remove', id: draft.id })
   }
-  const update = ({ id }: Draft, { items, prompt }: Content) =>
-    apply({ type: 'update', id, at: now(), set: { words: prompt, attached: pathsOf(items) } })
+  const update = (draft: Draft, content: Content) => apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
 
   function takeUnsaved(): Content | undefined {
     const content = unsaved?.content
@@ -102,9 +110,25 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     keep: (content: Content): void => {
       const id = bound()
       if (id !== null) store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
+      const { since = now() } = unsaved ?? {}
       takeUnsaved()
+      const draft = draftOf(id)
+      if (draft) folder.tidy(draft, inBox.items, content.items)
+      inBox = content
       if (isSame(content, agreed) && content.items.length === agreed.items.length) return
-      unsaved = { content: { items: content.items, prompt: content.prompt }, callOff: putOff(flush, KEEP_AFTER_MS) }
+      const callOff = putOff(flush, keepAfter(since, now()))
+      unsaved = { content: { items: content.items, prompt: content.prompt }, since, callOff }
+    },
+    /** Puts pasted bytes into the draft's folder and answers where they lie; nothing when they are not the draft's by then. */
+    keepFile: async (file: LooseFile): Promise<string | undefined> => {
+      try {
+        const id = draftOf(bound())?.id ?? (await create(inBox))
+        const path = await folder.put(id, file)
+        return bound() === id ? path : undefined
+      } catch (error) {
+        captureException(error)
+        return undefined
+      }
     },
     /** What the box is to show now that the address or the drafts have changed; nothing where it shows that already. */
     follow(addressedNow: string | undefined): ComposerSnapshot | undefined {
@@ -126,6 +150,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     async draftToSend(content: Content): Promise<string> {
       takeUnsaved()
       agreed = content
+      await folder.whenTidy()
       if (!draftOf(bound())) await create(content)
       const id = bound() ?? ''
       store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))

@@ -79,6 +79,7 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
         modelPicker={<ModelPicker modelURI={modelURI} onChoose={choose} ref={picker} />}
         modelURI={modelURI}
         onChange={box.keep}
+        onLooseFile={box.keepFile}
         onRefused={() => !modelURI && askForModel('send', () => picker.current?.open())}
         onSubmit={(sending) => void start(box.draftToSend(composer.current?.snapshot() ?? { prompt: sending.prompt, items: [] }), sending)}
         placeholder="What do you need?"

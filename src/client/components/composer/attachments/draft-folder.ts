@@ -1,0 +1,28 @@
+import type { Draft } from '../../../../shared/drafts.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { pathOf, type AttachedItem } from './attached-item.ts'
+
+/** Pasted bytes that lie nowhere yet. */
+export type LooseFile = Extract<AttachedItem, { content: string }>
+
+/** What one box keeps in the folders of its drafts: pasted things outlive the window there, and all that lies there is sent. */
+export function createDraftFolder() {
+  let tidied: Promise<unknown> = Promise.resolve()
+  return {
+    /** Writes pasted bytes into a draft's folder, and answers where they lie. */
+    put: async (draftId: string, { content, id: itemId, name }: LooseFile): Promise<string | undefined> =>
+      (await api?.drafts.stage({ draftId, itemId, name, content }))?.path,
+    /** Takes out what the person removed from the box. */
+    tidy({ folder, id: draftId }: Draft, before: readonly AttachedItem[], after: readonly AttachedItem[]): void {
+      const gone = before.map(pathOf).filter((path) => isInside(path, folder) && !after.some((item) => pathOf(item) === path))
+      if (gone.length)
+        tidied = Promise.all([tidied, ...gone.map((path = '') => api?.drafts.trash({ draftId, path }))]).catch(captureException)
+    },
+    /** Settles once nothing is sent any more that was removed. */
+    whenTidy: () => tidied,
+  }
+}
+
+export const isInside = (path: string | undefined, folder: string | undefined): boolean =>
+  path !== undefined && folder !== undefined && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length))

@@ -1,0 +1,50 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+
+const box = (window: Page, name: 'New chat' | 'Reply') => window.getByRole('textbox', { name })
+const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
+const attached = (window: Page) => window.locator('[data-slot=composer-attachments] > *').allTextContents()
+const paste = (window: Page, name: 'New chat' | 'Reply', pasted: { text?: string; picture?: string }) =>
+  box(window, name).evaluate((field, { picture, text }) => {
+    const clipboardData = new DataTransfer()
+    if (text !== undefined) clipboardData.setData('text/plain', text)
+    if (picture !== undefined) clipboardData.items.add(new File([picture], 'image.png', { type: 'image/png' }))
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  }, pasted)
+
+const LONG = 'A line of a long list\n'.repeat(500)
+
+test('what was pasted as a file waits with its words, through a restart and in a chat that was left, and goes once', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  await paste(window, 'New chat', { text: LONG })
+  await paste(window, 'New chat', { picture: 'not wanted' })
+  await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png'])
+  await box(window, 'New chat').click()
+  await window.keyboard.type('What is in here?')
+
+  const next = (await restart(app)).window
+  await expect.poll(async () => (await attached(next)).toSorted()).toEqual(['image.png', 'pasted-text-501-lines.txt'])
+  await next.getByRole('button', { name: 'Remove image.png' }).click()
+  provider.answer('Five hundred lines.')
+  await box(next, 'New chat').press('Enter')
+  await transcript(next).getByText('Five hundred lines.').waitFor()
+  const kept = () => globSync(path.join(app.workspaceFolder, '.tesselwick/{chats,drafts}/**/*.{txt,png}'))
+  await expect.poll(() => kept().map((file) => path.basename(file))).toEqual(['pasted-text-501-lines.txt'])
+  expect(readFileSync(kept()[0], 'utf8')).toBe(LONG)
+
+  await paste(next, 'Reply', { picture: 'wanted' })
+  await expect.poll(() => attached(next)).toEqual(['image.png'])
+  await next.getByRole('button', { name: 'New', exact: true }).click()
+  await box(next, 'New chat').waitFor()
+  await next.getByRole('complementary', { name: 'Inbox' }).getByRole('button', { name: 'Spring tour' }).click()
+  await expect.poll(() => attached(next)).toEqual(['image.png'])
+  provider.answer('A picture.')
+  await box(next, 'Reply').click()
+  await say(next, 'And here?')
+  await transcript(next).getByText('A picture.').waitFor()
+  expect(await attached(next)).toEqual([])
+})

@@ -16,7 +16,7 @@ function openBox(draftId?: string) {
     store.get(draftsAtom).map(({ id }) => ({ type: 'remove', id })),
   )
   let address = draftId
-  const box = createNewChatBox({ store, tabId: 'tab', replaceAddress: (id) => (address = id ?? undefined), now: () => 1 })
+  const box = createNewChatBox({ store, tabId: 'tab', replaceAddress: (id) => (address = id ?? undefined) })
   let shown = box.open(address)
   const look = () => {
     shown = box.follow(address) ?? shown
@@ -65,6 +65,37 @@ test('a tab that goes elsewhere leaves its words in their draft, written or not,
   await vi.advanceTimersByTimeAsync(300)
   expect(drafts().map(([, words]) => words)).toEqual(['First, longer', 'Second'])
   expect(look()).toBe('First, longer')
+})
+
+test('what two windows write into one draft in the same moment is all kept', async () => {
+  const { drafts, look, store, type } = openBox()
+  type('Hello')
+  await vi.advanceTimersByTimeAsync(300)
+  look()
+  type('Hello, you')
+  void store.set(applyDraftOpsAtom, [{ type: 'update', id: String(drafts()[0][0]), set: { words: 'Hello, all' } }])
+  expect(look()).toBe('Hello, you')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(look()).toBe('Hello, you')
+  expect(drafts().map(([, words]) => words)).toEqual(['Hello, all', 'Hello, you'])
+})
+
+test('words are written while a person writes on, and stay in the box when they cannot be', async () => {
+  const { drafts, look, store, type } = openBox()
+  for (let letters = 1; letters <= 30; letters++) {
+    type('a'.repeat(letters))
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(String(drafts()[0][1]).length).toBeGreaterThan(15)
+  await vi.advanceTimersByTimeAsync(300)
+  look()
+  const { set } = store
+  const failing = ((target: unknown, ...args: never[]) =>
+    target === applyDraftOpsAtom ? Promise.reject(new Error('No connection')) : set(target as never, ...args)) as typeof set
+  vi.spyOn(store, 'set').mockImplementation(failing)
+  type('Longer')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(look()).toBe('Longer')
 })
 
 test('words that are being written stay when the address’s draft comes late, and what was sent elsewhere goes', async () => {

@@ -25,8 +25,8 @@ type NewChatBoxOptions = {
 export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId }: NewChatBoxOptions) {
   /** The draft that the address named when it was last looked at. */
   let addressed: string | null | undefined
-  /** What the draft and the box last agreed on. */
-  let agreed: Content = EMPTY
+  /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
+  let agreed: Content | undefined = EMPTY
   /** What the box holds now. */
   let inBox: Content = EMPTY
   let unsaved: { content: Content; since: number; callOff: () => void } | undefined
@@ -37,12 +37,19 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   const bind = (draftId: string | null) => store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
   const draftOf = (id: string | null | undefined) => store.get(draftsAtom).find((draft) => draft.id === id && isForNewChat(draft))
 
+  /** The draft that the box may write over: not one in which another window has written in the same moment. */
+  const heldAlone = () => {
+    const draft = draftOf(bound())
+    return draft && agreed && draft.words.trim() !== agreed.prompt.trim() ? undefined : draft
+  }
+
   function show(draft: Draft | undefined): ComposerSnapshot {
     bind(draft?.id ?? null)
     const held = draft && store.get(draftSnapshotsAtom)[draft.id]
-    agreed = draft ? { ...contentOf(draft), ...(held && { items: held.items }) } : EMPTY
-    inBox = agreed
-    return agreed
+    const shown = draft ? { ...contentOf(draft), ...(held && { items: held.items }) } : EMPTY
+    agreed = shown
+    inBox = shown
+    return shown
   }
 
   function newDraft({ items, prompt }: Content): Draft {
@@ -61,6 +68,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   /** Made, bound and named by the address in one step: at no moment does the box look like another draft's. */
   async function create(content: Content): Promise<string> {
     const made = newDraft(content)
+    agreed = content
     bind(made.id)
     const written = apply({ type: 'create', draft: made })
     replaceAddress(made.id)
@@ -68,15 +76,19 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     return made.id
   }
   async function save(content: Content): Promise<void> {
+    const draft = heldAlone()
     agreed = content
-    const draft = draftOf(bound())
-    if (!isEmpty(content)) {
-      await (draft ? update(draft, content) : create(content))
-      return
+    try {
+      if (!isEmpty(content)) await (draft ? update(draft, content) : create(content))
+      else {
+        bind(null)
+        replaceAddress(null)
+        if (draft) await apply({ type: 'remove', id: draft.id })
+      }
+    } catch (error) {
+      if (agreed === content) agreed = undefined
+      throw error
     }
-    bind(null)
-    replaceAddress(null)
-    if (draft) await apply({ type: 'remove', id: draft.id })
   }
   const update = (draft: Draft, content: Content) => apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
 
@@ -93,7 +105,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
   function leave(): void {
     const content = takeUnsaved()
-    const draft = draftOf(bound())
+    const draft = heldAlone()
     if (!content || (!draft && isEmpty(content))) return
     const written = draft ? update(draft, content) : apply({ type: 'create', draft: newDraft(content) })
     written.catch(captureException)
@@ -115,7 +127,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
       const draft = draftOf(id)
       if (draft) folder.tidy(draft, inBox.items, content.items)
       inBox = content
-      if (isSame(content, agreed) && content.items.length === agreed.items.length) return
+      if (agreed && isSame(content, agreed) && content.items.length === agreed.items.length) return
       const callOff = putOff(flush, keepAfter(since, now()))
       unsaved = { content: { items: content.items, prompt: content.prompt }, since, callOff }
     },
@@ -140,7 +152,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
         return show(named)
       }
       // Words that are being written never give way, and the address may be a moment behind them.
-      if (unsaved) return undefined
+      if (unsaved || !agreed) return undefined
       const held = draftOf(bound())
       if (held) return isSame(contentOf(held), agreed) ? undefined : show(held)
       // It came from its file after the window was there, or it was sent or discarded elsewhere.

@@ -2,6 +2,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { useTabDeveloperMode } from '../../hooks/use-developer-mode.ts'
 import { failureSentence } from './failure-sentence.ts'
 import { StepSentence } from './step-sentence.tsx'
+import { ToolCardCode } from './tool-card/tool-card-code.tsx'
 import { ToolCardSection } from './tool-card/tool-card-section.tsx'
 import { ToolCard } from './tool-card/tool-card.tsx'
 
@@ -13,10 +14,8 @@ export function ToolCallError({ part }: { part: ToolPart }) {
       <StepSentence>{failureSentence(part)}</StepSentence>
       {isDeveloper && part.errorText && (
         <ToolCard className="mt-2">
-          <ToolCardSection collapsedHeight={256} copyText={part.errorText}>
-            <pre className="px-3.5 py-2.5 font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap text-developer">
-              {part.errorText}
-            </pre>
+          <ToolCardSection collapsedHeight={256} copyText={part.errorText} startsWrapped>
+            <ToolCardCode className="text-developer" code={part.errorText} />
           </ToolCardSection>
         </ToolCard>
       )}

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
@@ -87,6 +87,22 @@ test('a long region opens, and whoever opens something keeps the view', async ()
   await page.getByRole('button', { name: 'Count who has signed up' }).click()
   expect(await page.title()).toBe('released')
   expect(await page.locator('[data-slot=tool-card]').count()).toBe(2)
+})
+
+test('from far down in a long region, one press leads back to its beginning', async () => {
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors, size: { width: 900, height: 400 } })
+  const card = page.locator('[data-slot=tool-card]').nth(1)
+  await card.getByRole('button', { name: 'Show more' }).press('Enter')
+  await page.mouse.move(400, 200)
+  await page.mouse.wheel(0, 500)
+  const less = card.getByRole('button', { name: 'Show less' })
+  const isInView = (locator: Locator) =>
+    locator.evaluate((element) => element.getBoundingClientRect().top >= 0 && element.getBoundingClientRect().bottom <= innerHeight)
+  await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(400)
+  expect(await isInView(less)).toBe(true)
+  // The keyboard is still on it.
+  await page.keyboard.press('Enter')
+  await expect.poll(() => isInView(card.locator('.group\\/section').nth(1))).toBe(true)
 })
 
 test('a command is there to read whole, and can be had on one line', async () => {

@@ -2,6 +2,7 @@ import { useStopBackgroundProcess } from '../../../hooks/use-stop-background-pro
 import { StopProcessButton } from '../../task/stop-process-button.tsx'
 import { useToolCallSession, type RunningProcess, type ToolCardProps } from '../../transcript/contexts.ts'
 import { formatClock, useTicking } from '../../transcript/time.ts'
+import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
 import { BashCommandSection } from './bash-command.tsx'
@@ -22,12 +23,12 @@ export function BashCard({ chatId, part }: ToolCardProps) {
       <BashCommandSection collapsedHeight={COLLAPSED_PX} command={command} />
       {printed && (
         <ToolCardSection className={FOLLOWING} collapsedHeight={COLLAPSED_PX} copyText={printed} showsEnd={isRunning} wrappable>
-          <pre className="overflow-x-auto px-3.5 py-2.25 font-mono text-xs leading-4.5 text-soft-foreground group-data-wrapped/section:wrap-anywhere group-data-wrapped/section:whitespace-pre-wrap">
-            {printed}
-          </pre>
+          <ToolCardCode className="text-soft-foreground" code={printed} />
         </ToolCardSection>
       )}
-      {isRunning && part.state !== 'input-streaming' && <Running startedAt={startedAt?.getTime()} words="Running" />}
+      {isRunning && part.state !== 'input-streaming' && (
+        <Running startedAt={startedAt?.getTime()} words={startedAt ? 'Running' : 'Waiting for its turn'} />
+      )}
       {backgroundProcess && <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />}
       {!isRunning && !printed && exit === 0 && <p className={FOOT}>It printed nothing.</p>}
       {!isRunning && exit !== undefined && exit !== 0 && <p className={FOOT}>Ended with exit code {exit}</p>}

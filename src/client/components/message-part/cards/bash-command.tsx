@@ -1,45 +1,36 @@
 import { useSyntaxHighlighting } from '../../../lib/syntax-highlight.ts'
 import { cn } from '../../../lib/cn.ts'
+import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 
+const LANGUAGE = 'shellscript'
+
+type BashCommandPreviewProps = { className?: string; command: string; singleLine?: boolean }
+
 /** A shell command behind its prompt. In a single line, each of its lines is cut off at the edge. */
-export function BashCommandPreview({
-  className,
-  command,
-  singleLine = false,
-}: {
-  className?: string
-  command: string
-  singleLine?: boolean
-}) {
-  const { highlightedHtml } = useSyntaxHighlighting({ code: command, language: 'shellscript' })
-  const text = cn(
-    'min-w-0 flex-1 font-mono text-xs leading-4.5',
-    singleLine
-      ? 'truncate'
-      : 'overflow-x-auto whitespace-pre group-data-wrapped/section:wrap-anywhere group-data-wrapped/section:whitespace-pre-wrap',
-  )
-  return (
-    <div className={cn('flex min-w-0 gap-2', className)}>
-      <span aria-hidden className="shrink-0 font-mono text-xs leading-4.5 text-muted-foreground select-none">
-        $
-      </span>
-      {highlightedHtml ? (
-        <div
-          className={cn(text, MARKUP_CLASS_NAME, singleLine && '[&_.line]:block [&_.line]:truncate')}
-          dangerouslySetInnerHTML={{ __html: highlightedHtml.join(singleLine ? '' : '\n') }}
-        />
-      ) : (
-        <pre className={text}>{singleLine ? command.replace(/\s*\n\s*/g, ' ') : command}</pre>
-      )}
-    </div>
-  )
+export const BashCommandPreview = ({ className, command, singleLine = false }: BashCommandPreviewProps) => (
+  <div className={cn('flex min-w-0 gap-2', className)}>
+    <span aria-hidden className="shrink-0 font-mono text-xs leading-4.5 text-muted-foreground select-none">
+      $
+    </span>
+    {singleLine ? <CutLines command={command} /> : <ToolCardCode className={WHOLE_CLASS_NAME} code={command} language={LANGUAGE} />}
+  </div>
+)
+
+/** A command often writes a long file: it is drawn as one. */
+const WHOLE_CLASS_NAME = 'flex-1 [&_.code-highlight]:p-0!'
+
+function CutLines({ command }: { command: string }) {
+  const { highlightedHtml } = useSyntaxHighlighting({ code: command, language: LANGUAGE })
+  const text = 'min-w-0 flex-1 truncate font-mono text-xs leading-4.5'
+  if (!highlightedHtml) return <pre className={text}>{command.replace(/\s*\n\s*/g, ' ')}</pre>
+  return <div className={cn(text, MARKUP_CLASS_NAME)} dangerouslySetInnerHTML={{ __html: highlightedHtml.join('') }} />
 }
 
-/** The highlighter's block takes the size and the wrapping of where it stands. */
+/** The highlighter's block takes the size of where it stands. */
 const MARKUP_CLASS_NAME = [
   '[&_.code-highlight]:overflow-visible! [&_.code-highlight]:p-0! [&_.code-highlight]:text-xs!',
-  '[&_.code-highlight]:leading-4.5! [&_.code-highlight]:[white-space:inherit]!',
+  '[&_.code-highlight]:leading-4.5! [&_.line]:block [&_.line]:truncate',
 ].join(' ')
 
 type BashCommandSectionProps = { borderBottom?: boolean; collapsedHeight?: number; command: string; copyable?: boolean }

@@ -3,6 +3,7 @@ import type { ReadFileOutput } from '@tesselwick/workspace/lib/agent-tools/tools
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { StepSentence } from '../step-sentence.tsx'
 import { FilePathButton, FileToolCard } from '../tool-card/file-tool-card.tsx'
+import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard, ToolCardEmpty, ToolCardHeader } from '../tool-card/tool-card.tsx'
 import { inputOf, outputOf } from './call-fields.ts'
@@ -46,7 +47,7 @@ export function ToolReadFile({ chatId, part }: ToolCardProps) {
       </ToolCardHeader>
       {read?.state === 'folder' && read.entries.length > 0 && (
         <ToolCardSection className="border-t border-border" collapsedHeight={256} copyText={read.entries.join('\n')}>
-          <pre className="overflow-x-auto px-3.5 py-2.25 font-mono text-xs leading-4.5">{read.entries.join('\n')}</pre>
+          <ToolCardCode code={read.entries.join('\n')} />
         </ToolCardSection>
       )}
       {read?.state === 'image' && read.base64Data && (

@@ -1,7 +1,7 @@
 import { Wrench } from 'lucide-react'
 import { useMemo } from 'react'
-import { CodeBlock } from '../../document-viewers/code/code-block.tsx'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
+import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from '../tool-card/tool-card.tsx'
 
@@ -15,10 +15,8 @@ export function ToolUnavailable({ part }: Pick<ToolCardProps, 'part'>) {
         <span className="text-xs font-medium text-muted-foreground">Unknown tool</span>
       </ToolCardHeader>
       {text !== undefined && (
-        <ToolCardSection collapsedHeight={256} copyText={text}>
-          <div className="[&_.code-highlight]:px-3.5! [&_.code-highlight]:py-2.25! [&_.code-highlight]:text-xs! [&_.code-highlight]:leading-4.5! [&_.code-highlight]:whitespace-pre-wrap! [&_.code-highlight]:wrap-anywhere">
-            <CodeBlock code={text} language="json" />
-          </div>
+        <ToolCardSection collapsedHeight={256} copyText={text} startsWrapped>
+          <ToolCardCode code={text} language="json" />
         </ToolCardSection>
       )}
     </ToolCard>

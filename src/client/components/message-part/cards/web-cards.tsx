@@ -10,6 +10,7 @@ import { SourceLink } from '../../source-link.tsx'
 import { useToolCallSession, useTranscriptServices, type ToolCardProps } from '../../transcript/contexts.ts'
 import { SessionMarkdown } from '../../transcript/session-markdown.tsx'
 import { StepSentence } from '../step-sentence.tsx'
+import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from '../tool-card/tool-card.tsx'
 import { inputOf, outputOf } from './call-fields.ts'
@@ -133,11 +134,11 @@ export function ToolWebFetch({ chatId, part }: ToolCardProps) {
         <SourceLink title={answer?.title} url={url} />
       </ToolCardHeader>
       {answer?.text && (
-        <ToolCardSection collapsedHeight={256} copyText={answer.text}>
+        <ToolCardSection collapsedHeight={256} copyText={answer.text} startsWrapped>
           {answer.format === 'markdown' ? (
             <ForeignText chatId={chatId} className="px-3.5 py-2.5" text={answer.text} />
           ) : (
-            <pre className="px-3.5 py-2.25 font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap">{answer.text}</pre>
+            <ToolCardCode code={answer.text} language="html" />
           )}
         </ToolCardSection>
       )}

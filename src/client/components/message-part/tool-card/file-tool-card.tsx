@@ -2,9 +2,10 @@ import { FileText, type LucideIcon } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { EXTENSION_MAP } from '../../../../shared/syntax-highlight-names.ts'
 import { CLOCK_TIME } from '../../../lib/format-time.ts'
-import { CodeBlock } from '../../document-viewers/code/code-block.tsx'
+import { formatAbsoluteTime } from '../../../lib/relative-time.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { useToolCallSession } from '../../transcript/contexts.ts'
+import { ToolCardCode } from './tool-card-code.tsx'
 import { ToolCardSection } from './tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from './tool-card.tsx'
 
@@ -28,30 +29,19 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
       <ToolCardHeader>
         <FilePathButton chatId={chatId} path={filePath} />
         {modifiedAt !== undefined && (
-          <time className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums" dateTime={new Date(modifiedAt).toISOString()}>
+          <time className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums" title={formatAbsoluteTime(modifiedAt)}>
             {CLOCK_TIME.format(modifiedAt)}
           </time>
         )}
       </ToolCardHeader>
       {content && (
         <ToolCardSection collapsedHeight={COLLAPSED_PX} copyText={content} showsEnd={isStreaming} wrappable>
-          <div className={CODE_CLASS_NAME}>
-            <CodeBlock code={content} language={language} />
-          </div>
+          <ToolCardCode code={content} language={language} />
         </ToolCardSection>
       )}
     </ToolCard>
   )
 }
-
-/** Code at the size of a card. In a change, lines that were added or taken away have a ground from edge to edge. */
-const CODE_CLASS_NAME = [
-  '[&_.code-highlight]:px-3.5! [&_.code-highlight]:py-2.25! [&_.code-highlight]:text-xs! [&_.code-highlight]:leading-4.5!',
-  'group-data-wrapped/section:[&_.code-highlight]:whitespace-pre-wrap! group-data-wrapped/section:[&_.code-highlight]:wrap-anywhere',
-  '[&_[data-language=diff]_.syntax-tag]:bg-(--code-inserted) [&_[data-language=diff]_.syntax-tag]:text-inherit!',
-  '[&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:inline-block [&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:px-3.5',
-  '[&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:-mx-3.5 [&_[data-language=diff]_:is(.syntax-tag,.syntax-deleted)]:min-w-[calc(100%+1.75rem)]',
-].join(' ')
 
 /** The file's name before its folder: the name is what is looked for, and what stays when room is short. */
 export function FilePathButton({ chatId, icon: Icon = FileText, path }: { chatId?: string; icon?: LucideIcon; path: string }) {

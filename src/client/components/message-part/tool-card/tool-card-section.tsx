@@ -1,5 +1,6 @@
 import { WrapText } from 'lucide-react'
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { cn } from '../../../lib/cn.ts'
 import { BlockExpandButton, BlockToolbarButton } from '../../document-viewers/code/block-buttons.tsx'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
@@ -40,11 +41,19 @@ export function ToolCardSection(props: ToolCardSectionProps) {
   const [isExpanded, setExpanded] = useState(false)
   const { content, isTall } = useIsTallerThan(collapsedHeight)
   const releaseAutoScroll = useReleaseAutoScroll()
+  const section = useRef<HTMLDivElement>(null)
   const isFolded = isTall && !isExpanded
+  const toggle = () => {
+    releaseAutoScroll()
+    flushSync(() => setExpanded(!isExpanded))
+    // Far down in a long region, what follows it would otherwise come up in its place.
+    if (isExpanded) section.current?.scrollIntoView({ block: 'nearest' })
+  }
   return (
     <div
-      className={cn('group/section relative', borderBottom && 'border-b border-border', className)}
+      className={cn('group/section relative scroll-mt-20', borderBottom && 'border-b border-border', className)}
       data-wrapped={isWrapped || undefined}
+      ref={section}
     >
       <div
         className={cn(
@@ -53,7 +62,6 @@ export function ToolCardSection(props: ToolCardSectionProps) {
             (showsEnd
               ? 'justify-end mask-[linear-gradient(transparent,#000_3rem)]'
               : 'mask-[linear-gradient(#000_calc(100%-5rem),transparent)]'),
-          isTall && isExpanded && 'pb-8',
         )}
         style={isFolded ? { height: collapsedHeight } : undefined}
       >
@@ -62,13 +70,10 @@ export function ToolCardSection(props: ToolCardSectionProps) {
         </div>
       </div>
       {isTall && !showsEnd && (
-        <BlockExpandButton
-          isExpanded={isExpanded}
-          onToggle={() => {
-            releaseAutoScroll()
-            setExpanded(!isExpanded)
-          }}
-        />
+        // While the region reaches past the view, the way back stays in sight, clear of the button that leads to the chat's end.
+        <div className={cn('pointer-events-none flex justify-center pb-2', isExpanded ? 'sticky bottom-14' : 'absolute inset-x-0 bottom-0')}>
+          <BlockExpandButton className="pointer-events-auto static translate-x-0" isExpanded={isExpanded} onToggle={toggle} />
+        </div>
       )}
       {(copyText !== undefined || wrappable) && (
         <ToolCardOverlay>

@@ -10,7 +10,7 @@ type PieceProps = { children?: ReactNode; className?: string }
 /** What a call of the agent said, as a thing of its own. */
 export const ToolCard = ({ children, className }: PieceProps) => (
   <div
-    className={cn('group/card relative overflow-hidden rounded-2xl border border-border bg-card select-text', className)}
+    className={cn('group/card relative overflow-clip rounded-2xl border border-border bg-card select-text', className)}
     data-slot="tool-card"
   >
     {children}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { liveDetail } from './live-detail.ts'
+import { currentStep, liveDetail, rollKeyOf } from './live-detail.ts'
 
 const writing = { tool: 'tool-write_file', status: 'writing', shows: { kind: 'file', path: 'a.csv', lines: 1 } } as const
 const command = { tool: 'tool-bash', status: 'running' } as const
@@ -12,4 +12,16 @@ test.each([
   ['that it thinks, between calls', 'Budget', undefined, { ...command, status: 'done' }, 'Thinking'],
 ] as const)('%s', (_, label, explanation, step, words) => {
   expect(liveDetail(label, { explanation }, step)).toBe(words)
+})
+
+test('a row is at the call that runs, not at one that waits behind it', () => {
+  const [done, waits] = [{ status: 'done' }, { status: 'queued' }] as const
+  expect(currentStep([done, command, waits])).toBe(command)
+  expect(currentStep([command, done].map((step) => ({ ...step, status: 'done' as const })))).toMatchObject({ status: 'done' })
+  expect(currentStep([])).toBeUndefined()
+})
+
+test('lines that are counted up are not rolled in one by one', () => {
+  expect(rollKeyOf('Write the table · 2 lines')).toBe(rollKeyOf('Write the table · 1 line'))
+  expect(rollKeyOf('Read chapter 2')).not.toBe(rollKeyOf('Read chapter 1'))
 })

@@ -5,6 +5,13 @@ import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
 export const getToolStreamingLabel = (tool: string): string | undefined =>
   tool === 'reasoning' ? undefined : toolLook(tool).workingLabel || undefined
 
+/** The call that a row is at: others may be written already, and wait for their turn. */
+export const currentStep = <Step extends Pick<StepPart, 'status'>>(steps: readonly Step[]): Step | undefined =>
+  steps.findLast(({ status }) => status === 'running' || status === 'writing') ?? steps.at(-1)
+
+/** What tells one detail from the next. A count that rises is no new one. */
+export const rollKeyOf = (detail: string): string => detail.replace(/\d+ lines?$/, '')
+
 /**
  * The words under a row that is working. They never repeat the row's own, and there are always some: the row keeps its height
  * while they change.

@@ -3,7 +3,19 @@ import { rowLabelOf, stepLine } from '@tesselwick/workspace/lib/transcript/step-
 import type { ActivityRow, TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { FOLD_MS } from '../../../lib/motion.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
-import { Badges, liveDetail, MidDot, RollingText, RowLine, RowThread, StepDetail, StepMark, StepRow } from '../activity-row/index.ts'
+import {
+  Badges,
+  currentStep,
+  liveDetail,
+  MidDot,
+  RollingText,
+  rollKeyOf,
+  RowLine,
+  RowThread,
+  StepDetail,
+  StepMark,
+  StepRow,
+} from '../activity-row/index.ts'
 import { formatClock, useTicking } from '../time.ts'
 import { WorkingMark } from '../working-mark/working-mark.tsx'
 import { Fold } from './fold.tsx'
@@ -28,7 +40,7 @@ export const ActivityView = memo(
     const wasLive = useWasLive(isLive)
     const { WorkCards } = useTurnPieces()
     const calls = row.steps.filter(({ tool }) => tool !== 'reasoning')
-    const last = calls.at(-1)
+    const last = currentStep(calls)
     const label = row.title ?? (last ? stepLine(last) : rowLabelOf(row))
     return (
       <>
@@ -86,12 +98,12 @@ function useWasLive(isLive: boolean): boolean {
 
 function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewProps, 'isAsking' | 'isLive' | 'row'>> & { label: string }) {
   const now = useTicking(isLive && !isAsking)
-  const last = row.steps.at(-1)
-  const words = isAsking ? WAITING_FOR_ANSWER : liveDetail(label, last, last)
+  const current = currentStep(row.steps)
+  const words = isAsking ? WAITING_FOR_ANSWER : liveDetail(label, current, current)
   return (
     <Fold as="span" isClosed={!isLive}>
       <span className="flex min-w-0 items-center">
-        <RollingText rollKey={words}>{words}</RollingText>
+        <RollingText rollKey={rollKeyOf(words)}>{words}</RollingText>
         {!isAsking && (
           <span className="ml-1 shrink-0">
             <MidDot />
@@ -104,12 +116,5 @@ function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewPr
 }
 
 /** Every piece of a reply makes its turn's rows anew, mostly of the same steps. */
-function isSameActivity(a: ActivityRow, b: ActivityRow): boolean {
-  return a === b || (a.title === b.title && a.steps.length === b.steps.length && a.steps.every((step, at) => isSameStep(step, b.steps[at])))
-}
-
-function isSameStep(a: TurnStep, b: TurnStep): boolean {
-  if (a === b) return true
-  const keys = Object.keys(a) as (keyof TurnStep)[]
-  return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key])
-}
+const isSameActivity = (a: ActivityRow, b: ActivityRow) =>
+  a === b || (a.title === b.title && a.steps.length === b.steps.length && a.steps.every((step, at) => step === b.steps[at]))

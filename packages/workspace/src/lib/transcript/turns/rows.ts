@@ -6,7 +6,7 @@ import type { StepPart } from '../step-part.ts'
 import type { TranscriptMessage, TranscriptPart } from '../transcript-message.ts'
 import { isOpenOffer, stillAsks } from './asks.ts'
 import { drawsNote } from './opener.ts'
-import type { ActivityRow, TaskRow, TurnRow } from './turn.ts'
+import type { ActivityRow, TaskRow, TurnRow, TurnStep } from './turn.ts'
 
 /**
  * Lays a turn out in rows. Calls of one name make up one activity, until words, a card, a task or a note
@@ -76,7 +76,7 @@ const newActivity = (first: StepPart, title: string | undefined): ActivityRow =>
 
 /** Adds a step to a row that is being laid out, with what the system saw its call do. */
 export function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): void {
-  row.steps.push(facts ? { ...step, facts } : step)
+  row.steps.push(facts ? withFacts(step, facts) : step)
   const { endedAt } = step.metadata
   if (endedAt && !(row.endedAt && row.endedAt >= endedAt)) row.endedAt = endedAt
   if (step.sites) addOnce(row.sites, step.sites)
@@ -91,6 +91,17 @@ export function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): vo
     if (known) known.count += count
     else row.counts.unshift({ count, label })
   }
+}
+
+const stepsWithFacts = new WeakMap<StepPart, TurnStep>()
+
+/** Turns are laid out anew with every piece of a reply: a step that is the same stays the same object. */
+function withFacts(step: StepPart, facts: StepFacts): TurnStep {
+  const known = stepsWithFacts.get(step)
+  if (known?.facts === facts) return known
+  const made = { ...step, facts }
+  stepsWithFacts.set(step, made)
+  return made
 }
 
 function addOnce(list: string[], values: readonly string[]): void {

@@ -262,6 +262,35 @@ test('a slash offers skills, apps and actions from the keyboard, and chips go wi
   expect(await kept(page)).toBe('')
 })
 
+test('arrows and letters pass a chip, and a paste and a chip are undone by themselves', async () => {
+  const page = await open('WithMenu')
+  const report = '[/mine:report](skill:mine:report)'
+  await page.keyboard.type('one ')
+  await give(page, { text: 'two' })
+  await page.keyboard.type(' /rep')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('x')
+  for (const _ of [1, 2, 3]) await page.keyboard.press('ArrowLeft')
+  await page.keyboard.type('y')
+  await page.getByText('/report').click()
+  await page.keyboard.press('Home')
+  await page.keyboard.type('z')
+  expect(await kept(page)).toBe(`zone two y${report} x`)
+  const steps: string[] = []
+  for (let last = ''; (last = await kept(page)) !== ''; steps.push(last)) await page.keyboard.press('Control+z')
+  expect(steps.slice(-4)).toEqual([`one two ${report} `, 'one two /rep', 'one two', 'one '])
+})
+
+test('a line goes the way of its words', async () => {
+  const page = await open('Reply')
+  await page.keyboard.insertText('1. שלום עולם')
+  const line = page.locator('.prompt-list-line')
+  expect(await line.evaluate((each) => [getComputedStyle(each).direction, parseFloat(getComputedStyle(each).paddingRight) > 0])).toEqual([
+    'rtl',
+    true,
+  ])
+})
+
 test('dictated words go to the end, and text put in is parted from its neighbours', async () => {
   const page = await open('Reply')
   await page.keyboard.type('Hello you')

@@ -146,7 +146,7 @@ export const Dictating = () => (
   </Window>
 )
 
-const STAGING = { knows: (path: string) => path.endsWith('own.png'), forget: () => [] }
+const STAGING = { knows: (path: string) => path.endsWith('own.png') }
 /** A draft whose folder other programs change. */
 export function DraftFolder() {
   const input = useRef<PromptInputHandle>(null)

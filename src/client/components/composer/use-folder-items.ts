@@ -1,21 +1,14 @@
 import { useEffect, useRef, type RefObject } from 'react'
 import type { Draft, DraftPath } from '../../../shared/drafts.ts'
 import { nameOfPath, pathOf, type AttachedItem } from './attachments/attached-item.ts'
-import { isInside } from './attachments/draft-folder.ts'
+import { isInside, type DraftFolder } from './attachments/draft-folder.ts'
 import type { PromptInputHandle } from './prompt-input.tsx'
-
-/** What the owner of a draft knows of the things that its composer puts into the draft's folder. */
-export type DraftStaging = {
-  /** Whether a path was put there by this composer and has not come back yet. */
-  knows: (path: string) => boolean
-  /** Gives a path up, and answers the ids and paths of the items that go with it. */
-  forget: (path: string) => string[]
-}
 
 type FolderItems = {
   draft: Pick<Draft, 'id' | 'attached' | 'folder' | 'inFolder'> | undefined
   input: RefObject<PromptInputHandle | null>
-  staging: DraftStaging
+  /** What the composer itself put into the draft's folder. */
+  staging: Pick<DraftFolder, 'knows'>
 }
 
 /** Keeps what lies in a draft's own folder among the composer's attachments. */
@@ -46,7 +39,7 @@ export function useFolderItems({ draft, input, staging }: FolderItems): void {
       return handle.mergeItems({ added: missing.map(itemOf), gone: [], keep })
     }
     const added = entries.filter(({ path }) => !before.paths.includes(path) && !own.knows(path))
-    const gone = before.paths.filter((path) => !paths.includes(path)).flatMap((path) => [path, ...own.forget(path)])
+    const gone = before.paths.filter((path) => !paths.includes(path))
     if (added.length || gone.length) handle?.mergeItems({ added: added.map(itemOf), gone })
   }, [id, inFolder, input])
 }

@@ -9,10 +9,16 @@ export type LooseFile = Extract<AttachedItem, { content: string }>
 /** What one box keeps in the folders of its drafts: pasted things outlive the window there, and all that lies there is sent. */
 export function createDraftFolder() {
   let tidied: Promise<unknown> = Promise.resolve()
+  const own = new Set<string>()
   return {
     /** Writes pasted bytes into a draft's folder, and answers where they lie. */
-    put: async (draftId: string, { content, id: itemId, name }: LooseFile): Promise<string | undefined> =>
-      (await api?.drafts.stage({ draftId, itemId, name, content }))?.path,
+    async put(draftId: string, { content, id: itemId, name }: LooseFile): Promise<string | undefined> {
+      const path = (await api?.drafts.stage({ draftId, itemId, name, content }))?.path
+      if (path !== undefined) own.add(path)
+      return path
+    },
+    /** Whether the box put something there itself: it shows that already, or took it out again. */
+    knows: (path: string): boolean => own.has(path),
     /** Takes out what the person removed from the box. */
     tidy({ folder, id: draftId }: Draft, before: readonly AttachedItem[], after: readonly AttachedItem[]): void {
       const gone = before.map(pathOf).filter((path) => isInside(path, folder) && !after.some((item) => pathOf(item) === path))
@@ -23,6 +29,7 @@ export function createDraftFolder() {
     whenTidy: () => tidied,
   }
 }
+export type DraftFolder = ReturnType<typeof createDraftFolder>
 
 export const isInside = (path: string | undefined, folder: string | undefined): boolean =>
   path !== undefined && folder !== undefined && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length))

@@ -5,6 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
 import type { ComposerSnapshot } from '../../composer/composer-box.ts'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { useFolderItems } from '../../composer/use-folder-items.ts'
 import { ReplyNoteButton } from '../composer-dock/index.ts'
 import type { ConversationSends } from '../contexts.ts'
 import { createReplyDraft, type ReplyDraft } from '../sending/reply-draft.ts'
@@ -50,6 +51,7 @@ export function ChatComposer(props: ChatComposerProps) {
     const shown = draft.follow()
     if (shown) composer.current?.swapIn(shown)
   }, [composer, draft, drafts])
+  useFolderItems({ draft: draft.held(), input: composer, staging: draft.folder })
   // Which draft the box shows can change while none of them does.
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   const other = draft.others().at(0)

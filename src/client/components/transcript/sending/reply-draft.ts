@@ -99,6 +99,9 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   }
 
   return {
+    folder,
+    /** The draft that has what the box shows. */
+    held,
     /** What the box opens with. */
     open(): ComposerSnapshot {
       const draft = newest(unsent())

@@ -112,6 +112,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   }
 
   return {
+    folder,
     leave,
     /** What the box opens with. */
     open(addressedNow: string | undefined): ComposerSnapshot {

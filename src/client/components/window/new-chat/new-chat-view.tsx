@@ -8,13 +8,14 @@ import { useLiveUser } from '../../../hooks/use-live-user.ts'
 import { FirstProvider } from '../../add-provider/first-provider.tsx'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { useFolderItems } from '../../composer/use-folder-items.ts'
 import { keepDefaultModel, ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts'
 import { askForModel } from '../../transcript/sending/send-failure.ts'
 import { useNow } from '../use-now.ts'
 import { newChatBoxesAtom } from './boxes.ts'
 import { greetingAt } from './greeting.ts'
-import { createNewChatBox } from './new-chat-box.ts'
+import { createNewChatBox, isForNewChat } from './new-chat-box.ts'
 import { useStartChat } from './start-chat.ts'
 import { UnsentDrafts } from './unsent-drafts.tsx'
 
@@ -63,6 +64,8 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
   }
   const { isStarting, start } = useStartChat()
   const boundTo = useAtomValue(newChatBoxesAtom)[tabId]?.draftId
+  const draft = drafts.find(({ id }) => id === boundTo)
+  useFolderItems({ draft: draft && isForNewChat(draft) ? draft : undefined, input: composer, staging: box.folder })
 
   return (
     <>

@@ -28,7 +28,7 @@ const PROCEDURE_ERRORS = {
 /** The base that all procedures are built on: `procedure.input(…).output(…).handler(…)`. */
 export const procedure = os.$context<ProcedureContext>().errors(PROCEDURE_ERRORS)
 
-type ErrorMakers = Record<keyof typeof PROCEDURE_ERRORS, (given: { message: string; cause: unknown }) => Error>
+export type ErrorMakers = Record<keyof typeof PROCEDURE_ERRORS, (given: { message: string; cause: unknown }) => Error>
 
 const CODE_OF_TYPE: Record<string, keyof typeof PROCEDURE_ERRORS> = {
   'gateway-fetch-error': 'GATEWAY_FETCH_ERROR',

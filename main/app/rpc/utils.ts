@@ -2,10 +2,10 @@ import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { eventIterator } from '@orpc/server'
 import type { System } from '@tesselwick/desktop/types/system.ts'
-import { unwrap, type Result } from '@tesselwick/shared/result.ts'
+import type { Result } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
-import { procedure } from '../../base/procedures.ts'
+import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getDesktop } from '../desktop.ts'
 import { getMenus } from '../menus/menus.ts'
@@ -16,10 +16,12 @@ const WindowStateSchema = z.object({ fullScreen: z.boolean(), maximized: z.boole
 const MenuItemSchema = z.union([z.object({ id: z.string(), label: z.string() }), z.object({ separator: z.literal(true) })])
 
 /** What only the system can do, in its own words when it can't. */
-const withSystem = async <Value>(work: (system: System) => Promise<Result<Value>>): Promise<Value> => {
+async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => Promise<Result<Value>>): Promise<Value> {
   const { system } = getDesktop().capabilities
-  if (!system) throw new Error('This is not to be had on this computer.')
-  return unwrap(await work(system))
+  if (!system) throw errors.UNKNOWN({ message: 'This is not to be had on this computer.', cause: undefined })
+  const result = await work(system)
+  if (!result.ok) throw errors.UNKNOWN({ message: result.error.message, cause: result.error })
+  return result.value
 }
 
 export const utils = {
@@ -69,16 +71,16 @@ export const utils = {
   }),
   openFileWith: procedure
     .input(z.object({ appPath: z.string(), filePath: z.string() }))
-    .handler(({ input }) => withSystem((system) => system.openPath(input.filePath, { app: input.appPath }))),
+    .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.filePath, { app: input.appPath }))),
   openFolder: procedure
     .input(z.object({ folderPath: z.string() }))
-    .handler(({ input }) => withSystem((system) => system.openPath(input.folderPath))),
+    .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.folderPath))),
   openPath: procedure
     .input(z.object({ filepath: z.string() }))
-    .handler(({ input }) => withSystem((system) => system.openPath(input.filepath))),
-  saveTextFile: procedure.input(z.object({ fileName: z.string(), text: z.string() })).handler(async ({ input }) => {
+    .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.filepath))),
+  saveTextFile: procedure.input(z.object({ fileName: z.string(), text: z.string() })).handler(async ({ errors, input }) => {
     // The name is a suggestion of the page: only its last part counts.
-    const file = await withSystem((system) => system.chooseSavePath({ fileName: path.basename(input.fileName) }))
+    const file = await withSystem(errors, (system) => system.chooseSavePath({ fileName: path.basename(input.fileName) }))
     if (!file) return { status: 'cancelled' as const }
     await writeFile(file, input.text)
     return { status: 'saved' as const, path: file }
@@ -92,12 +94,12 @@ export const utils = {
   }),
   showFileInFolder: procedure
     .input(z.object({ filepath: z.string() }))
-    .handler(({ input }) => withSystem((system) => system.reveal(input.filepath))),
+    .handler(({ errors, input }) => withSystem(errors, (system) => system.reveal(input.filepath))),
   /** Null when the person cancels. */
   showFolderPicker: procedure
     .input(z.object({ buttonLabel: z.string().optional(), message: z.string().optional(), startingAt: z.string().optional() }))
-    .handler(async ({ input: { message, ...options } }) => {
-      const chosen = await withSystem((system) => system.chooseFolder({ ...options, title: message }))
+    .handler(async ({ errors, input: { message, ...options } }) => {
+      const chosen = await withSystem(errors, (system) => system.chooseFolder({ ...options, title: message }))
       return chosen === undefined ? null : { path: chosen }
     }),
   syncZoom: procedure.input(z.object({ zoom: z.number() })).handler(({ input }) => getMenus().setZoom(input.zoom)),

@@ -2,13 +2,14 @@ import { addRef } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { toast } from '../../components/ui/toast/index.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { startsProgram } from './starts-program.ts'
 
 /** A file of this computer, as whatever opens it knows it. */
 export type OpenableFile = { hostPath: string }
 
 const report = (work: Promise<unknown>, failed: string) =>
-  void work.catch((cause: unknown) => toast.error(failed, { cause, description: 'Nothing on this computer opened it.' }))
+  void work.catch((cause: unknown) => toast.error(failed, { cause, description: reasonOf(cause) || 'Nothing on this computer opened it.' }))
 
 /**
  * Opens a file with the program that the system has for it. One that would run itself is only shown where it lies: an agent may have

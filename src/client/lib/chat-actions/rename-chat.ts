@@ -6,6 +6,7 @@ import { toast } from '../../components/ui/toast/index.ts'
 import { useInlineRename, type InlineRename } from '../../hooks/use-inline-rename.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { paintChatRow } from '../chat-list/chat-list-state.ts'
+import { changeChat, nameInNotice } from './change-chat.ts'
 
 type ChatRename = InlineRename & {
   isSuggesting: boolean
@@ -49,15 +50,15 @@ async function suggestName(client: QueryClient, { id, title: before }: Pick<Chat
 }
 
 /** Names a chat as the person typed it. The app does not name it by itself any more. */
-export async function renameChat(client: QueryClient, input: { id: ChatId; title: string }): Promise<void> {
-  const paint = paintChatRow(client, input.id, { title: input.title, titled: true, titleByApp: false })
-  try {
-    const { at } = await rpcClient.workspace.chats.rename.call(input)
-    paint.landed(at)
-  } catch (cause) {
-    paint.failed()
+export const renameChat = (client: QueryClient, { id, title }: { id: ChatId; title: string }): Promise<boolean> =>
+  changeChat(client, {
+    id,
+    shows: { title, titled: true, titleByApp: false },
+    request: () => rpcClient.workspace.chats.rename.call({ id, title }),
+    failed: 'Couldn’t rename the chat',
     // The typed name is not lost with the request.
-    const onClick = () => void renameChat(client, input)
-    toast.error('Couldn’t rename the chat', { cause, description: `“${input.title}”`, action: { label: 'Try again', onClick } })
-  }
-}
+    wayOut: {
+      description: `“${nameInNotice(title)}”`,
+      action: { label: 'Try again', onClick: () => void renameChat(client, { id, title }) },
+    },
+  })

@@ -1,11 +1,8 @@
-import { ORPCError } from '@orpc/client'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 const COULD_NOT_SEND = "Couldn't send your message"
 const COULD_NOT_TRY = "Couldn't try again"
-
-/** Why the main process refused, where it says so in words for a person. */
-const reasonOf = (cause: unknown): string => (cause instanceof ORPCError && cause.defined ? cause.message : '')
 
 /** One toast for a message that was not sent, whatever kept it. */
 export function showSendFailure(cause: unknown, whatHolds = ''): void {

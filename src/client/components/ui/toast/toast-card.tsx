@@ -56,8 +56,9 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
       {/* Buttons that would leave the words no room stand below them. */}
       <div className="flex min-w-0 flex-1 flex-wrap justify-end gap-x-2.5 gap-y-2">
         <div className="min-w-0 flex-[1_1_12rem] wrap-anywhere">
-          <div className="font-medium">{wordsOf(title)}</div>
-          {words && <div className="mt-0.5 text-muted-foreground">{words}</div>}
+          <div className="line-clamp-3 font-medium">{wordsOf(title)}</div>
+          {/* A name in them can be thousands of letters long. */}
+          {words && <div className="mt-0.5 max-h-28 overflow-y-auto text-muted-foreground">{words}</div>}
         </div>
         {(action || cancel) && (
           <div className="-my-0.75 flex shrink-0 items-start gap-1">

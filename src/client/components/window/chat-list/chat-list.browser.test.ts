@@ -108,6 +108,7 @@ test('an archived chat leaves at once and can be brought back, and put away agai
   await letter.waitFor({ state: 'detached' })
   expect(await page.getByText('Archived').count()).toBe(0)
   await page.evaluate(() => (globalThis as Scene).setSlow(false))
+  await page.locator('[data-sonner-toast]', { hasText: 'Archived' }).getByText('Letter to the landlord').waitFor()
   await undo(page, 'Archived')
   await letter.waitFor()
   await undo(page, 'Moved to Inbox')

@@ -223,6 +223,22 @@ test('a permission is given once: a second press is not taken for the next card'
   await page.getByText('You can answer this on Maren’s laptop.').waitFor()
 })
 
+test('an answer that could not be carried out says so on its card, which takes the next one', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() => {
+    window.main.refuse('ask-Programme')
+    window.main.asks([window.ask('Programme')])
+  })
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await page.waitForTimeout(600)
+  await allow.click()
+  const card = page.locator('[data-slot=permission-ask]')
+  await card.getByRole('alert').waitFor()
+  expect(await page.locator('[data-sonner-toast]').count()).toBe(0)
+  await allow.click()
+  await card.waitFor({ state: 'detached' })
+})
+
 test('a card that opens keeps the end of the transcript in sight, and leaves who reads above alone', async () => {
   const { page } = await openChat('LongChat')
   const last = page.locator('[data-slot=turn-body]').last()

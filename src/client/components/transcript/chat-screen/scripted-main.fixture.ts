@@ -73,7 +73,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   const calls: string[] = []
   /** How the session of a chat that the list lacks is found. */
   const lookup = { answer: (): { sessionId?: string } => ({ sessionId }) }
-  /** Prompts whose message is refused. */
+  /** Prompts whose message is refused, and asks whose next answer is. */
   const refused = new Set<string>()
 
   const answer = (name: string, work: (input: never) => unknown = () => undefined) =>
@@ -84,6 +84,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   const live = <Value>(stream: { follow: (signal: AbortSignal | undefined) => AsyncGenerator<Value, void, void> }) =>
     os.handler(({ signal }) => stream.follow(signal))
   const settle = ({ askId, ...given }: { askId: string; answer?: unknown; decision?: string }) => {
+    if (refused.delete(askId)) throw new ORPCError('UNKNOWN', { message: 'The disk is full.' })
     answers.push({ id: askId, answer: given.answer ?? given.decision })
     asks.tell((asks.latest() ?? []).filter(({ id }) => id !== askId))
   }

@@ -1,3 +1,4 @@
+import { ORPCError } from '@orpc/client'
 import { useMutation } from '@tanstack/react-query'
 import { Folder } from 'lucide-react'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
@@ -27,12 +28,20 @@ const PAGE_ANSWERS: Answer[] = [
   { decision: 'declined', label: 'Skip', variant: 'ghost' },
 ]
 
+const NOT_SAVED = 'Couldn’t save your answer'
+/** It was answered elsewhere first: the card goes, and cannot say so itself. */
+const isAnswered = (error: Error) => error instanceof ORPCError && (error.code === 'NOT_FOUND' || error.code === 'CONFLICT')
+
 export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; chatId: ChatId; place?: string }) {
   const { away, answerable, failed, kind, status, target } = ask
   const isSettled = useHasWaited(ARRIVAL_GUARD_MS)
-  const onError = (error: Error) => toast.error('Couldn’t save your answer', { description: error.message, cause: error })
+  const onError = (error: Error) => {
+    if (isAnswered(error)) toast.error(NOT_SAVED, { description: error.message, cause: error })
+  }
   const answering = useMutation(rpcClient.workspace.asks.answerPermission.mutationOptions({ onError }))
   const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
+  const refused = [answering.error, looking.error].find((error) => error && !isAnswered(error))
+  const trouble = failed?.message ?? (refused && (refused instanceof ORPCError && refused.defined ? refused.message : `${NOT_SAVED}.`))
   // The card goes, or says what the system does or what failed, when the answer has been carried out.
   const given =
     answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered && !failed)
@@ -80,7 +89,11 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           You answered from {away.by} while {ask.here ? 'this computer' : ask.computer} was away, so it’s asking again.
         </p>
       )}
-      {failed && <p className="mt-2 text-sm text-destructive-ink">{failed.message}</p>}
+      {trouble && (
+        <p className="mt-2 text-sm wrap-anywhere text-destructive-ink" role="alert">
+          {trouble}
+        </p>
+      )}
       {answerable ? (
         <div className="mt-3.5 flex flex-wrap items-center gap-2">
           {status !== 'open' && status !== 'macos-asking' && (

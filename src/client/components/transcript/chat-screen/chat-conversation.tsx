@@ -53,7 +53,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   const services = useContext(ChatScreenServicesContext)
   const feed = useTranscriptFeed({ id: chatId, sessionId })
   const stored = feed.data?.messages ?? NO_MESSAGES
-  const { hasPending, showPending, shown } = usePendingPrompts(stored, sessionId)
+  const { hasPending, showPending, shown } = usePendingPrompts({ messages: stored, sentPrompt, sessionId })
   const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chatId, sessionId })
   const { follow, isFollowingSubmit, letGo } = useFollowingSubmit(isAgentAlive)
   const isSettling = useTurnSettleWindow(isAgentAlive)

@@ -319,6 +319,33 @@ test.each(['LongChat', 'LongZoomedChat'])(
   },
 )
 
+test('the words that started a chat stay in their place while more are sent, and until their message is there', async () => {
+  const { bubbles, page, send } = await openChat('StartedChat')
+  const top = async () => (await bubbles('Hello there').boundingBox())?.y
+  const before = await top()
+  await send('And one more thing')
+  await bubbles('And one more thing').waitFor()
+  expect(await top()).toBe(before)
+  await page.evaluate(() => window.main.wrote(window.session.user('Hello there', { createdAt: new Date() })))
+  await page.waitForTimeout(200)
+  expect([await bubbles('Hello there').count(), await bubbles('And one more thing').count(), await top()]).toEqual([1, 1, before])
+})
+
+test('a transcript that can no longer be read says why under what is there, and goes on from there', async () => {
+  const { page } = await openChat()
+  const write = (words: string) => page.evaluate((text) => window.main.wrote(window.session.agent(text)), words)
+  await page.evaluate(() => (window.main.broken.why = 'The disk does not answer.'))
+  await write('Written meanwhile')
+  await page.getByText('The disk does not answer.').waitFor()
+  expect(await page.getByText('I need the folder with the sheet music for that.').count()).toBe(1)
+  await page.evaluate(() => (window.main.broken.why = ''))
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByText('Written meanwhile').waitFor()
+  await expect.poll(() => page.getByText('Failed to load messages').count()).toBe(0)
+  await write('And since')
+  await page.getByText('And since').waitFor()
+})
+
 test('a chat that the list lacks and that cannot be read says so until it can', async () => {
   const page = await openScene(import.meta.url, 'UnlistedChat')
   const look = async (how: 'fails' | 'finds') => {

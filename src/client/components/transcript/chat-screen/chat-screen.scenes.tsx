@@ -28,7 +28,7 @@ if (scene === 'LongUnevenChat') {
     session.user(turn === 39 ? 'Where does the Lighthouse stand?' : turn === 222 ? 'go' : `Question ${turn}`)
     session.agent(`Answer ${turn}. ${'It goes on for a while about the coach and the hostel. '.repeat(6)}`)
   }
-} else {
+} else if (scene !== 'StartedChat') {
   session.user('Add the programme to the letter, with how long each half takes.')
   session.agent([
     call('read_file', { path: 'Letter to parents.docx', explanation: 'Read the letter' }),
@@ -175,7 +175,17 @@ function Screen({ chatId = CHAT }: { chatId?: ChatId }) {
   useEffect(() => {
     window.openTab = setOpen
   }, [])
-  return isOpen ? <ChatScreen chatId={chatId} isUp onGone={() => setOpen(false)} sendContext={readView} /> : 'Closed'
+  return isOpen ? (
+    <ChatScreen
+      chatId={chatId}
+      isUp
+      onGone={() => setOpen(false)}
+      sendContext={readView}
+      sentPrompt={scene === 'StartedChat' ? 'Hello there' : undefined}
+    />
+  ) : (
+    'Closed'
+  )
 }
 
 export const Chat = () => (
@@ -189,6 +199,8 @@ export const UnlistedChat = () => (
     <Screen chatId={'2026-05-05 Not in the list' as ChatId} />
   </Window>
 )
+/** Its first message is on its way. */
+export const StartedChat = Chat
 export const LongChat = Chat
 export const LongUnevenChat = Chat
 export const LongZoomedChat = () => <Zoomed />

@@ -89,6 +89,14 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     asks.tell((asks.latest() ?? []).filter(({ id }) => id !== askId))
   }
   const none = createStream<never>([])
+  /** Why the transcript cannot be read. */
+  const broken = { why: '' }
+  async function* readFeed(signal: AbortSignal | undefined) {
+    for await (const event of feed.follow(signal)) {
+      if (broken.why) throw new ORPCError('UNKNOWN', { message: broken.why })
+      yield event
+    }
+  }
 
   const router = {
     gateway: { models: { live: { list: live(createStream([{ models: [], errors: [] }])) } } },
@@ -136,7 +144,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
             return matches.shown || matches.folded ? { id: turn.id, ...matches } : []
           }),
         ),
-        live: { feed: live(feed), whole: live(none) },
+        live: { feed: os.handler(({ signal }) => readFeed(signal)), whole: live(none) },
       },
     },
   }
@@ -146,6 +154,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   return {
     answers,
     asks: asks.tell,
+    broken,
     calls,
     creates,
     lookup,

@@ -6,15 +6,29 @@ import { pendingPrompt, unsettledPrompts, type PendingPrompt } from './pending-p
 /** A message that was made is in the feed before this. */
 const ARRIVES_WITHIN_MS = 10_000
 
+type Sent = {
+  messages: readonly TranscriptMessage[]
+  /** The words that started the chat, while they are held. */
+  sentPrompt?: string
+  sessionId: SessionId
+}
+
 /** What was sent from this screen and has no message yet, behind the messages that are there. */
-export function usePendingPrompts(messages: readonly TranscriptMessage[], sessionId: SessionId) {
+export function usePendingPrompts({ messages, sentPrompt, sessionId }: Sent) {
   const [pending, setPending] = useState<readonly PendingPrompt[]>([])
   const latest = useRef(messages)
   useEffect(() => {
     latest.current = messages
   })
   const waiting = useMemo(() => unsettledPrompts(pending, messages), [messages, pending])
-  const shown = useMemo(() => (waiting.length ? [...messages, ...waiting.map(({ message }) => message)] : messages), [messages, waiting])
+  const [opening] = useState(() => pendingPrompt({ messages: [], prompt: sentPrompt ?? '', sessionId })?.message)
+  const isOpeningHeld = sentPrompt !== undefined && !messages.length
+  const shown = useMemo(() => {
+    if (!waiting.length) return messages
+    // The words that started the chat stand above those sent right after them, whichever message comes first.
+    const before = isOpeningHeld && opening ? [opening] : messages
+    return [...before, ...waiting.map(({ message }) => message)]
+  }, [isOpeningHeld, messages, opening, waiting])
 
   const showPending = (prompt: string) => {
     const entry = pendingPrompt({ messages: latest.current, prompt, sessionId })

@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -25,6 +25,13 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png'])
   await box(window, 'New chat').click()
   await window.keyboard.type('What is in here?')
+
+  // What another device puts into the draft's folder goes with the message, so it shows.
+  const [draft] = globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/*'))
+  writeFileSync(path.join(draft, 'from a phone.txt'), 'x')
+  await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png', 'from a phone.txt'])
+  rmSync(path.join(draft, 'from a phone.txt'))
+  await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png'])
 
   const next = (await restart(app)).window
   await expect.poll(async () => (await attached(next)).toSorted()).toEqual(['image.png', 'pasted-text-501-lines.txt'])

@@ -71,7 +71,9 @@ export function ToolCardSection(props: ToolCardSectionProps) {
       </div>
       {isTall && !showsEnd && (
         // While the region reaches past the view, the way back stays in sight, clear of the button that leads to the chat's end.
-        <div className={cn('pointer-events-none flex justify-center pb-2', isExpanded ? 'sticky bottom-14' : 'absolute inset-x-0 bottom-0')}>
+        <div
+          className={cn('pointer-events-none flex justify-center pb-2', isExpanded ? 'sticky bottom-14' : 'absolute inset-x-0 bottom-0')}
+        >
           <BlockExpandButton className="pointer-events-auto static translate-x-0" isExpanded={isExpanded} onToggle={toggle} />
         </div>
       )}

@@ -6,6 +6,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { useHasWaited } from '../../ui/delayed.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { AnswerButton } from './answer-button.tsx'
@@ -41,7 +42,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const answering = useMutation(rpcClient.workspace.asks.answerPermission.mutationOptions({ onError }))
   const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
   const refused = [answering.error, looking.error].find((error) => error && !isAnswered(error))
-  const trouble = failed?.message ?? (refused && (refused instanceof ORPCError && refused.defined ? refused.message : `${NOT_SAVED}.`))
+  const trouble = failed?.message ?? (refused && (reasonOf(refused) || `${NOT_SAVED}.`))
   // The card goes, or says what the system does or what failed, when the answer has been carried out.
   const given =
     answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered && !failed)

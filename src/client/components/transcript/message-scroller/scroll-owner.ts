@@ -35,6 +35,9 @@ type Pin = {
   isRetaken: boolean
 }
 
+/** Where the view stood last, with the first message in it. */
+type Place = { zoom: number; isAtEnd: boolean; row?: { element: Element; above: Element | null; screenTop: number } }
+
 const now = () => performance.now()
 
 /**
@@ -69,10 +72,7 @@ export class ScrollOwner {
   private spacerHeight = 0
   private anchorElement: Element | undefined
   private pin: Pin | undefined
-  /** The first row while the view stands at the very top, where the browser does not hold rows itself. */
-  private topRow: { element: Element; top: number; above: Element | null } | undefined
-  /** Where the view stood last, and at which zoom: the browser holds nothing in place when that changes. */
-  private place: { zoom: number; isAtEnd: boolean; row: Element | undefined; screenTop: number } | undefined
+  private place: Place | undefined
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
@@ -269,7 +269,7 @@ export class ScrollOwner {
   // What changes by itself
 
   reconcile = (): void => {
-    this.holdThroughZoom()
+    this.holdPlace()
     const geometry = this.measure()
     if (!geometry) return
     const { contentBottom, scrollTop, viewportHeight } = geometry
@@ -290,7 +290,6 @@ export class ScrollOwner {
     if (write.mode.kind !== 'anchor') this.anchorElement = undefined
     this.writeSpacer(write.spacer)
     if (write.scrollTop !== undefined) this.writeScroll(write.scrollTop)
-    else this.holdTopRow()
     if (pin && this.mode.kind === 'follow' && settings.autoScroll) pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
     this.publish()
   }
@@ -414,7 +413,6 @@ export class ScrollOwner {
 
   private afterReaderMoved(geometry = this.measure()): void {
     if (geometry && this.mode.kind === 'keep') this.writeSpacer(keptSpacer(geometry))
-    this.noteTopRow()
     this.publish()
   }
 
@@ -475,48 +473,35 @@ export class ScrollOwner {
       window.addEventListener(type, letGo, { capture: true, passive: true, signal: held.signal })
   }
 
-  /** The browser keeps what is read in place when rows come above it, except at the very top. */
-  private noteTopRow(): void {
-    const isAtTop = this.viewport !== null && this.mode.kind === 'keep' && this.viewport.scrollTop < 1
-    const element = isAtTop ? this.firstMessage() : undefined
-    const top = element && this.scrollTopOf(element)
-    // Far below, under the room of rows that are not drawn, it is not what the reader looks at.
-    const isSeen = element && top !== undefined && top < (this.viewport?.clientHeight ?? 0)
-    this.topRow = isSeen ? { element, top, above: element.previousElementSibling } : undefined
-  }
-
-  private holdTopRow(): void {
-    const { topRow, viewport } = this
-    if (topRow && viewport && viewport.scrollTop < 1 && topRow.element.previousElementSibling !== topRow.above) {
-      const top = this.scrollTopOf(topRow.element)
-      if (top !== undefined && top > topRow.top) this.writeScroll(top - topRow.top)
-    }
-    this.noteTopRow()
-  }
-
   private notePlace(geometry: Geometry): void {
-    const { content, place, viewport } = this
-    if (!content || !viewport || (place && place.zoom !== this.zoom())) return
-    const atEnd = this.mode.kind === 'follow' && isAtEnd(geometry)
-    const { top } = viewport.getBoundingClientRect()
-    const rows = atEnd ? [] : Array.from(content.querySelectorAll(':scope > [data-message-scroller-item]'))
-    const row = rows.find((each) => each.getBoundingClientRect().bottom > top)
-    this.place = { zoom: this.zoom(), isAtEnd: atEnd, row, screenTop: (row && this.screenTopOf(row)) ?? 0 }
+    const { content, viewport } = this
+    if (!content || !viewport || (this.place && this.place.zoom !== this.zoom())) return
+    const isFollowed = this.mode.kind === 'follow' && isAtEnd(geometry)
+    const { bottom, top } = viewport.getBoundingClientRect()
+    // Not what stands for older messages: that goes when they come.
+    const rows = isFollowed ? [] : Array.from(content.querySelectorAll(':scope > :is([data-message-id], [data-turn-body])'))
+    const element = rows.find((each) => each.getBoundingClientRect().bottom > top)
+    const isSeen = element && element.getBoundingClientRect().top < bottom
+    this.place = {
+      zoom: this.zoom(),
+      isAtEnd: isFollowed,
+      ...(isSeen && { row: { element, above: element.previousElementSibling, screenTop: this.screenTopOf(element) ?? 0 } }),
+    }
   }
 
-  private holdThroughZoom(): void {
-    const { place } = this
-    if (!place || place.zoom === this.zoom()) return
+  /** The browser keeps what is read in place, except when the zoom changes, and at the very top when rows come above it. */
+  private holdPlace(): void {
+    const { place, viewport } = this
+    if (!place || !viewport) return
+    const { isAtEnd: isFollowed, row, zoom } = place
+    const isZoomed = zoom !== this.zoom()
+    const isPushed = this.mode.kind === 'keep' && viewport.scrollTop < 1 && row?.element.previousElementSibling !== row?.above
+    if (!isZoomed && !isPushed) return
     this.place = undefined
     const geometry = this.measure()
-    const top = place.row && this.scrollTopOf(place.row)
-    if (place.isAtEnd && geometry) this.writeScroll(endOf(geometry))
-    else if (top !== undefined) this.writeScroll(top - place.screenTop)
-  }
-
-  /** Not what stands for older messages: that goes when they come. */
-  private firstMessage(): Element | undefined {
-    return this.content?.querySelector(':scope > [data-message-id]') ?? undefined
+    const top = row && this.scrollTopOf(row.element)
+    if (isFollowed && geometry) this.writeScroll(endOf(geometry))
+    else if (row && top !== undefined) this.writeScroll(top - row.screenTop)
   }
 
   // Measuring and writing

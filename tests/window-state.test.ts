@@ -1,10 +1,13 @@
-import { globSync, rmSync } from 'node:fs'
+import { globSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { writeChat } from '@tesselwick/workspace/lib/chat-list/written-chats.fixture.ts'
 import { expect, test } from 'vitest'
 import type { Api } from '../src/shared/bridge.ts'
 import type { Page } from 'playwright-core'
-import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+import { connectProvider, restart, say, sizedWindow, startChatApp } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
+import { turnsOfDays } from './app/turns-of-days.ts'
 
 declare const api: Api
 
@@ -56,4 +59,28 @@ test('a chat stands where its reader left it, also after a restart, and at its e
   const last = await restart(again.app)
   await last.window.getByText('Verse 59.').waitFor()
   await expect.poll(() => topOf(last.window, 'Verse 59.')).toBe(Math.round(y))
+}, 120_000)
+
+test('a reader far up in a long chat is there again after a restart', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'home-'))
+  writeChat(path.join(home, 'Workspace/.tesselwick/chats'), 'tour', turnsOfDays('A long tour', 200))
+  const app = await startApp({ home, environment: { SKIP_ONBOARDING: 'true' } })
+  const window = await sizedWindow(app)
+  await window.getByRole('complementary', { name: 'Inbox' }).getByRole('button', { name: 'A long tour' }).click()
+  await window.getByText('That is all for day 200.').waitFor()
+  await window.keyboard.press('Control+f')
+  await window.getByRole('textbox', { name: 'Find in this chat' }).waitFor()
+  await window.keyboard.type('all for day 40.')
+  await window.getByRole('search').getByText('1 further up').waitFor()
+  await window.keyboard.press('Enter')
+  await window.getByRole('search').getByText('1 of 1', { exact: true }).waitFor()
+  await window.keyboard.press('Escape')
+  await window.waitForTimeout(500)
+  const topOf = async (page: Page) => Math.round((await page.getByText('That is all for day 40.').boundingBox())?.y ?? -1)
+  const left = await topOf(window)
+  expect(left).toBeGreaterThan(0)
+
+  const next = (await restart(app)).window
+  await next.getByText('That is all for day 40.').waitFor()
+  await expect.poll(() => topOf(next)).toBe(left)
 }, 120_000)

@@ -130,6 +130,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
             hasOlder={feed.data?.hasOlder ?? false}
             isLoadingOlder={feed.isLoadingOlder}
             isRunning={isRunning}
+            loadOlderThrough={feed.loadOlderThrough}
             messages={shown}
             onBranch={services.branchChat && ((messageId) => services.branchChat!({ id: chatId, messageId: messageId as MessageId }))}
             onChooseModel={chooseModel}

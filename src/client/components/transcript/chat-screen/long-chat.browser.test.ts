@@ -268,19 +268,65 @@ test('Enter right after typing steps to what was typed', async () => {
   await expect.poll(() => matchInView(page), { timeout: 3000 }).toContain('Answer 155.')
 })
 
-test('a selection stays while the reader is far from it, and takes in all the turns that it is extended over', async () => {
+/** Presses the keys that copy, and answers what they put on the clipboard. */
+async function copied(page: Page): Promise<string> {
+  await page.evaluate(() => {
+    document.body.dataset.copied = ''
+    const note = (text = '') => void (document.body.dataset.copied ||= text)
+    const onCopy = (event: ClipboardEvent) =>
+      note(event.defaultPrevented ? event.clipboardData?.getData('text/plain') : getSelection()?.toString())
+    addEventListener('copy', onCopy, { once: true })
+    navigator.clipboard.writeText = async (text) => note(text)
+  })
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => page.locator('body').getAttribute('data-copied')).not.toBe('')
+  return (await page.locator('body').getAttribute('data-copied')) ?? ''
+}
+const turnsIn = (text: string) => Array.from(text.matchAll(/Answer (\d+)\./g), ([, turn]) => Number(turn))
+const turnsFrom = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, place) => first + place)
+
+test('all of a chat is selected and copied in its order, also what was never read or drawn', async () => {
+  const { page } = await openLongChat('LongUnevenChat')
+  await page.getByText('Answer 239.').click()
+  await page.keyboard.press('Control+a')
+  const text = await copied(page)
+  expect(turnsIn(text)).toEqual(turnsFrom(0, 239))
+  expect(text).toMatch(/^Question 0\n\nAnswer 0\.\n\nQuestion 1\n\nAnswer 1\./)
+})
+
+test('a selection stays while the reader is far from it, and all that it is extended over is copied', async () => {
   const { page, viewport } = await openLongChat()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
   await page.getByText('Answer 100.').dblclick({ position: { x: 10, y: 10 } })
   await viewport.evaluate((view) => void (view.scrollTop += 15_000))
   await page.waitForTimeout(300)
-  const selected = () => page.evaluate(() => getSelection()!.toString())
-  expect(await selected()).toBe('Answer')
-  expect(await viewport.locator('[data-message-id]').count()).toBeLessThan(MOST_DRAWN)
+  expect(await copied(page)).toBe('Answer')
   await page.keyboard.down('Shift')
   await page.mouse.click(600, 300)
-  await expect.poll(selected).toMatch(/Answer 101\.[^]*Answer 125\.[^]*Answer 145\./)
+  await page.keyboard.up('Shift')
+  const text = await copied(page)
+  const turns = turnsIn(text)
+  expect(turns.length).toBeGreaterThan(45)
+  expect(turns).toEqual(turnsFrom(100, 99 + turns.length))
+  expect(text).toMatch(/^Answer 100\. It goes on [^\n]+\n\nQuestion 101\n\nAnswer 101\./)
+  expect(await viewport.locator('[data-message-id]').count()).toBeLessThanOrEqual(MOST_DRAWN + 4)
+})
+
+test('work that the reader has opened is open still when they come back to it from far away', async () => {
+  const { page, viewport } = await openLongChat('LongUnevenChat')
+  const opened = page.locator('[data-transcript-row^="worked:"] > [data-open]')
+  await page
+    .getByRole('button', { name: /^Worked for/ })
+    .last()
+    .click()
+  await opened.waitFor()
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  expect(await viewport.locator('[data-message-id]').count()).toBeLessThanOrEqual(MOST_DRAWN + 4)
+  await page.getByRole('button', { name: 'Go to the end' }).click()
+  await page.waitForTimeout(500)
+  expect(await opened.isVisible()).toBe(true)
 })
 
 test('the reader keeps their turn when the window gets narrow', async () => {

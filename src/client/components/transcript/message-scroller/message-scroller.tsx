@@ -117,6 +117,7 @@ export function MessageScrollerViewport({ className, ref, ...props }: ComponentP
   return (
     <div
       aria-label="Messages"
+      data-select-surface=""
       data-slot="message-scroller-viewport"
       role="region"
       tabIndex={-1}

@@ -4,22 +4,27 @@ import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { daysBetween, type ChatSeparator } from '../notes/separator.tsx'
 import { runUsage, usageName } from '../reply-footer/models-answering.ts'
 
-export type PlacedTurn = { turn: Turn; carriesOn: boolean; replyEnd?: ReplyEnd; separator?: ChatSeparator }
+/** `id` is the turn's. */
+export type PlacedTurn = { id: string; turn: Turn; carriesOn: boolean; replyEnd?: ReplyEnd; separator?: ChatSeparator }
 
 /** A pause after which the time is told again. */
 const PAUSE_MS = 60 * 60_000
 
-/** Turns with what depends on those around them: news carries on from a reply, and one footer serves all of them. */
-export function placeTurns(turns: readonly Turn[], { hasOlder }: { hasOlder: boolean }): PlacedTurn[] {
+/**
+ * Turns with what depends on those around them: news carries on from a reply, and one footer serves all of them. The first has an
+ * opener if another one is held `above` it.
+ */
+export function placeTurns(turns: readonly Turn[], { above, hasOlder }: { above?: Turn; hasOlder: boolean }): PlacedTurn[] {
   let chain: Turn[] = []
   return turns.map((turn, index) => {
-    const before = turns.at(index - 1)
+    const before = index ? turns[index - 1] : above
     const next = turns.at(index + 1)
-    const isFirst = index === 0
+    const isFirst = before === undefined
     chain = turn.opener ? [turn] : [...chain, turn]
     const endsChain = next === undefined || next.opener !== undefined
     const separator = turn.opener && (isFirst ? (hasOlder ? undefined : openingOf(turns)) : separatorAfter(before, turn))
     return {
+      id: turn.id,
       turn,
       carriesOn: !turn.opener && !isFirst,
       ...(endsChain && { replyEnd: replyEndOf(chain) }),

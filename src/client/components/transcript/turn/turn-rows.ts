@@ -1,5 +1,6 @@
 // The turns as they stand in the page: a row that carries the turn's id, and up to the next such row what belongs to it.
 import type { View } from './drawn-span.ts'
+import type { TurnHeights } from './turn-heights.ts'
 
 /** The row that opens the turn in which a node stands. */
 export function rowOfTurnAround(node: Node | null): HTMLElement | undefined {
@@ -20,18 +21,21 @@ export function firstTurnInView(viewport: Element): string | undefined {
   return openingRows(viewport).findLast((row, place) => !place || row.getBoundingClientRect().top <= top)?.dataset.messageId
 }
 
-/** The turns at the ends of the selection, or of a click from which one may be extended. Dragged out of them, it reaches `inView`. */
-export function selectedTurns(content: Element, inView: string): { first: string; last: string } | undefined {
-  const turnOf = (node: Node | null = null) => (content.contains(node) ? turnAround(node) : undefined)
-  const selection = getSelection()
-  const anchor = turnOf(selection?.anchorNode)
-  if (anchor === undefined) return undefined
-  const [first, last] = [anchor, turnOf(selection?.focusNode) ?? inView].toSorted()
-  return { first, last }
+/** The turns with the keyboard or an end of the selection, such as a click from which one may be extended. */
+export function heldTurns(content: Element): Set<string | undefined> {
+  const { anchorNode = null, focusNode = null } = getSelection() ?? {}
+  return new Set([document.activeElement, anchorNode, focusNode].map((node) => (content.contains(node) ? turnAround(node) : undefined)))
+}
+
+/** Whether the reader has opened something in a turn that is drawn. */
+export function hasOpenFold(content: Element, id: string): boolean {
+  const row = content.querySelector(`:scope > [data-message-id="${CSS.escape(id)}"]`)
+  const body = row?.hasAttribute('data-turn-body') ? row : row?.nextElementSibling
+  return Boolean(body?.querySelector('[aria-expanded=true]'))
 }
 
 /** Notes the room that each drawn turn takes with the space above it, and answers the view, counted from the turn `first`. */
-export function measureTurns(content: HTMLElement, viewport: HTMLElement, first: string, heights: Map<string, number>): View | undefined {
+export function measureTurns(content: HTMLElement, viewport: HTMLElement, first: string, heights: TurnHeights): View | undefined {
   const zoom = viewport.currentCSSZoom
   const { paddingTop, rowGap } = getComputedStyle(content)
   let above = content.getBoundingClientRect().top / zoom + Number.parseFloat(paddingTop) - (Number.parseFloat(rowGap) || 0)
@@ -42,7 +46,7 @@ export function measureTurns(content: HTMLElement, viewport: HTMLElement, first:
     if ((messageId ?? turnGap) === first) origin = above
     if (messageId !== undefined) turn = { id: messageId, top: above }
     above = row.getBoundingClientRect().bottom / zoom
-    if (turn && turnBody !== undefined) heights.set(turn.id, above - turn.top)
+    if (turn && turnBody !== undefined) heights.note(turn.id, above - turn.top)
   }
   if (origin === undefined) return undefined
   const top = viewport.getBoundingClientRect().top / zoom - origin

@@ -1,53 +1,65 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { placeOfId } from '@tesselwick/workspace/lib/ids/id-order.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
-import { guessedHeight, MOST_DRAWN, nextSpan, spanIn, type Span } from './drawn-span.ts'
+import { MOST_DRAWN, nextSpan, spanIn, type Span } from './drawn-span.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
-import { measureTurns, selectedTurns, turnAround } from './turn-rows.ts'
+import { TurnHeights } from './turn-heights.ts'
+import { hasOpenFold, heldTurns, measureTurns } from './turn-rows.ts'
 
 /** The room of turns that are not drawn. `id` is the first one's. */
 export type TurnGap = { id: string; height: number }
 
 /** The last turns are always drawn: what works goes on there. */
 const ALWAYS_AT_END = 2
-/** What is selected has to be there to be copied. Of a longer selection only the ends are. */
-const MOST_SELECTED = 500
 
 /** By ids, since older turns come above them. Without `last` they reach to the end. */
 type Stretch = { first: string; last?: string }
-type Drawn = { near?: Stretch; selected?: Required<Stretch>; focused?: string }
+type Drawn = {
+  near?: Stretch
+  /** Turns in which the reader left something: they stay however far the view goes. */
+  kept: readonly string[]
+}
+const NOTHING_DRAWN: Drawn = { kept: [] }
 
 /**
- * A transcript's turns as far as they are drawn, with gaps for the others: those in and near the view, the last ones, those with the
- * keyboard or the selection, and `wanted`. It opens with the turns that fill the view, and a short one is whole a few frames later.
+ * A transcript's turns as far as they are drawn, with gaps for the others: those in and near the view, the last ones, `wanted`, and
+ * those with the keyboard, an end of the selection or a fold that was opened. It opens with the turns that fill the view, and a short
+ * one is whole a few frames later.
  */
-export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly string[] = []): (PlacedTurn | TurnGap)[] {
+export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly string[]): (PlacedTurn | TurnGap)[] {
   const owner = useScrollOwner()
-  const [drawn, setDrawn] = useState<Drawn>({})
-  /** What each turn took when it was last drawn: its gap takes just as much. */
-  const [measured] = useState(() => new Map<string, number>())
-  const heightsNow = () => turns.map(({ turn }) => measured.get(turn.id) ?? guessedHeight(turn))
+  const [drawn, setDrawn] = useState(NOTHING_DRAWN)
+  const [known] = useState(() => new TurnHeights())
 
-  const heights = heightsNow()
-  const tail = turns.length - ALWAYS_AT_END
+  const heights = known.of(turns)
+  const tail = Math.max(0, turns.length - ALWAYS_AT_END)
   const span = spanOf(turns, drawn.near) ?? openingSpan(heights)
+  // The scroller takes the last message for one just sent when its row appears.
+  const lastOpened = turns.findLast(({ turn }) => turn.opener)?.id ?? ''
+  const singles = [...wanted, ...drawn.kept, lastOpened].flatMap((id): Span[] => {
+    const from = placeOfId(turns, id)
+    return turns[from]?.id === id ? [{ from, to: from + 1 }] : []
+  })
+  const pieces = piecesOf(turns, heights, [span, { from: tail, to: turns.length }, ...singles])
 
   const follow = useEffectEvent(() => {
-    const isWholeAndShort = turns.length <= MOST_DRAWN && drawn.near?.first === turns.at(0)?.turn.id && !drawn.near?.last
+    const isWholeAndShort = turns.length <= MOST_DRAWN && drawn.near?.first === turns.at(0)?.id && !drawn.near?.last
     if (isWholeAndShort) return
     owner.takeWaitingRows()
     const { content, viewport } = owner.elements()
-    const view = content && viewport?.clientHeight && turns.length ? measureTurns(content, viewport, turns[0].turn.id, measured) : undefined
+    const view = content && viewport?.clientHeight && turns.length ? measureTurns(content, viewport, turns[0].id, known) : undefined
     if (!content || !view) return
-    const now = heightsNow()
-    const seen = spanIn(now, view)
-    const { from, to } = nextSpan(span, now, view)
-    const next: Drawn = {
-      near: { first: turns[from].turn.id, last: to < tail ? turns[to - 1].turn.id : undefined },
-      selected: selectedTurns(content, turns[seen.from].turn.id),
-      focused: content.contains(document.activeElement) ? turnAround(document.activeElement) : undefined,
-    }
+    const seen = spanIn(heights, view)
+    const { from, to } = nextSpan(span, heights, view)
+    const isNear = (id: string) => id >= turns[from].id && id <= turns[to - 1].id
+    const held = heldTurns(content)
+    const kept = pieces.flatMap((piece) => {
+      const isLeft = 'turn' in piece && !isNear(piece.id) && (held.has(piece.id) || hasOpenFold(content, piece.id))
+      return isLeft ? piece.id : []
+    })
+    const next: Drawn = { near: { first: turns[from].id, last: to < tail ? turns[to - 1].id : undefined }, kept }
     if (deepEqual(next, drawn)) return
     // No frame shows a gap.
     if (seen.from < Math.min(span.from, tail) || Math.min(seen.to, tail) > span.to) flushSync(() => setDrawn(next))
@@ -71,35 +83,38 @@ export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly str
     }
   }, [drawn, owner, turns.length])
 
-  const selected = spanOf(turns, drawn.selected)
-  const spans = selected && selected.to - selected.from <= MOST_SELECTED ? [span, selected] : [span]
-  // The scroller takes the last message for one just sent when its row appears.
-  const lastOpened = turns.findLast(({ turn }) => turn.opener)?.turn.id
-  const singles = new Set([...wanted, lastOpened, drawn.focused, drawn.selected?.first, drawn.selected?.last])
+  return pieces
+}
+
+/** Where a stretch lies now, if any of it is left: the turns that it is named by may be gone. */
+function spanOf(turns: readonly PlacedTurn[], stretch: Stretch | undefined): Span | undefined {
+  if (!stretch) return undefined
+  const { first, last } = stretch
+  const from = placeOfId(turns, first)
+  const end = last === undefined ? turns.length : placeOfId(turns, last)
+  const to = end < turns.length && turns[end].id === last ? end + 1 : end
+  return from < to ? { from, to } : undefined
+}
+
+function openingSpan(heights: readonly number[]): Span {
+  const bottom = sum(heights, 0, heights.length)
+  return spanIn(heights, { top: bottom - innerHeight, bottom })
+}
+
+/** The turns of the spans, which may lie in each other, and gaps between them. */
+function piecesOf(turns: readonly PlacedTurn[], heights: readonly number[], spans: readonly Span[]): (PlacedTurn | TurnGap)[] {
   const pieces: (PlacedTurn | TurnGap)[] = []
-  let gap: TurnGap | undefined
-  for (const [place, placed] of turns.entries()) {
-    const { id } = placed.turn
-    if (place >= tail || singles.has(id) || spans.some(({ from, to }) => place >= from && place < to)) {
-      pieces.push(placed)
-      gap = undefined
-    } else if (gap) gap.height += heights[place]
-    else pieces.push((gap = { id, height: heights[place] }))
+  let done = 0
+  for (const { from, to } of spans.toSorted((a, b) => a.from - b.from)) {
+    if (from > done) pieces.push({ id: turns[done].id, height: sum(heights, done, from) })
+    pieces.push(...turns.slice(Math.max(from, done), to))
+    done = Math.max(done, to)
   }
   return pieces
 }
 
-/** Where a stretch lies now, if any of it is left. Ids sort by time, so the turns that it is named by may be gone. */
-function spanOf(turns: readonly PlacedTurn[], stretch: Stretch | undefined): Span | undefined {
-  if (!stretch) return undefined
-  const { first, last } = stretch
-  const from = turns.findIndex(({ turn }) => turn.id >= first)
-  const after = last === undefined ? -1 : turns.findIndex(({ turn }) => turn.id > last)
-  const to = after < 0 ? turns.length : after
-  return from >= 0 && from < to ? { from, to } : undefined
-}
-
-function openingSpan(heights: readonly number[]): Span {
-  const bottom = heights.reduce((sum, height) => sum + height, 0)
-  return spanIn(heights, { top: bottom - innerHeight, bottom })
+function sum(heights: readonly number[], from: number, to: number): number {
+  let height = 0
+  for (let place = from; place < to; place++) height += heights[place]
+  return height
 }

@@ -1,7 +1,9 @@
 import type { EditAction } from '../../../../shared/menus.ts'
+import { selectSurface } from '../../../lib/select-all.ts'
 
 /** Does what an editing row says to whatever has the keyboard, as the system's own menu would. */
 export async function performEdit(action: EditAction): Promise<void> {
+  if (action === 'selectAll' && selectSurface()) return
   if (action !== 'paste') return void document.execCommand(action)
   const target = document.activeElement ?? document.body
   const clipboardData = new DataTransfer()

@@ -1,4 +1,5 @@
 import { RESTORED_EVENT } from '../../../lib/restored-event.ts'
+import { ROW_WANTED_EVENT } from '../../../lib/row-wanted-event.ts'
 
 /** How long fields may take to arrive before they are given up: later on, a person is busy elsewhere. */
 export const RESTORE_LIMIT_MS = 5000
@@ -19,7 +20,7 @@ type KeptScroll = {
   left: number
   path: ElementPath
   top: number
-  /** In a list of messages, the one at the top of the view, and where it stands there: what lies above it may be read later. */
+  /** In a list of messages, the first that begins in the view, and where it stands there: what lies above it may be read later. */
   row?: { id: string; top: number }
 }
 
@@ -64,8 +65,11 @@ const topIn = (scroller: Element, element: Element) =>
   (element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / (scroller.currentCSSZoom ?? 1)
 
 function rowAtTop(scroller: Element): KeptScroll['row'] {
-  const { top } = scroller.getBoundingClientRect()
-  const row = Array.from(scroller.querySelectorAll('[data-message-id]')).find((one) => one.getBoundingClientRect().bottom > top)
+  const { bottom, top } = scroller.getBoundingClientRect()
+  const rows = Array.from(scroller.querySelectorAll('[data-message-id]'))
+  const topOf = (one: Element) => one.getBoundingClientRect().top
+  // Of a long one only the middle may be in view.
+  const row = rows.find((one) => topOf(one) >= top && topOf(one) < bottom) ?? rows.findLast((one) => topOf(one) < top)
   const id = row?.getAttribute('data-message-id')
   return row && id ? { id, top: topIn(scroller, row) } : undefined
 }
@@ -79,6 +83,7 @@ export function restoreTabView(root: Element, view: TabView, onDone: () => void)
       const element = elementAt(root, path)
       if (element?.matches(IS_READ)) return false
       const drawn = row && element?.querySelector(`[data-message-id="${CSS.escape(row.id)}"]`)
+      if (row && !drawn) element?.dispatchEvent(new CustomEvent(ROW_WANTED_EVENT, { detail: row.id }))
       if (!element || (row && !drawn)) return true
       const top = row && drawn ? Math.round(element.scrollTop + topIn(element, drawn) - row.top) : kept
       element.scrollTo({ behavior: 'instant', left, top })

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { call, createSession, note, seeded, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { createTranscriptPlacing } from './place-transcript.ts'
+
+/** Questions, replies that work, fail or go on, news that carries a turn on, and cards that wait. */
+function writtenBy(random: () => number, count: number) {
+  const session = createSession()
+  for (let at = 0; at < count; at++) {
+    const kind = Math.floor(random() * 7)
+    if (kind < 2) session.user(`Question ${at}`)
+    else if (kind === 2) session.user([note('modelChange', { from: 'a', to: 'b' } as never)])
+    else if (kind === 3) session.agent([call('choose', {}, { state: 'input-available' } as never)], { finishedAt: undefined })
+    else if (kind === 4) session.agent([text('I tried.')], { error: { kind: 'unknown', message: 'No.' } as never })
+    else session.agent([call('read_file', { path: 'a.txt' }), text(`Answer ${at}`)])
+  }
+  return session
+}
+
+test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed again stand as they would if all were new (%i)', (seed) => {
+  const random = seeded(seed)
+  const { sessionId, transcript } = writtenBy(random, 60)
+  const all = transcript()
+  const pick = (below: number) => Math.floor(random() * below)
+  const place = createTranscriptPlacing()
+  let [first, last] = [20, 40]
+  let isRunning = false
+  let removed = new Set<TranscriptMessage>()
+  for (let step = 0; step < 40; step++) {
+    const act = pick(6)
+    if (act === 0) first = Math.max(0, first - pick(8))
+    else if (act === 1) isRunning = !isRunning
+    else if (act === 2) removed = new Set([...removed, all[first + pick(last - first)]])
+    else if (act === 3) {
+      // Mostly near the end, as pieces of a reply come.
+      const at = Math.max(first, last - 1 - pick(random() < 0.7 ? 3 : 20))
+      all[at] = { ...all[at], metadata: { ...all[at].metadata, endedAt: new Date(Date.UTC(2026, 4, 5, step)) } }
+    } else last = Math.min(all.length, last + 1)
+    const messages = all.slice(first, last).filter((message) => !removed.has(message))
+    const given = { hasOlder: first > 0, isRunning, messages, sessionId }
+    expect(place(given)).toEqual(createTranscriptPlacing()(given))
+  }
+})
+
+test('a piece of a reply makes only the turns near it anew', () => {
+  const { agent, sessionId, transcript, user } = createSession()
+  for (let turn = 0; turn < 50; turn++) {
+    user(`Question ${turn}`)
+    agent(`Answer ${turn}`)
+  }
+  const messages = transcript()
+  const place = createTranscriptPlacing()
+  const given = { hasOlder: false, isRunning: true, messages, sessionId }
+  const before = place(given)
+  const now = place({ ...given, messages: messages.with(-1, { ...messages[99] }) })
+  expect(now.findIndex((turn, at) => turn !== before[at])).toBeGreaterThan(45)
+})

@@ -1,0 +1,47 @@
+import { placeOfId } from '@tesselwick/workspace/lib/ids/id-order.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
+import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
+import type { ChatSeparator } from '../notes/separator.tsx'
+import { placeTurns, type PlacedTurn } from './transcript-layout.ts'
+
+type Given = { hasOlder: boolean; isRunning: boolean; messages: readonly TranscriptMessage[]; sessionId: SessionId }
+
+/** A turn looks at what stands around it, but never beyond so many messages that the person began a turn with. */
+const TURNS_LOOKED_AT = 3
+
+/**
+ * Makes placed turns of a transcript's messages, each time with what it knows of the last: turns stay the objects they were, and a
+ * piece of a reply costs nothing by how much stands above it.
+ */
+export function createTranscriptPlacing(): (given: Given) => readonly PlacedTurn[] {
+  const cache: TurnCache = new Map()
+  const separators = new Map<string, ChatSeparator>()
+  let last: (Given & { placed: readonly PlacedTurn[] }) | undefined
+
+  return function placed(given) {
+    const { hasOlder, isRunning, messages, sessionId } = given
+    const isSameStart = last?.hasOlder === hasOlder && last.sessionId === sessionId
+    const start = last && isSameStart ? startOfChange(last.messages, messages) : 0
+    const kept = start && last ? last.placed.slice(0, placeOfId(last.placed, messages[start].id)) : []
+    const turns = turnsOf(start ? messages.slice(start) : messages, { isRunning, sessionId }, cache)
+    const changed = placeTurns(turns, { above: kept.at(-1)?.turn, hasOlder }).map(({ separator, ...place }) => {
+      if (!separator) return place
+      const shared = shareEqualDeep(separators.get(place.turn.id), separator)
+      separators.set(place.turn.id, shared)
+      return { ...place, separator: shared }
+    })
+    last = { ...given, placed: kept.length ? [...kept, ...changed] : changed }
+    return last.placed
+  }
+}
+
+/** Where the turns begin that may not be what they were: at a message that begins one, some way above the first that has changed. */
+function startOfChange(before: readonly TranscriptMessage[], messages: readonly TranscriptMessage[]): number {
+  let place = 0
+  while (place < messages.length && messages[place] === before[place]) place++
+  for (let opened = 0; place > 0 && opened < TURNS_LOOKED_AT;) if (opensTurn(messages[--place])) opened++
+  return place
+}

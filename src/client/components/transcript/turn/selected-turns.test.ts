@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { wordsOf } from './selected-turns.ts'
+
+const { agent, sessionId, transcript, user } = createSession()
+for (const place of ['First', 'Second', 'Third', 'Last']) {
+  user(`${place} question`)
+  const look = call('read_file', { path: 'Scores.txt' })
+  agent([look, text(`${place} look`), look, text(`**${place}** answer`)])
+}
+const turns = turnsOf(transcript(), { isRunning: false, sessionId })
+const [first, second, , last] = turns.map(({ id }) => id)
+const words = (place: string) => `${place} question\n\n**${place}** answer`
+
+test.each([
+  ['all of it', { head: '', tail: '' }, ['First', 'Second', 'Third', 'Last'].map(words)],
+  [
+    'from one word to another',
+    { after: first, before: last, head: 'answer', tail: 'Last' },
+    ['answer', words('Second'), words('Third'), 'Last'],
+  ],
+  ['from a word to the end', { after: second, head: 'answer', tail: '' }, ['answer', words('Third'), words('Last')]],
+])('a selection is copied in its order: %s', (_, selected, wanted) => {
+  expect(wordsOf(selected, turns, () => false)).toBe(wanted.join('\n\n'))
+})
+
+test('work between two steps is copied while its fold is open', () => {
+  const selected = { after: first, before: last, head: '', tail: '' }
+  expect(wordsOf(selected, turns, (id) => id === second)).toBe(
+    ['Second question', 'Second look', '**Second** answer', words('Third')].join('\n\n'),
+  )
+})

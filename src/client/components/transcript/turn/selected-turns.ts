@@ -1,0 +1,52 @@
+import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isTurnFolded } from '@tesselwick/workspace/lib/transcript/turns/fold.ts'
+import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { rowOfTurnAround } from './turn-rows.ts'
+
+/**
+ * What a selection takes in: the words at its two ends as they are drawn, and all turns between those two. Without `after` or
+ * `before` it reaches over that end of the transcript.
+ */
+export type SelectedTurns = { after?: string; before?: string; head: string; tail: string }
+
+/** Nothing where the selection leaves the transcript out. */
+export function selectedTurns(content: Element): SelectedTurns | undefined {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
+  if (!selection || !range || range.collapsed || !range.intersectsNode(content)) return undefined
+  const { endContainer, endOffset, startContainer, startOffset } = range
+  const [first, last] = [startContainer, endContainer].map((node) => (content.contains(node) ? rowOfTurnAround(node) : undefined))
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  // Only a selection knows its words as they are drawn.
+  const drawnWords = (from: Node, fromOffset: number, to: Node, toOffset: number) => {
+    selection.setBaseAndExtent(from, fromOffset, to, toOffset)
+    return selection.toString().trim()
+  }
+  const head = first ? drawnWords(startContainer, startOffset, ...endOf(first)) : ''
+  const tail = last && last !== first ? drawnWords(last, 0, endContainer, endOffset) : ''
+  if (anchorNode && focusNode) selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+  return { after: first?.dataset.messageId, before: last?.dataset.messageId, head, tail }
+}
+
+function endOf(row: Element): [Node, number] {
+  const body = row.hasAttribute('data-turn-body') ? row : (row.nextElementSibling ?? row)
+  return [body, body.childNodes.length]
+}
+
+/** The words of a selection, from its first to its last. `isFoldOpen`: whether a turn's folded work can be read. */
+export function wordsOf({ after = '', before, head, tail }: SelectedTurns, turns: readonly Turn[], isFoldOpen: (id: string) => boolean) {
+  const between = turns.filter(({ id }) => id > after && (before === undefined || id < before))
+  return [head, ...between.flatMap((turn) => wordsOfTurn(turn, isFoldOpen(turn.id))), tail].filter(Boolean).join('\n\n')
+}
+
+/** Replies stay the Markdown that they are, as where one of them is copied whole. */
+function wordsOfTurn(turn: Turn, isFoldOpen: boolean): string[] {
+  const isFolded = !isFoldOpen && isTurnFolded(turn, Infinity)
+  const said = turn.rows.map((row) => {
+    if (isFolded && turn.foldedRowIds.has(row.id)) return ''
+    if (row.kind === 'text') return row.part.text.trim()
+    const error = row.kind === 'error' && row.draws === 'card' && turn.replies.find(({ id }) => id === row.id)?.metadata.error
+    return error ? Object.values(describeMessageError(error)).join('\n') : ''
+  })
+  return [turn.opener?.fromChat?.text ?? '', turn.opener?.text?.text.trim() ?? '', ...said]
+}

@@ -12,6 +12,17 @@ const [BODY, DEFINITIONS] = SAMPLE_REPLY.split('* * *')
 const SECTIONS = Array.from({ length: 100 }, (_, index) => BODY.replace('With 34', `${index}. With`)).join('\n')
 const REPLY = `${SECTIONS.slice(0, 200_000 - DEFINITIONS.length)}\n\n${DEFINITIONS}`
 const PIECES = 2000
+const repeated = (line: (index: number) => string) => Array.from({ length: 1000 }, (_, index) => line(index)).join('')
+/** A whole reply, and single blocks that have grown long. */
+const TEXTS = {
+  reply: REPLY,
+  list: repeated(
+    (index) => `- **Stop ${index}** in [Ghent](https://hostel.example/${index})\n  - the coach waits at the school\n  - \`€ ${index}\`\n`,
+  ),
+  table: `| Stop | Price | Note |\n| --- | --- | --- |\n${repeated((index) => `| Ghent ${index} | € ${index} | by the **old** school |\n`)}`,
+  quote: repeated((index) => `> The coach ${index} was late, and *nobody* knew when the next would come.\n>\n`),
+}
+export type BenchText = keyof typeof TEXTS
 const CODE = Array.from({ length: 10_000 }, (_, line) => `  const value${line} = compute(${line}, "text ${line}") // ${line}`).join('\n')
 const after = () => new Promise((resolve) => setTimeout(resolve))
 
@@ -25,16 +36,17 @@ function timed(work: () => void): number {
 
 export function StreamBench() {
   const [text, setText] = useState('')
-  const stream = async (from: number, to: number) => {
-    const size = REPLY.length / PIECES
+  const stream = async (from: number, to: number, kind: BenchText = 'reply') => {
+    const whole = TEXTS[kind]
+    const size = whole.length / PIECES
     flushSync(() => setText(''))
-    flushSync(() => setText(REPLY.slice(0, from * size)))
+    flushSync(() => setText(whole.slice(0, from * size)))
     // What stands already is laid out before the first piece comes.
     document.body.getBoundingClientRect()
     await after()
     let total = 0
     for (let piece = from + 1; piece <= to; piece++) {
-      total += timed(() => setText(REPLY.slice(0, piece * size)))
+      total += timed(() => setText(whole.slice(0, piece * size)))
       if (piece % 20 === 0) await after()
     }
     return total / (to - from)

@@ -3,6 +3,7 @@ process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
 import { measure } from '../../../../tests/bench/measure.ts'
+import type { BenchText } from './markdown.bench-scenes.tsx'
 
 const { default: serveScenes } = await import('../../../../tests/browser/serve-scenes.ts')
 let scenes = { address: '', browser: '' }
@@ -15,8 +16,9 @@ const open = async (name: string) => {
   await page.goto(`${scenes.address}/scene?${new URLSearchParams({ file, name, theme: 'light' })}`)
   await page.waitForSelector('html[data-staged] #root > *', { state: 'attached' })
 }
-type Bench = { stream(from: number, to: number): Promise<number>; code(highlighted: boolean): Promise<number> }
-const run = (work: (bench: Bench) => Promise<number>) => page.evaluate(`(${String(work)})(window.bench)`) as Promise<number>
+type Bench = { stream(from: number, to: number, kind?: BenchText): Promise<number>; code(highlighted: boolean): Promise<number> }
+const run = (work: (bench: Bench, kind?: BenchText) => Promise<number>, kind?: BenchText) =>
+  page.evaluate(`(${String(work)})(window.bench, ${JSON.stringify(kind)})`) as Promise<number>
 
 try {
   await open('StreamBench')
@@ -34,6 +36,14 @@ try {
     atMost: 6,
     runs: 2,
   })
+  for (const kind of ['list', 'table', 'quote'] as const)
+    await measure({
+      name: `one of 2,000 pieces late in one ${kind} of a thousand parts, against one at its beginning`,
+      ours: () => run((bench, text) => bench.stream(1800, 1900, text), kind),
+      floor: () => run((bench, text) => bench.stream(0, 100, text), kind),
+      atMost: 3,
+      runs: 2,
+    })
   await open('CodeBench')
   await measure({
     name: 'opening 10,000 lines of code, against the same as plain text',

@@ -1,13 +1,9 @@
-import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
-import type { Root } from 'hast'
-import { memo, useEffect, useMemo, useState, type ReactElement } from 'react'
-import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { memo, useEffect, useMemo, useState } from 'react'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
-import { MARKDOWN_ELEMENTS } from './elements.tsx'
+import { drawElements } from './draw-elements.tsx'
 import { blockTree, notesTree } from './pipeline/block-tree.ts'
 import type { Notes } from './pipeline/references.ts'
 import { useStages } from './pipeline/stages.ts'
-import { ArrivingBlockContext } from './streaming/arriving-fences.ts'
 import { readMarkdown, type MarkdownBlock, type MarkdownReading } from './streaming/document.ts'
 
 export type MarkdownProps = MarkdownSurface & {
@@ -79,8 +75,8 @@ const BlockRun = memo(
 const Block = memo(function Block({ block, isArriving }: { block: MarkdownBlock; isArriving: boolean }) {
   const stages = useStages(block.source)
   const hasEntered = useHasEntered(block.arrives && !isArriving)
-  const { source, tree } = blockTree(hasEntered ? { ...block, arrives: false } : block, stages, isArriving)
-  return <ArrivingBlockContext value={isArriving ? source : undefined}>{elementsOf(tree)}</ArrivingBlockContext>
+  const tree = useMemo(() => blockTree(block, stages, isArriving), [block, isArriving, stages])
+  return drawElements(tree, block.arrives && !hasEntered)
 })
 
 /** The words of a block have come in by then. */
@@ -99,8 +95,5 @@ function useHasEntered(isEntering: boolean): boolean {
 
 function NotesSection({ notes }: { notes: Notes }) {
   const stages = useStages(useMemo(() => JSON.stringify(notes.definitions), [notes]))
-  return useMemo(() => elementsOf(notesTree(notes, stages)), [notes, stages])
+  return useMemo(() => drawElements(notesTree(notes, stages)), [notes, stages])
 }
-
-const elementsOf = (tree: Root): ReactElement =>
-  toJsxRuntime(tree, { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvalidStyle: true, jsx, jsxs, passNode: true })

@@ -9,31 +9,52 @@ import remend from 'remend'
 import { unified } from 'unified'
 import type { MarkdownBlock } from '../streaming/document.ts'
 import { withoutHalfWritten } from '../streaming/half-written.ts'
-import { animateChildren } from '../streaming/words.ts'
 import { remarkFrontMatterPanel } from './front-matter-panel.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
-import { GFM, knownLabels, type NoteCalls, type Notes } from './references.ts'
+import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts'
+import { GFM, knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
 import type { LoadedStages } from './stages.ts'
 import { textOf } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
-/** A block as a tree of elements that may be drawn, and the source that the tree's places count in. */
-export type BlockTree = { tree: Root; source: string }
+/** A block as a tree of elements that may be drawn. Of a long block that grows, what stands comes as the same objects again. */
+export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): Root {
+  const { end, growth, references, source } = block
+  const code = isArriving || source.length > 2000 ? fencedBlock(source) : undefined
+  if (code) return isArriving ? withArrivingFences(code, source) : code
+  const reader = readerOf(references, stages, isArriving)
+  // How footnotes are numbered depends on all that stands before them.
+  const grown = end && growth && !references?.notes ? growingTree(source, end, growth, reader) : undefined
+  return grown ?? reader.elements(reader.end('', source))
+}
 
-export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): BlockTree {
-  const code = isArriving || block.source.length > 2000 ? fencedBlock(block.source) : undefined
-  if (code) return { tree: code, source: block.source }
-  const source = bracketPathLinkDestinations(isArriving ? mended(withoutHalfWritten(block.source)) : block.source)
-  const { links = [], notes } = block.references ?? {}
+function readerOf(references: References | undefined, stages: LoadedStages, isArriving: boolean): BlockReader {
+  const { links = [], notes } = references ?? {}
   const known = { links: links.map(({ identifier }) => identifier), notes: notes?.known ?? [] }
   const parser = parserWith(stages.math)
-  const tree = (block.references ? parser().use(knownLabels, known) : parser).parse(source)
-  // Footnotes are drawn once, below the whole text.
-  const own = withoutNotes(tree)
-  const elements = elementTree({ ...own, children: [...own.children, ...links] }, stages, notes?.before)
-  if (block.arrives) animateChildren(elements)
-  return { tree: elements, source }
+  const read = (source: string) => (references ? parser().use(knownLabels, known) : parser).parse(source)
+  const settled = (source: string): BlockPart => ({ syntax: withoutNotes(read(bracketPathLinkDestinations(source))) })
+  return {
+    key: [references?.key, stages.html, stages.math],
+    settled,
+    end(opening, written) {
+      if (!isArriving) return settled(opening + written)
+      const source = bracketPathLinkDestinations(opening + mended(withoutHalfWritten(written)))
+      return { syntax: withoutNotes(read(source)), arriving: source }
+    },
+    elements({ arriving, syntax }) {
+      const tree = elementTree({ ...syntax, children: [...syntax.children, ...links] }, stages, notes?.before)
+      return arriving === undefined ? tree : withArrivingFences(tree, arriving)
+    },
+  }
+}
+
+function withArrivingFences(tree: Root, source: string): Root {
+  eachElement(tree, (element) => {
+    if (element.tagName === 'pre') element.data = { ...element.data, arriving: source }
+  })
+  return tree
 }
 
 /** Made once for all blocks: putting the syntax together takes longer than reading a short block. */
@@ -54,8 +75,7 @@ function parserWith(math: LoadedStages['math']) {
 
 /** The footnotes of a text, numbered as they are called. */
 export function notesTree({ calls, definitions, links }: Notes, stages: LoadedStages): Root {
-  const tree = elementTree({ type: 'root', children: [...definitions, ...links] }, stages, calls)
-  return tree
+  return elementTree({ type: 'root', children: [...definitions, ...links] }, stages, calls)
 }
 
 function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): Root {
@@ -65,7 +85,7 @@ function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): 
     .use(stages.html?.tree ?? [])
     .use(() => keepAllowedAddresses)
     .use(rehypeSanitize, sanitizeSchema)
-    .use(() => layOutTables)
+    .use(() => markLongCells)
     .use(stages.math?.tree ?? [])
     .runSync(tree) as unknown as Root
 }
@@ -139,30 +159,11 @@ function keepAllowedAddresses(tree: Root): void {
   })
 }
 
-const AMOUNT = /^[\s()+\-−–~≈<>]*(?:\p{Sc}|[A-Z]{3})?\s*[+\-−]?\d[\d.,'’\s]*\s*(?:%|‰|°?\p{L}{0,4}|\p{Sc})?[\s)]*$/u
-
 /** More letters than this are a sentence, which needs some width. */
 const LONG_CELL = 24
 
-function layOutTables(tree: Root): void {
-  eachElement(tree, (table) => {
-    if (table.tagName !== 'table') return
-    const rows: Element[][] = []
-    eachElement(table, (row) => {
-      if (row.tagName === 'tr') rows.push(row.children.filter((cell) => cell.type === 'element'))
-    })
-    alignNumbers(rows)
-    for (const cell of rows.flat()) if (textOf(cell).length > LONG_CELL) cell.properties.dataLong = ''
+function markLongCells(tree: Root): void {
+  eachElement(tree, (cell) => {
+    if ((cell.tagName === 'td' || cell.tagName === 'th') && textOf(cell).length > LONG_CELL) cell.properties.dataLong = ''
   })
-}
-
-/** Sets columns of numbers to the right, so that their digits stand under each other, where the text does not say how to. */
-function alignNumbers(rows: Element[][]): void {
-  const [head, ...body] = rows
-  for (let column = 1; column < (head?.length ?? 0); column++) {
-    const texts = body.map((cells) => textOf(cells[column])).filter((text) => text.trim() !== '')
-    const isFree = head[column].properties.align === undefined
-    if (isFree && texts.length && texts.every((text) => AMOUNT.test(text)))
-      for (const cells of rows) if (cells[column]) cells[column].properties.align = 'right'
-  }
 }

@@ -40,5 +40,5 @@ describe('addresses', () => {
 
 test('front matter keeps the indentation by which it nests', () => {
   const [block] = readMarkdown('---\na:\n  b: 1\n---\n\nText', false).blocks
-  expect(textOf(blockTree(block, {}).tree)).toBe('a:\n  b: 1')
+  expect(textOf(blockTree(block, {}))).toBe('a:\n  b: 1')
 })

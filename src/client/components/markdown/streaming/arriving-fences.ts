@@ -1,7 +1,13 @@
 import { createContext } from 'react'
 
-/** While a text streams, the source of its last block, for the elements drawn from it; nothing for settled blocks. */
+/** While a text streams, the source of its last block, for the fences drawn from it; nothing for those that have settled. */
 export const ArrivingBlockContext = createContext<string | undefined>(undefined)
+declare module 'hast' {
+  interface ElementData {
+    /** The source that an arriving fence was read from. */
+    arriving?: string
+  }
+}
 
 /** As much of an element as tells where it stands in the source. */
 export type PlacedNode = { position?: { start: { offset?: number }; end: { offset?: number } } }

@@ -1,12 +1,14 @@
 import { linkParts, partOf, type Linking, type Notes, type Part, type References } from '../pipeline/references.ts'
-import { asOneBlock, isPlainAndShort, readBlocks, type BlockReading } from './split-blocks.ts'
+import type { Growth } from '../pipeline/growing-tree.ts'
+import { asOneBlock, isPlainAndShort, readBlocks, type BlockReading, type SourceBlock } from './split-blocks.ts'
 
 /** One block of a text with all that it needs to be drawn. The same object as long as it draws alike. */
-export type MarkdownBlock = {
-  source: string
+export type MarkdownBlock = SourceBlock & {
   references?: References
   /** It came while the text arrived, so its words enter one by one. */
   arrives: boolean
+  /** Keeps what was drawn of a block that grows, from one reading of it to the next. */
+  growth?: Growth
 }
 
 /** A text as blocks. Reading the grown text against the last reading costs what was added, not what stands. */
@@ -20,8 +22,8 @@ export type MarkdownReading = {
 }
 
 export function readMarkdown(text: string, isStreaming: boolean, before?: MarkdownReading): MarkdownReading {
-  const lexed = !isStreaming && !before && isPlainAndShort(text) ? asOneBlock(text) : readBlocks(text, before?.lexed)
-  const parts = lexed.blocks.map((source, index) => {
+  const lexed = !isStreaming && !before && isPlainAndShort(text) ? asOneBlock(text) : readBlocks(text, before?.lexed, isStreaming)
+  const parts = lexed.blocks.map(({ source }, index) => {
     const known = before?.parts[index]
     return known?.source === source ? known : partOf(source)
   })
@@ -33,7 +35,8 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     if (drawn?.source === source && drawn.references?.key === own?.key) return drawn
     // A text that is there as it is first drawn does not enter, but for the block that is being written.
     const arrives = drawn?.arrives ?? (isStreaming && (before !== undefined || index === parts.length - 1))
-    return { source, arrives, ...(own && { references: own }) }
+    const { end } = lexed.blocks[index]
+    return { source, arrives, ...(own && { references: own }), ...(end && { end, growth: drawn?.growth ?? {} }) }
   })
   return { blocks, isStreaming, lexed, linking, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
 }

@@ -1,22 +1,28 @@
-import { Lexer } from 'marked'
+import { Lexer, type Token } from 'marked'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
+import { openEndOf, type OpenEnd } from './open-end.ts'
 
 /**
  * Cuts a text into its top-level blocks, so that a text which grows is drawn again at its end alone. Joined, the blocks are the
  * whole text. What one block needs of another (link definitions, footnotes) is told apart in `references.ts`.
  */
 export function splitMarkdownBlocks(text: string): string[] {
-  return readBlocks(text).blocks.slice()
+  return readBlocks(text).blocks.map(({ source }) => source)
 }
 
+/** A block as it was written. One that grew long names the end from which it can be read on. */
+export type SourceBlock = { source: string; end?: OpenEnd }
+
 /** A text's blocks, with what is needed to go on from where no further text can change them. */
-export type BlockReading = { text: string; blocks: readonly string[]; settled: Fold }
+export type BlockReading = { text: string; blocks: readonly SourceBlock[]; settled: Fold }
 
 type Fold = {
   /** How much of the text stands in the blocks. */
   length: number
-  blocks: readonly string[]
+  blocks: readonly SourceBlock[]
+  /** The last block stands up to its open end only. */
+  isOpen?: boolean
   /** HTML elements that a block opened and none closed yet. */
   openTags: readonly string[]
   isAfterCode: boolean
@@ -27,13 +33,37 @@ const NOTHING: Fold = { length: 0, blocks: [], openTags: [], isAfterCode: false 
 const MAX_FRONT_MATTER_LENGTH = 20_000
 const FRONT_MATTER_OPENING = /^\uFEFF?---[ \t]*(?:\r?\n|$)/
 
-export function readBlocks(text: string, before?: BlockReading): BlockReading {
+export function readBlocks(text: string, before?: BlockReading, isGrowing = false): BlockReading {
   const from = before && text.startsWith(before.text) ? before.settled : NOTHING
   const start = from.length === 0 ? withFrontMatter(text) : from
-  const tokens = lex(text.slice(start.length))
+  const tokens = lex(openingOf(start) + text.slice(start.length))
   const settledCount = from.length === 0 && mayBecomeFrontMatter(text, start) ? 0 : countSettled(tokens)
   const settled = settledCount ? takeTokens(start, tokens.slice(0, settledCount)) : from
-  return { text, blocks: takeTokens(settledCount ? settled : start, tokens.slice(settledCount)).blocks, settled }
+  const rest = tokens.slice(settledCount)
+  const whole = takeTokens(settledCount ? settled : start, rest)
+  const open = isGrowing ? upToOpenEnd(settledCount ? settled : start, rest, text) : undefined
+  if (!open) return { text, blocks: whole.blocks, settled }
+  const last = { source: whole.blocks.at(-1)!.source, end: open.blocks.at(-1)!.end }
+  return { text, blocks: [...whole.blocks.slice(0, -1), last], settled: open }
+}
+
+/** What has to stand before the rest of a text for it to read as it does in the whole. */
+const openingOf = ({ blocks, isOpen }: Fold): string => (isOpen && blocks.at(-1)?.end?.opening) || ''
+
+/** Takes the last block as far as no further text can change it, if it is of a kind that grows long. */
+function upToOpenEnd(from: Fold, tokens: Token[], text: string): Fold | undefined {
+  const [token, ...more] = tokens
+  if (!token || more.some(({ type }) => type !== 'space') || from.openTags.length || text.includes('\r')) return undefined
+  const before = from.isOpen ? undefined : from.blocks.at(-1)
+  if (before && goesOn(before.source, token.raw, from.isAfterCode)) return undefined
+  const opening = openingOf(from)
+  const end = openEndOf(token, tokens.map(({ raw }) => raw).join(''))
+  if (!end || end.at <= opening.length) return undefined
+  const length = from.length + end.at - opening.length
+  const [blocks, begun] = from.isOpen ? [from.blocks.slice(0, -1), from.blocks.at(-1)!.source] : [from.blocks, '']
+  const source = begun + text.slice(from.length, length)
+  const block = { source, end: { ...end, at: source.length } }
+  return { length, blocks: [...blocks, block], openTags: [], isAfterCode: false, isOpen: true }
 }
 
 /** Longer texts may hold code that is read more cheaply as a block of its own. */
@@ -43,18 +73,16 @@ const MAX_PLAIN_LENGTH = 2000
 export const isPlainAndShort = (text: string): boolean =>
   text !== '' && text.length <= MAX_PLAIN_LENGTH && !/<|\$\$|\]:|^\uFEFF?---/.test(text)
 
-export const asOneBlock = (text: string): BlockReading => ({ text, blocks: [text], settled: NOTHING })
+export const asOneBlock = (text: string): BlockReading => ({ text, blocks: [{ source: text }], settled: NOTHING })
 
 function withFrontMatter(text: string): Fold {
   if (!FRONT_MATTER_OPENING.test(text)) return NOTHING
   const { fm } = splitFrontMatter(text.slice(0, MAX_FRONT_MATTER_LENGTH))
-  return fm ? { ...NOTHING, length: fm.length, blocks: [fm] } : NOTHING
+  return fm ? { ...NOTHING, length: fm.length, blocks: [{ source: fm }] } : NOTHING
 }
 
 const mayBecomeFrontMatter = (text: string, { length }: Fold) =>
   length === 0 && text.length < MAX_FRONT_MATTER_LENGTH && FRONT_MATTER_OPENING.test(text)
-
-type Token = { type: string; raw: string }
 
 function lex(text: string): Token[] {
   // The lexer knows line feeds alone, and a text's blocks have to give it back as it is.
@@ -84,7 +112,10 @@ function countSettled(tokens: Token[]): number {
 function takeTokens(from: Fold, tokens: Token[]): Fold {
   const blocks = [...from.blocks]
   let { isAfterCode, length, openTags } = from
-  for (const { raw, type } of tokens) {
+  let opening = openingOf(from)
+  let isOpen = from.isOpen ?? false
+  for (const { raw: read, type } of tokens) {
+    const raw = read.slice(opening.length)
     length += raw.length
     const last = blocks.at(-1)
     const tag = openTags.at(-1)
@@ -92,13 +123,16 @@ function takeTokens(from: Fold, tokens: Token[]): Fold {
     const isInside = last !== undefined && tag !== undefined && (tag !== 'p' || type === 'html' || type === 'space')
     if (isInside) openTags = type === 'code' ? openTags : openTagsAfter(raw, openTags, tag)
     else if (type !== 'space') openTags = type === 'html' ? openedBy(raw) : []
-    if (last !== undefined && (isInside || type === 'space' || goesOn(last, raw, isAfterCode))) blocks[blocks.length - 1] = last + raw
+    if (last !== undefined && (isOpen || isInside || type === 'space' || goesOn(last.source, raw, isAfterCode)))
+      blocks[blocks.length - 1] = { ...last, source: last.source + raw }
     else {
-      blocks.push(raw)
+      blocks.push({ source: raw })
       if (type !== 'space') isAfterCode = type === 'code'
     }
+    opening = ''
+    isOpen = false
   }
-  return { blocks, isAfterCode, length, openTags }
+  return { blocks, isAfterCode, length, openTags, isOpen }
 }
 
 /** Whether a block holds more than its own token: a display formula that has not closed, or a footnote of several paragraphs. */

@@ -1,20 +1,10 @@
-import rehypeKatex from 'rehype-katex'
-import rehypeRaw from 'rehype-raw'
-import rehypeSanitize from 'rehype-sanitize'
-import rehypeStringify from 'rehype-stringify'
-import remarkGfm from 'remark-gfm'
-import remarkMath from 'remark-math'
-import remarkParse from 'remark-parse'
-import remarkRehype from 'remark-rehype'
-import { unified } from 'unified'
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { blockTree, notesTree } from '../pipeline/block-tree.ts'
-import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
-import { loadedStages, loadStage } from '../pipeline/stages.ts'
+import { loadStage } from '../pipeline/stages.ts'
 import { SAMPLE_REPLY } from '../sample-reply.ts'
 import { isFenceOpen, isFenceOpenerArriving } from './arriving-fences.ts'
-import { readMarkdown, type MarkdownReading } from './document.ts'
+import { readMarkdown } from './document.ts'
+import { arriving, drawn, drawnWhole, seeded } from './drawn-blocks.fixture.ts'
 import { withoutHalfWritten } from './half-written.ts'
 import { splitMarkdownBlocks } from './split-blocks.ts'
 
@@ -22,51 +12,11 @@ beforeAll(async () => {
   await Promise.all([loadStage('html'), loadStage('math')])
 })
 
-/** The text drawn as one piece by the plain pipeline: what the blocks have to come to. */
-const whole = unified()
-  .use(remarkParse)
-  .use(remarkGfm, { singleTilde: false })
-  .use(remarkMath, { singleDollarTextMath: false })
-  .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
-  .use(rehypeRaw)
-  .use(rehypeSanitize, sanitizeSchema)
-  .use(rehypeKatex, { errorColor: 'currentColor', strict: 'ignore' })
-  .use(rehypeStringify)
-
-const withoutGaps = (html: string) =>
-  html
-    .replace(/>\s+</g, '><')
-    .replace(/ data-meta="[^"]*"| align="right"| data-long=""/g, '')
-    .trim()
-
-function drawn({ blocks, notes }: MarkdownReading): string {
-  const trees = blocks.map((block) => blockTree({ ...block, arrives: false }, loadedStages()).tree)
-  return withoutGaps([...trees, ...(notes ? [notesTree(notes, loadedStages())] : [])].map((tree) => whole.stringify(tree)).join('\n'))
-}
-
-/** A small generator of numbers that are the same in every run. */
-function seeded(seed: number) {
-  let state = seed
-  return () => (state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32
-}
-
-function arriving(text: string, seed: number, each?: (now: MarkdownReading, before?: MarkdownReading) => void): MarkdownReading {
-  const random = seeded(seed)
-  let reading: MarkdownReading | undefined
-  for (let end = 0; end < text.length;) {
-    end = Math.min(text.length, end + 1 + Math.floor(random() ** 3 * 80))
-    const next = readMarkdown(text.slice(0, end), true, reading)
-    each?.(next, reading)
-    reading = next
-  }
-  return readMarkdown(text, false, reading)
-}
-
 describe('a text that arrives in pieces', () => {
   test('comes to what the whole text draws, wherever it was cut', () => {
-    const expected = withoutGaps(String(whole.processSync(SAMPLE_REPLY)))
+    const expected = drawnWhole(SAMPLE_REPLY)
     expect(drawn(readMarkdown(SAMPLE_REPLY, false))).toBe(expected)
-    for (let seed = 1; seed <= 40; seed++) expect(drawn(arriving(SAMPLE_REPLY, seed))).toBe(expected)
+    for (let seed = 1; seed <= 40; seed++) expect(drawn(arriving(SAMPLE_REPLY, seeded(seed)))).toBe(expected)
   })
 
   test('comes to what a short text draws that is read in one go', () => {
@@ -74,7 +24,7 @@ describe('a text that arrives in pieces', () => {
       '# Plan\n\nOne **two**\n\n- a\n\n  b\n- c\n\n| A | B |\n| - | - |\n| x | 1 |\n\n```ts title="a"\nlet a\n```\n\n> End [a] [^1]\n\n---\n'
     const once = readMarkdown(text, false)
     expect(once.blocks).toHaveLength(1)
-    expect(drawn(once)).toBe(drawn(arriving(text, 1)))
+    expect(drawn(once)).toBe(drawn(arriving(text, seeded(1))))
   })
 
   test('keeps its blocks as they stand while it grows', () => {
@@ -83,7 +33,7 @@ describe('a text that arrives in pieces', () => {
       (_, index) => `Paragraph ${index} with **weight**[^1].\n\n<img src="data:,">\n\n- one\n- two\n\n`,
     ).join('')
     let changed = 0
-    arriving(`${text}[^1]: A note.\n`, 7, (now, before) => {
+    arriving(`${text}[^1]: A note.\n`, seeded(7), ({ before, now }) => {
       // The last two may still be one: what a line belongs to shows at its end.
       changed += before?.blocks.slice(0, -2).filter((block, index) => now.blocks[index] !== block).length ?? 0
     })
@@ -114,7 +64,7 @@ describe('a text that arrives in pieces', () => {
       for (let seed = 1; seed <= 5; seed++) {
         const blocks = splitMarkdownBlocks(text)
         expect(blocks.join('')).toBe(text)
-        expect(arriving(text, seed).lexed.blocks).toEqual(blocks)
+        expect(arriving(text, seeded(seed)).lexed.blocks.map(({ source }) => source)).toEqual(blocks)
       }
   })
 })

@@ -1,15 +1,19 @@
-import type { Element, ElementContent, Root } from 'hast'
+import type { Element, ElementContent } from 'hast'
 
 /** What stays whole: its text is measured, coloured or drawn by others. */
-const OPAQUE_TAGS = new Set(['code', 'details', 'pre', 'svg', 'math', 'table'])
+export const OPAQUE_TAGS: ReadonlySet<string> = new Set(['code', 'details', 'pre', 'svg', 'math', 'table'])
 
-/** Puts each word of a tree into a span of its own. The style sheet washes a span in when it comes, so words that stand do not move. */
-export function animateChildren(node: Element | Root): void {
-  node.children = node.children.flatMap((child): ElementContent[] => {
+/**
+ * An element with each of its words in a span of its own. The style sheet washes a span in when it comes, so words that stand do not
+ * move.
+ */
+export function animateChildren(node: Element): Element {
+  if (OPAQUE_TAGS.has(node.tagName)) return node
+  const children = node.children.flatMap((child): ElementContent[] => {
     if (child.type === 'text') return splitIntoWords(child.value)
-    if (child.type === 'element' && !OPAQUE_TAGS.has(child.tagName)) animateChildren(child)
-    return [child as ElementContent]
+    return [child.type === 'element' ? animateChildren(child) : child]
   })
+  return { ...node, children }
 }
 
 export function splitIntoWords(text: string): ElementContent[] {

@@ -15,7 +15,7 @@ import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../use-now.ts'
 import { emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
 import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from './keyboard-hold.ts'
-import { byDay, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
+import { byDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
 import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
 import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
 import { RowSkeleton } from './row/row-skeleton.tsx'
@@ -55,6 +55,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const last = useMemo(() => indexOf(entries, ({ key }) => key === reachedKey), [entries, reachedKey])
   const reached = last ?? open ?? stepFrom(entries, -1, 1)
   const mayFocus = useRef(false)
+  const measured = useMeasured(entries)
 
   const heightOf = (index: number) => {
     if (entries[index].isHeading) return index === 0 ? FIRST_HEADING_HEIGHT : HEADING_HEIGHT
@@ -66,7 +67,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     estimateSize: heightOf,
     gap: ROW_GAP,
     // A new function for new heights: with it the virtual list measures anew.
-    getItemKey: useCallback((index: number) => `${density}${entries[index].key}`, [density, entries]),
+    getItemKey: useCallback((index: number) => `${density}${measured[index].key}`, [density, measured]),
     getScrollElement: () => scroller,
     overscan: 6,
     paddingEnd: 8,
@@ -245,6 +246,14 @@ function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilte
     const text = filters.place === 'archived' ? 'Not archived' : 'Archived'
     return [...entries, { isHeading: true, key: 'elsewhere', text }, ...byDay(elsewhere, now, 'elsewhere:')]
   }, [filters, now, sorted])
+}
+
+/** The entries that the virtual list measured last. It measures ten thousand anew only when one of them has come, gone or moved. */
+function useMeasured(entries: readonly ListEntry[]): readonly ListEntry[] {
+  const [measured, setMeasured] = useState(entries)
+  if (measured === entries || isSameOrder(measured, entries)) return measured
+  setMeasured(entries)
+  return entries
 }
 
 const isRowOf = (entry: ListEntry, id: ChatId | undefined) => !entry.isHeading && entry.chat.id === id

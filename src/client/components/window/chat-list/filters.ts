@@ -24,7 +24,7 @@ export function filterChats(chats: readonly ChatListRow[], { place, project, sea
   const elsewhere: ChatListRow[] = []
   for (const chat of isSearched ? chatsWith(search, chats) : chats) {
     if (project !== undefined && chat.project !== project) continue
-    if (!tags.every((tag) => chat[tag])) continue
+    if (tags.length && !tags.every((tag) => chat[tag])) continue
     if (chat.archived === (place === 'archived')) shown.push(chat)
     else if (isSearched) elsewhere.push(chat)
   }

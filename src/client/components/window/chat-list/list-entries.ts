@@ -25,7 +25,7 @@ export function byDay(chats: readonly ChatListRow[], now: Date, section = ''): L
       if (text !== heading) entries.push({ isHeading: true, key: `${section}day:${text}`, text })
       heading = text
     }
-    entries.push({ isHeading: false, key: `${section}${chat.id}`, chat })
+    entries.push({ isHeading: false, key: section ? `${section}${chat.id}` : chat.id, chat })
   }
   return entries
 }
@@ -35,3 +35,6 @@ export function stepFrom(entries: readonly ListEntry[], index: number, step: 1 |
   for (let next = index + step; next >= 0 && next < entries.length; next += step) if (!entries[next].isHeading) return next
   return undefined
 }
+
+export const isSameOrder = (before: readonly ListEntry[], entries: readonly ListEntry[]): boolean =>
+  before.length === entries.length && entries.every(({ key }, index) => key === before[index].key)

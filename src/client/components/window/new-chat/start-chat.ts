@@ -11,7 +11,9 @@ import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { Submit } from '../../transcript/contexts.ts'
 import { toast } from '../../ui/toast/index.ts'
+import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
 import { sentWordsAtom } from './boxes.ts'
+import { holdTyping } from './hold-typing.ts'
 
 /** The words stand in the chat's screen for as long, should its first message be slow to show. */
 const ARRIVAL_MS = 30_000
@@ -34,6 +36,7 @@ export function useStartChat() {
     if (isBusy.current) return
     isBusy.current = true
     setStarting(true)
+    holdTyping()
     toast.dismiss(FAILURE)
     let release: (() => void) | undefined
     try {
@@ -69,6 +72,7 @@ export function useStartChat() {
     } catch (cause) {
       release?.()
       toast.error("Couldn't start the chat", { cause, description: 'Your words are still here.', id: FAILURE })
+      focusComposerWhenDrawn()
     } finally {
       isBusy.current = false
       setStarting(false)

@@ -55,3 +55,13 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await transcript(next).getByText('A picture.').waitFor()
   expect(await attached(next)).toEqual([])
 })
+
+test('what is typed on while a new chat opens stands in its reply box', async () => {
+  const { provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  await box(window, 'New chat').click()
+  provider.answer('Hello.')
+  await say(window, 'Hello')
+  await window.keyboard.type('and who are you?', { delay: 20 })
+  await expect.poll(() => box(window, 'Reply').textContent()).toBe('and who are you?')
+})

@@ -7,7 +7,7 @@ import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { SendInputSchema, sendMessage } from './send.ts'
-import { findModel } from './step/model-client.ts'
+import { chosenModel } from './step/model-client.ts'
 import { stopAgents } from './stop.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
@@ -36,9 +36,10 @@ export const agent = {
   run: procedure
     .input(ofChat.extend({ ifIdle: z.boolean().optional(), modelURI: AIGatewayModelURI.Schema, sessionId: StoreId.SessionSchema }))
     .handler(async ({ context, errors, input: { ifIdle, modelURI, ...of } }) => {
-      const model = await findModel(modelURI)
-      if (!model.ok) throw toProcedureError(model.error, errors)
-      context.workspaceRef.send({ type: 'runSession', ...of, model: model.value, ...(ifIdle && { ifIdle }) })
+      const model = await chosenModel(modelURI).catch((error: unknown) => {
+        throw toProcedureError(error, errors)
+      })
+      context.workspaceRef.send({ type: 'runSession', ...of, model, ...(ifIdle && { ifIdle }) })
     }),
   live: {
     /** The chat's live sessions, with what each is at. */

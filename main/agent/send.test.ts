@@ -73,7 +73,7 @@ test('sends are written and heard in their order, and a refused one leaves nothi
   expect(people.map(textForMessage)).toEqual(Array.from({ length: 10 }, (_, number) => `${number}`))
 
   const before = unwrap(await ChatReads.messageIds(turns))
-  await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow('not found')
+  await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow('choose another one')
   await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow('ENOENT')
   turns.actor.send({ type: 'prepareToTrashChat', id: turns.chatId })
   await expect(send('x')).rejects.toThrow('trash')

@@ -18,7 +18,7 @@ import { removeSentFromDraft, withDraftFolder } from '../projects/uploads/sent-d
 import { UploadedFileSchema } from '../projects/uploads/uploads.ts'
 import { sendNeighbours } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
-import { findModel } from './step/model-client.ts'
+import { chosenModel } from './step/model-client.ts'
 
 export const SendInputSchema = z.object({
   /** The chat. */
@@ -50,7 +50,7 @@ export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): 
   return sendsInOrder(chatId, async () => {
     // Written now, it would wait in a chat that is on its way out, or stay unanswered in one that stays.
     if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the trash.')
-    const model = unwrap(await findModel(modelURI))
+    const model = await chosenModel(modelURI)
     const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
     const sessionId = input.sessionId ?? own.id
     if (!input.sessionId && project !== undefined) await setChatProject(chatId, project)

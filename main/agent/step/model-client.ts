@@ -25,6 +25,14 @@ export async function findModel(modelURI: AIGatewayModel['uri']): Promise<Result
   return why ? fail(new TypedError.KeysLocked(why)) : find()
 }
 
+/** The model that a person asks by themselves. Throws why there is none: for them that is what to do, not an address. */
+export async function chosenModel(modelURI: AIGatewayModel['uri']): Promise<AIGatewayModel> {
+  const found = await findModel(modelURI)
+  if (found.ok) return found.value
+  const isGone = found.error instanceof TypedError.NotFound || found.error instanceof TypedError.NotListed
+  throw isGone ? new TypedError.NotFound('Its model isn’t there any more: choose another one.', { cause: found.error }) : found.error
+}
+
 /** The client that asks the model; `fetch` sends its requests. */
 export async function modelClientOf({ uri }: Pick<AIGatewayModel, 'uri'>, fetch?: typeof globalThis.fetch): Promise<Result<ModelClient>> {
   return fetchAISDKModel({ ...connections(), fetch, modelURI: uri, workspaceServerURL: getWorkspaceServerURL() })

@@ -1,4 +1,11 @@
 import { ORPCError } from '@orpc/client'
 
+/** As in "EPERM: operation not permitted, write". */
+const SYSTEM_WORDS = /^E[A-Z]+: /
+
 /** The sentence that the main process has for the person about a failure; nothing for a fault, whose words are not for them. */
-export const reasonOf = (cause: unknown): string => (cause instanceof ORPCError && cause.defined ? cause.message : '')
+export function reasonOf(cause: unknown): string {
+  if (!(cause instanceof ORPCError) || !cause.defined) return ''
+  if (cause.message.startsWith('ENOSPC')) return 'The disk is full.'
+  return SYSTEM_WORDS.test(cause.message) ? '' : cause.message
+}

@@ -63,21 +63,22 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   const provider = message.metadata.aiGatewayModel?.params?.provider ?? message.metadata.providerAsked
   const { detail, summary } = describeForProvider({ classification, described: describeMessageError(error), provider })
   const said = providerSentence(error)
-  const offered =
-    isLast && !actions?.isRunning
-      ? errorActions({
-          classification,
-          kind,
-          provider,
-          logIn,
-          openProviderSettings,
-          chooseModel: actions?.onChooseModel,
-          onModelChange: actions?.onModelChange,
-          onRunAgain: actions?.onRunAgain,
-          signIn: provider === undefined ? undefined : signInAgain?.(provider),
-          switchTo: modelToSwitchTo?.(error, message),
-        })
-      : []
+  // What helps is said for as long as it can be done: not while the agent tries again, and not of what lies behind.
+  const canHelp = isLast && !actions?.isRunning
+  const offered = canHelp
+    ? errorActions({
+        classification,
+        kind,
+        provider,
+        logIn,
+        openProviderSettings,
+        chooseModel: actions?.onChooseModel,
+        onModelChange: actions?.onModelChange,
+        onRunAgain: actions?.onRunAgain,
+        signIn: provider === undefined ? undefined : signInAgain?.(provider),
+        switchTo: modelToSwitchTo?.(error, message),
+      })
+    : []
   return (
     <div className="flex gap-2" data-slot="message-error" role="group">
       <span className="grid size-5 shrink-0 place-items-center pt-0.5">
@@ -86,12 +87,19 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
       <div className="flex min-w-0 flex-1 flex-col gap-2">
         <div className="text-base select-text">
           <p className="font-medium">{summary}</p>
-          <p className="text-soft-foreground">{detail}</p>
+          {canHelp && <p className="text-soft-foreground">{detail}</p>}
           {kind === 'api-call' && said && <p className="line-clamp-3 pt-0.5 text-xs wrap-anywhere text-muted-foreground">“{said}”</p>}
         </div>
         <div className="flex flex-wrap items-center gap-2">
           {offered.map(({ label, run }, index) => (
-            <Button key={label} onClick={run} size="sm" type="button" variant={index === 0 ? 'default' : 'ghost'}>
+            <Button
+              key={label}
+              // The second click of a double one would have the agent answer twice.
+              onClick={({ detail: clicks }) => clicks < 2 && run()}
+              size="sm"
+              type="button"
+              variant={index === 0 ? 'default' : 'ghost'}
+            >
               {label}
             </Button>
           ))}

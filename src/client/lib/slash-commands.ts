@@ -1,8 +1,8 @@
-import { splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { skillMentionToken, splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 
 export type SlashSegment = { type: 'text'; text: string } | { type: 'slash'; name: string }
 
-/** A message's words and the commands among them, in their order. A command is a slash and a name, wherever it stands. */
+/** Words and the commands among them, in their order. A command is a slash and a name, wherever it stands; a skill's mention is none. */
 export function splitSlashCommands(text: string): SlashSegment[] {
   const segments: SlashSegment[] = []
   const addText = (words: string) => {
@@ -11,8 +11,8 @@ export function splitSlashCommands(text: string): SlashSegment[] {
     else if (words) segments.push({ type: 'text', text: words })
   }
   for (const part of splitSkillText(text)) {
-    if (part.kind === 'text') addText(part.text)
-    else segments.push({ type: 'slash', name: part.name })
+    if (part.kind === 'slash') segments.push({ type: 'slash', name: part.name })
+    else addText(part.kind === 'skill' ? skillMentionToken(part.name) : part.text)
   }
   return segments
 }

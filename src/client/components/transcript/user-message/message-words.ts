@@ -2,7 +2,8 @@ import type { AppMention } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { splitAppMentions } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { DICTATED_PATTERN, splitDictatedText } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { splitLinks } from '@tesselwick/shared/prompt-text/links.ts'
-import { splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { splitSlashCommands } from '../../../lib/slash-commands.ts'
 import { splitPaths } from '../../../lib/typed-path/paths-in-text.ts'
 
 export type WordSegment =
@@ -16,13 +17,17 @@ export type WordSegment =
 
 /** A line of a sent message as what it names and the words between, in the order in which the composer reads it back. */
 export function segmentsOf(line: string, platform: string): WordSegment[] {
-  return splitSkillText(line).flatMap((part): WordSegment[] => {
-    if (part.kind !== 'text') return [{ type: part.kind, name: part.name }]
-    return splitAppMentions(part.text).flatMap((own): WordSegment[] =>
-      own.kind === 'app' ? [{ type: 'app', app: own.app }] : splitDictatedText(own.text).flatMap((run) => typedWords(run, platform)),
-    )
-  })
+  return splitSkillMention(line).flatMap((part): WordSegment[] =>
+    part.kind === 'skill'
+      ? [{ type: 'skill', name: part.name }]
+      : splitSlashCommands(part.text).flatMap((own) => (own.type === 'slash' ? [own] : wordsWithApps(own.text, platform))),
+  )
 }
+
+const wordsWithApps = (text: string, platform: string): WordSegment[] =>
+  splitAppMentions(text).flatMap((own): WordSegment[] =>
+    own.kind === 'app' ? [{ type: 'app', app: own.app }] : splitDictatedText(own.text).flatMap((run) => typedWords(run, platform)),
+  )
 
 function typedWords({ dictated, text }: { dictated: boolean; text: string }, platform: string): WordSegment[] {
   // What was said is words, whatever it looks like.

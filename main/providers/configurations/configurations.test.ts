@@ -177,6 +177,11 @@ test('keys of a keyring that was reset are told once and kept beside the new fil
   expect(existsSync(keyFile())).toBe(true)
 })
 
+test('a server whose key was left empty needs no keyring either', async () => {
+  keys.protector.isLocked = true
+  expect(await add({ type: 'openai-compatible', apiKey: '', baseURL: 'http://nas/v1' })).toBe('added')
+})
+
 test('a server without a key needs no keyring, and stands among the others in the order added', async () => {
   await add(openAI)
   keys.protector.isLocked = true

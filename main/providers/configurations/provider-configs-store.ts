@@ -55,7 +55,7 @@ export const getProviderConfigsStore = (): ProviderConfigsStore => stores().seal
  * clear: they are there, and can be added, where no keyring is.
  */
 export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey' | 'baseURL'>): boolean {
-  return apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED || (baseURL !== undefined && publicAddress(baseURL) !== baseURL)
+  return (apiKey !== '' && apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED) || (baseURL !== undefined && publicAddress(baseURL) !== baseURL)
 }
 
 /** How long a window waits for a keyring that is asking the person, before it shows what is there without it. */

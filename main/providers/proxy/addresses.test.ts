@@ -38,6 +38,7 @@ test.each<[AIProviderType, string, Record<string, string>]>([
   ['opencode-zen', 'k', { authorization: 'Bearer k', 'x-api-key': 'k', 'x-goog-api-key': 'k' }],
   ['groq', 'k', { authorization: 'Bearer k' }],
   ['ollama', 'NOT_NEEDED', {}],
+  ['openai-compatible', '', {}],
 ])('%s gets its key and no other', (type, apiKey, expected) => {
   const headers = new Headers({ authorization: 'Bearer internal', 'x-api-key': 'internal', 'x-goog-api-key': 'internal' })
   setProviderAuthHeaders(headers, { type, apiKey })

@@ -12,7 +12,7 @@ const CONNECTION_HEADERS = ['connection', 'keep-alive', 'proxy-connection', 'te'
 /** Puts a connection's credentials in the place of any others. Throws for a key that no request can carry. */
 export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<AIProviderConfig, 'apiKey' | 'type'>) {
   removeKeys(headers)
-  if (apiKey === AI_GATEWAY_API_KEY_NOT_NEEDED) return
+  if (!apiKey || apiKey === AI_GATEWAY_API_KEY_NOT_NEEDED) return
   const key = sendableKey(apiKey)
   const asBearer = () => headers.set('authorization', `Bearer ${key}`)
   switch (type) {

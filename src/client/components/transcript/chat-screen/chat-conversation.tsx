@@ -7,6 +7,7 @@ import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.t
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { cn } from '../../../lib/cn.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { ModelPicker, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
@@ -246,7 +247,7 @@ function useQuestions(chatId: ChatId) {
       try {
         await rpcClient.workspace.asks.answerQuestion.call({ id: chatId, askId, answer })
       } catch (cause) {
-        toast.error('Couldn’t send your answer', { cause })
+        toast.error('Couldn’t send your answer', { description: reasonOf(cause), cause })
         throw cause
       }
     },

@@ -1,30 +1,7 @@
 import { parse, stringify } from 'yaml'
+import { OPENING, splitFrontMatter } from './split-front-matter.ts'
 
-/** A file's text parted at its front matter. `fm` and `body` together are the whole text, byte for byte. */
-export type FrontMatterSplit =
-  | {
-      ok: true
-      /** The lines between the fences with a line feed before them, none after them and no carriage returns. */
-      block: string
-      body: string
-      /** The front matter as written, with both fences. */
-      fm: string
-    }
-  | { ok: false; reason: 'no-frontmatter' | 'unterminated'; body: string; fm: '' }
-
-const OPENING = /^\uFEFF?---[ \t]*\r?\n/
-const CLOSING = /(?<=\n)---[ \t]*(?:\r?\n|$)/g
-
-export function splitFrontMatter(text: string): FrontMatterSplit {
-  const opening = OPENING.exec(text)?.[0].length
-  if (!opening) return { ok: false, reason: 'no-frontmatter', body: text, fm: '' }
-  CLOSING.lastIndex = opening
-  const closing = CLOSING.exec(text)
-  if (!closing) return { ok: false, reason: 'unterminated', body: text, fm: '' }
-  const end = closing.index + closing[0].length
-  const lines = text.slice(opening, closing.index).replaceAll('\r\n', '\n')
-  return { ok: true, block: `\n${lines.replace(/\n$/, '')}`, body: text.slice(end), fm: text.slice(0, end) }
-}
+export { splitFrontMatter, type FrontMatterSplit } from './split-front-matter.ts'
 
 /** The headers that a message written for someone else can have. */
 export const HEADER_FIELDS = ['to', 'cc', 'bcc', 'from', 'subject'] as const

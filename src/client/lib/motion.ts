@@ -9,4 +9,6 @@ export const FOLD_MS = FOLD_TRANSITION.duration * 1000
 
 /** The inbox column and a chat's tabs, as they slide in and out of the row. */
 export const RAIL_SLIDE_TRANSITION = { duration: 0.3, ease: [0.2, 0.8, 0.2, 1] } satisfies Transition
-export const RAIL_FADE_TRANSITION = { duration: 0.15, ease: 'easeOut' } satisfies Transition
+/** The same for elements that the browser moves by itself. */
+export const RAIL_SLIDE = '300ms cubic-bezier(0.2, 0.8, 0.2, 1)'
+export const RAIL_FADE = '150ms ease-out'

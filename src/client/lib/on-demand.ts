@@ -1,15 +1,18 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/**
- * A hook that answers a module which the window starts without: nothing until it has come, and then for the window's life. It is
- * fetched for the first caller that wants it; a failed load is tried again for the next.
- */
-export function onDemand<Module>(load: () => Promise<Module>): (isWanted: boolean) => Module | undefined {
+/** Answers a module which the window starts without: nothing until it has come, and then for the window's life. */
+export type OnDemand<Module> = {
+  (isWanted: boolean): Module | undefined
+  /** Has the module ready for whoever wants it next. */
+  fetch: () => void
+}
+
+/** The module is fetched for the first caller that wants it; a failed load is tried again for the next. */
+export function onDemand<Module>(load: () => Promise<Module>): OnDemand<Module> {
   let loaded: Module | undefined
   let loading: Promise<unknown> | undefined
   const waiting = new Set<() => void>()
-  const fetchFor = (arrived: () => void) => {
-    waiting.add(arrived)
+  const fetch = () => {
     loading ??= load().then(
       (module) => {
         loaded = module
@@ -17,10 +20,15 @@ export function onDemand<Module>(load: () => Promise<Module>): (isWanted: boolea
       },
       () => (loading = undefined),
     )
+  }
+  const fetchFor = (arrived: () => void) => {
+    waiting.add(arrived)
+    fetch()
     return () => void waiting.delete(arrived)
   }
-  return function useOnDemand(isWanted) {
+  function useOnDemand(isWanted: boolean) {
     const subscribe = useCallback((arrived: () => void) => (isWanted && !loaded ? fetchFor(arrived) : () => {}), [isWanted])
     return useSyncExternalStore(subscribe, () => (isWanted ? loaded : undefined))
   }
+  return Object.assign(useOnDemand, { fetch })
 }

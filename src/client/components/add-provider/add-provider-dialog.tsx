@@ -1,6 +1,8 @@
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { late } from '../late.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
-import { AddProviderForm } from './add-provider-form.tsx'
+
+const AddProviderForm = late(async () => (await import('./add-provider-form.tsx')).AddProviderForm)
 
 type AddProviderDialogProps = {
   onOpenChange: (open: boolean) => void

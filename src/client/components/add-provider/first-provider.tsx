@@ -2,11 +2,13 @@ import { useQuery } from '@tanstack/react-query'
 import { Plug } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
+import { late } from '../late.tsx'
 import { useDefaultModelURI } from '../model-picker/model-picker.tsx'
 import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import { AddProviderForm } from './add-provider-form.tsx'
 import { useModelCatalog, useProviderConfigs } from './connections.ts'
+
+const AddProviderForm = late(async () => (await import('./add-provider-form.tsx')).AddProviderForm)
 
 const NONE: never[] = []
 /** A new connection's models are read before one of them can be talked to. Where none is found, the person looks for themselves. */

@@ -1,13 +1,12 @@
 import { ArrowUp, FolderPlus, Paperclip, Plus, Sparkles, Square } from 'lucide-react'
-import { AnimatePresence } from 'motion/react'
 import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
 import { flushSync } from 'react-dom'
 import { cn } from '../../lib/cn.ts'
+import { late } from '../late.tsx'
 import type { Submit } from '../transcript/contexts.ts'
 import { buttonVariants } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
-import { AttachmentChip, AttachmentsScroller } from './attachments/attachment-chips.tsx'
 import { pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
 import type { LooseFile } from './attachments/draft-folder.ts'
 import { useAttach } from './attachments/use-attach.ts'
@@ -19,6 +18,8 @@ import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
 import type { LandingWords } from './prompt-document/dictation.ts'
 import type { ComposerAction, ComposerSkill, MenuSource } from './slash-menu/entries.ts'
 import { ActionItem, BackItem, SkillItem } from './slash-menu/rows.tsx'
+
+const AttachmentRow = late(async () => (await import('./attachments/attachment-row.tsx')).AttachmentRow)
 
 export type PromptInputHandle = Pick<PromptEditorHandle, 'appendDictated' | 'focus' | 'insertText' | 'moveCaretToEnd'> & {
   /** What it holds. While `onSubmit` runs, what is being sent. */
@@ -143,23 +144,14 @@ export function PromptInput(props: PromptInputProps) {
         }}
         ref={setFrame}
       >
-        <AnimatePresence initial={false}>
-          {items.length > 0 && (
-            <AttachmentsScroller key="attachments">
-              {items.map((item) => (
-                <AttachmentChip
-                  item={item}
-                  key={item.id}
-                  onOpen={open(item)}
-                  onRemove={() => {
-                    box.mergeItems({ added: [], gone: [item.id] })
-                    editor.current?.focus()
-                  }}
-                />
-              ))}
-            </AttachmentsScroller>
-          )}
-        </AnimatePresence>
+        <AttachmentRow
+          items={items}
+          onOpen={open}
+          onRemove={({ id }) => {
+            box.mergeItems({ added: [], gone: [id] })
+            editor.current?.focus()
+          }}
+        />
         <div
           className={cn('overflow-y-auto overscroll-contain', props.size === 'new' ? 'min-h-18' : 'min-h-6')}
           style={{ maxHeight: props.maxHeight ?? 'calc(40vh / var(--app-zoom, 1))' }}

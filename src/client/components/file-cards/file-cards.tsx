@@ -7,15 +7,17 @@ import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
 import { nameOfPath } from '../composer/attachments/attached-item.ts'
 import { fileTint } from '../composer/attachments/file-tint.ts'
+import { late } from '../late.tsx'
 import { useOpenGestures } from '../links/open-gestures.ts'
 import { MarkdownChatContext } from '../markdown/contexts.ts'
-import { MessageCard } from '../markdown/message-card/message-card.tsx'
 import { Button } from '../ui/button.tsx'
 import { Skeleton } from '../ui/skeleton.tsx'
 import { fileKindLabel, isMarkdownFile } from './file-kind.ts'
 import { filesIn } from './files-fence.ts'
 import { useFilePresence } from './use-file-presence.ts'
 import { useMessageFiles } from './use-message-files.ts'
+
+const MessageCard = late(async () => (await import('../markdown/message-card/message-card.tsx')).MessageCard)
 
 export const FILE_MISSING_LABEL = 'Missing'
 

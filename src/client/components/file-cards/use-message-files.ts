@@ -1,25 +1,33 @@
 import { useQueries } from '@tanstack/react-query'
-import { isMessageDocument, parseMessage, type Message } from '@tesselwick/shared/reply-fences/message.ts'
+import type { Message } from '@tesselwick/shared/reply-fences/message.ts'
 
 type MessageFile = { message: Message; path: string }
 
 /** Nobody drafts a longer message; a longer text is not fetched for the question whether it is one. */
 const LONGEST_MESSAGE = 200_000
 
-/** Those of some Markdown files that hold a message to send, once their texts have come. */
+/** Those of some Markdown files that hold a message to send, once they have been read. */
 export function useMessageFiles(files: readonly { path: string; url: string }[]): MessageFile[] {
-  const texts = useQueries({
+  const messages = useQueries({
     queries: files.map(({ url }) => ({
-      queryKey: ['file-text', url],
-      queryFn: ({ signal }: { signal: AbortSignal }) => textAt(url, signal),
+      queryKey: ['message-file', url],
+      queryFn: ({ signal }: { signal: AbortSignal }) => messageAt(url, signal),
       refetchOnWindowFocus: false,
       retry: false,
     })),
   })
   return files.flatMap(({ path }, index) => {
-    const text = texts[index].data
-    return text && isMessageDocument(text) ? { message: parseMessage(text), path } : []
+    const message = messages[index].data
+    return message ? { message, path } : []
   })
+}
+
+async function messageAt(url: string, signal: AbortSignal): Promise<Message | null> {
+  const [text, { isMessageDocument, parseMessage }] = await Promise.all([
+    textAt(url, signal),
+    import('@tesselwick/shared/reply-fences/message.ts'),
+  ])
+  return isMessageDocument(text) ? parseMessage(text) : null
 }
 
 /** A file that cannot be had is a file like any other. */

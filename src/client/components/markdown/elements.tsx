@@ -2,15 +2,17 @@ import type { Element } from 'hast'
 import type { Components } from 'hast-util-to-jsx-runtime'
 import type { ComponentProps, CSSProperties } from 'react'
 import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
+import { late } from '../late.tsx'
 import { InlineLink } from '../links/inline-link.tsx'
 import { MarkdownPre } from './fence.tsx'
 import { ChatFileLink } from './file-link.tsx'
-import { FrontMatter } from './front-matter.tsx'
 import { useHashLinkScroll } from './hash-links.ts'
 import { MarkdownImage } from './images.tsx'
 import { frontMatterIds } from './pipeline/front-matter-panel.ts'
 import { textOf } from './pipeline/text-of.ts'
 import { MarkdownTable } from './table/markdown-table.tsx'
+
+const FrontMatter = late(async () => (await import('./front-matter.tsx')).FrontMatter)
 
 type With<Tag extends 'a' | 'details' | 'img' | 'input' | 'ol' | 'p'> = ComponentProps<Tag> & { node?: Element }
 

@@ -2,13 +2,15 @@ import type { Element } from 'hast'
 import { useContext, type ReactNode } from 'react'
 import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
 import { MarkdownCodeBlock } from '../document-viewers/code/markdown-code-block.tsx'
+import { late } from '../late.tsx'
 import { FilePiecesContext, MarkdownChatContext } from './contexts.ts'
 import { ChatFileLink } from './file-link.tsx'
 import { isMermaidLanguage } from './mermaid/is-mermaid-language.ts'
 import { MermaidDiagram } from './mermaid/mermaid-diagram.tsx'
-import { MessageFence } from './message-card/message-card.tsx'
 import { textOf } from './pipeline/text-of.ts'
 import { ArrivingBlockContext, isFenceOpen, isFenceOpenerArriving } from './streaming/arriving-fences.ts'
+
+const MessageFence = late(async () => (await import('./message-card/message-card.tsx')).MessageFence)
 
 export type Fence = { code: string; language?: string; filename?: string }
 

@@ -2,10 +2,8 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
 import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
 import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import { EXCERPT_LENGTH } from './excerpt-length.ts'
 import { nameOf } from './written-file.ts'
-
-/** How long the line is that a reply is read by in lists. */
-export const EXCERPT_LENGTH = 90
 
 /** The one line that a reply is read by: its first words outside every fence, else what its fences hand over. */
 export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {

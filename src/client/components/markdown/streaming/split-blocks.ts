@@ -1,5 +1,5 @@
 import { Lexer, type Token } from 'marked'
-import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
 import { openEndOf, type OpenEnd } from './open-end.ts'
 

@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react'
-import { toast as layer } from 'sonner'
+import { onLayer } from './toast-queue.ts'
 import { toastServices } from './toast-services.ts'
 import { DeveloperDetail, ToastCard, wordsOf, type ToastButton, type ToastKind, type ToastWords } from './toast-card.tsx'
 
@@ -43,40 +43,42 @@ export const toast = Object.assign(member('message'), {
   error: showError,
   work: showWork,
   drawn: showDrawn,
-  dismiss: (id: string) => void layer.dismiss(id),
+  dismiss: (id: string) => onLayer((layer) => layer.dismiss(id)),
 })
 
 let toastCount = 0
 function show(kind: ToastKind, title: ToastWords, options: ToastOptions = {}): string {
   const id = options.id ?? `toast-${++toastCount}`
   let isActed = false
-  const close = () => void layer.dismiss(id)
+  const close = () => toast.dismiss(id)
   const onActed = () => {
     isActed = true
     close()
   }
   // Everything is given each time: what a toast leaves out would stay from the one whose place it takes.
-  layer.custom(
-    () => (
-      <ToastCard
-        action={options.action}
-        cancel={options.cancel}
-        description={options.description}
-        icon={options.icon}
-        kind={kind}
-        onActed={onActed}
-        onDismiss={close}
-        title={title}
-      />
-    ),
-    {
-      id,
-      duration: options.duration ?? (kind === 'work' ? Infinity : kind === 'error' ? ERROR_MS : OTHER_MS),
-      onAutoClose: () => options.onAutoClose?.(),
-      onDismiss: () => {
-        if (!isActed) options.onDismiss?.()
+  onLayer((layer) =>
+    layer.custom(
+      () => (
+        <ToastCard
+          action={options.action}
+          cancel={options.cancel}
+          description={options.description}
+          icon={options.icon}
+          kind={kind}
+          onActed={onActed}
+          onDismiss={close}
+          title={title}
+        />
+      ),
+      {
+        id,
+        duration: options.duration ?? (kind === 'work' ? Infinity : kind === 'error' ? ERROR_MS : OTHER_MS),
+        onAutoClose: () => options.onAutoClose?.(),
+        onDismiss: () => {
+          if (!isActed) options.onDismiss?.()
+        },
       },
-    },
+    ),
   )
   return id
 }
@@ -148,6 +150,6 @@ export function showWork({ done, failed, onDone, run, running }: Work): void {
 function showDrawn(draw: (id: string) => ReactElement, options: DrawnOptions = {}): string {
   const { description, duration = OTHER_MS, id = `toast-${++toastCount}`, title, toasterId, warning } = options
   if (warning) recordShown(title, description)
-  layer.custom(() => draw(id), { id, duration, toasterId })
+  onLayer((layer) => layer.custom(() => draw(id), { id, duration, toasterId }))
   return id
 }

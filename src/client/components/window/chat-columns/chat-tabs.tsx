@@ -3,6 +3,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
+import { late } from '../../late.tsx'
 import { GroupItem } from '../tab-content/group-item.tsx'
 import { selectedTabIn, tabsIn } from '../tab-model/group-model.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
@@ -10,7 +11,8 @@ import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { PaneToggle } from './pane-toggle.tsx'
 import { PaneTabs } from './pane-tabs.tsx'
 import { paneFillsRow, panePress } from './pane-widths.ts'
-import { RightPane } from './right-pane.tsx'
+
+const RightPane = late(async () => (await import('./right-pane.tsx')).RightPane)
 
 function useGroupTabs(group: string) {
   const state = useAtomValue(windowTabsAtom)

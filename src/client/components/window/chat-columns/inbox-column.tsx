@@ -3,13 +3,14 @@ import { useCallback } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { chatHref, chatOfHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { INBOX_WIDTH } from '../../../../shared/inbox-column.ts'
-import { AfterFirstDraw } from '../../after-first-draw.tsx'
+import { late } from '../../late.tsx'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
-import { ChatPane } from '../chat-list/chat-pane.tsx'
 import { focusComposerWhenDrawn, isKeyboardInList } from '../chat-list/keyboard-hold.ts'
 import { ChatColumn } from './chat-column.tsx'
 import { useInbox } from './inbox.ts'
+
+const ChatPane = late(async () => (await import('../chat-list/chat-pane.tsx')).ChatPane)
 
 /**
  * The person's chats beside the one that is up. There is one for the whole window: it stays as it was scrolled and searched, whichever
@@ -38,9 +39,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   return (
     <div className={isShown ? 'contents' : 'hidden'}>
       <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver={isNarrow} onCollapse={() => setOpen(false)}>
-        <AfterFirstDraw>
-          <ChatPane onNew={begin} onOpen={open} openChat={openChat} />
-        </AfterFirstDraw>
+        <ChatPane onNew={begin} onOpen={open} openChat={openChat} />
       </ChatColumn>
     </div>
   )

@@ -1,10 +1,9 @@
 import { useAtom } from 'jotai'
-import { animate, motion, useMotionValue, type AnimationPlaybackControls } from 'motion/react'
-import { useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from 'react'
+import { useCallback, useLayoutEffect, useRef, type KeyboardEvent, type PointerEvent, type ReactNode } from 'react'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import type { KeptAtom } from '../../../lib/kept-state.ts'
 import { cn } from '../../../lib/cn.ts'
-import { RAIL_FADE_TRANSITION, RAIL_SLIDE_TRANSITION } from '../../../lib/motion.ts'
+import { RAIL_FADE, RAIL_SLIDE } from '../../../lib/motion.ts'
 
 export type RailBounds = { narrowest: number; widest: number }
 
@@ -32,74 +31,60 @@ export function OstrelSidebarRail(props: SidebarRailProps) {
   const { bounds, children, isOpen, isOver = false, label, onCollapse, widthAtom } = props
   const [width, setWidth] = useAtom(widthAtom)
   const isAtOnce = useReducedMotion() || props.isAtOnce
-  const [first] = useState({ isOpen, width })
-  const layoutWidth = useMotionValue(first.isOpen && !isOver ? first.width : 0)
-  const panelWidth = useMotionValue(first.width)
-  const panelOffset = useMotionValue(first.isOpen ? 0 : -first.width)
-  const opacity = useMotionValue(first.isOpen ? 1 : 0)
-  const running = useRef<AnimationPlaybackControls[]>([])
+  /** What the row keeps for the column, and the column itself, which slides at its full width. */
+  const room = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
+  const placed = useRef({ isOpen, width })
   const drag = useRef<{ startX: number; startWidth: number; zoom: number }>(undefined)
   const isCollapsing = useRef(false)
-  const shown = useRef({ isOpen, isOver })
 
+  const place = useCallback(
+    (next: { isOpen: boolean; width: number }, isSliding: boolean) => {
+      placed.current = next
+      if (!room.current || !panel.current) return
+      Object.assign(room.current.style, {
+        transition: isSliding ? `width ${RAIL_SLIDE}` : 'none',
+        width: `${next.isOpen && !isOver ? next.width : 0}px`,
+      })
+      Object.assign(panel.current.style, {
+        transition: isSliding ? `translate ${RAIL_SLIDE}, opacity ${RAIL_FADE}` : 'none',
+        width: `${next.width}px`,
+        translate: next.isOpen ? '' : '-100%',
+        opacity: next.isOpen ? '' : '0',
+      })
+    },
+    [isOver],
+  )
   useLayoutEffect(() => {
-    const before = shown.current
-    shown.current = { isOpen, isOver }
     if (isOpen) isCollapsing.current = false
-    if (drag.current || isCollapsing.current) return undefined
-    const room = isOpen && !isOver ? width : 0
+    if (drag.current || isCollapsing.current) return
     // A width that another window set, or that the window's own width asks for, is simply there.
-    if (isAtOnce || before.isOpen === isOpen) {
-      layoutWidth.set(room)
-      panelWidth.set(width)
-      panelOffset.set(isOpen ? 0 : -width)
-      opacity.set(isOpen ? 1 : 0)
-      return undefined
-    }
-    if (isOpen && layoutWidth.get() === 0) panelWidth.set(width)
-    running.current = [
-      animate(layoutWidth, room, RAIL_SLIDE_TRANSITION),
-      animate(panelOffset, isOpen ? 0 : -panelWidth.get(), RAIL_SLIDE_TRANSITION),
-      animate(opacity, isOpen ? 1 : 0, RAIL_FADE_TRANSITION),
-      ...(isOpen ? [animate(panelWidth, width, RAIL_SLIDE_TRANSITION)] : []),
-    ]
-    return () => {
-      for (const animation of running.current) animation.stop()
-      running.current = []
-    }
-  }, [isAtOnce, isOpen, isOver, layoutWidth, opacity, panelOffset, panelWidth, width])
+    place({ isOpen, width }, !isAtOnce && placed.current.isOpen !== isOpen)
+  }, [isAtOnce, isOpen, place, width])
 
-  const show = (next: number) => {
-    panelWidth.set(next)
-    if (!isOver) layoutWidth.set(next)
-  }
   const begin = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
     // Layout pixels are smaller than the pointer's while the window is zoomed in.
     const zoom = Number(getComputedStyle(event.currentTarget).getPropertyValue('--app-zoom')) || 1
-    drag.current = { startX: event.clientX, startWidth: panelWidth.get(), zoom }
+    drag.current = { startX: event.clientX, startWidth: placed.current.width, zoom }
   }
   const move = (event: PointerEvent<HTMLElement>) => {
     if (!drag.current) return
     const { startWidth, startX, zoom } = drag.current
     const asked = startWidth + (event.clientX - startX) / zoom
-    if (asked >= bounds.narrowest) return show(Math.min(bounds.widest, asked))
+    if (asked >= bounds.narrowest) return place({ isOpen: true, width: Math.min(bounds.widest, asked) }, false)
     event.currentTarget.releasePointerCapture(event.pointerId)
     drag.current = undefined
     isCollapsing.current = true
-    running.current = [
-      animate(layoutWidth, 0, RAIL_SLIDE_TRANSITION),
-      animate(panelOffset, -panelWidth.get(), RAIL_SLIDE_TRANSITION),
-      animate(opacity, 0, RAIL_FADE_TRANSITION),
-    ]
+    place({ isOpen: false, width: placed.current.width }, !isAtOnce)
     onCollapse()
   }
   const end = () => {
     if (!drag.current) return
     drag.current = undefined
-    setWidth(Math.round(panelWidth.get()))
+    setWidth(Math.round(placed.current.width))
   }
   const step = ({ key }: KeyboardEvent) => {
     const by = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[key]
@@ -107,16 +92,12 @@ export function OstrelSidebarRail(props: SidebarRailProps) {
   }
 
   return (
-    <motion.div
+    <div
       // While it lies over the row it is clipped at its left alone, where it comes from.
       className={cn('relative h-full flex-none', isOver ? 'z-30 [clip-path:inset(0_-100vw_0_0)]' : 'overflow-x-clip')}
-      style={{ width: layoutWidth }}
+      ref={room}
     >
-      <motion.div
-        className={cn('absolute inset-y-0 left-0', isOver && isOpen && 'shadow-float-lg')}
-        inert={!isOpen}
-        style={{ width: panelWidth, x: panelOffset, opacity }}
-      >
+      <div className={cn('absolute inset-y-0 left-0', isOver && isOpen && 'shadow-float-lg')} inert={!isOpen} ref={panel}>
         {children}
         <div
           aria-label={label}
@@ -133,7 +114,7 @@ export function OstrelSidebarRail(props: SidebarRailProps) {
           role="separator"
           tabIndex={0}
         />
-      </motion.div>
-    </motion.div>
+      </div>
+    </div>
   )
 }

@@ -10,6 +10,7 @@ import type { AppRouter } from '../../../router/create-router.ts'
 import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { CommandMenu } from '../../command-menu/command-menu.tsx'
+import { useLateParts } from '../../late.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
 import { appTabsAtom, useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
@@ -20,7 +21,7 @@ import { showTabHere } from '../app-tabs/walk-tab.ts'
 import { useInbox } from '../chat-columns/inbox.ts'
 import { InboxColumn } from '../chat-columns/inbox-column.tsx'
 import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
-import { chatSearchAskedAtom } from '../chat-list/search/filter-head.tsx'
+import { chatSearchAskedAtom } from '../chat-list/search/search-asked.ts'
 import { CHROME_INSET } from '../chrome-inset.ts'
 import { useWindowCommands } from '../commands/use-window-commands.ts'
 import { WindowContext } from '../context.ts'
@@ -78,6 +79,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     askForChatSearch(true)
   }
   useFirstStripKept()
+  useLateParts()
   useLaunchSweep()
   useCommandStream()
   useWindowCommand('showMenu', menu.show)

@@ -1,5 +1,5 @@
 import type { ChatListRow, ChatStatus } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { EXCERPT_LENGTH } from '@tesselwick/workspace/lib/transcript/excerpt.ts'
+import { EXCERPT_LENGTH } from '@tesselwick/workspace/lib/transcript/excerpt-length.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { ShimmerSweep } from '../../../shimmer-sweep.tsx'
 import type { RowDensity } from '../row-density.tsx'

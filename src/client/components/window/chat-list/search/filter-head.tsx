@@ -1,4 +1,4 @@
-import { atom, useAtom } from 'jotai'
+import { useAtom } from 'jotai'
 import { ChevronDown, Plus, Search } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -13,10 +13,8 @@ import {
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { NO_FILTERS, type ChatFilters } from '../filters.ts'
 import { DENSITY_LABELS, ROW_DENSITIES, RowDensityIcon, type RowDensity } from '../row-density.tsx'
+import { chatSearchAskedAtom } from './search-asked.ts'
 import { SearchField, type SearchToken } from './search-field.tsx'
-
-/** Set from anywhere in the window to have the chats searched. */
-export const chatSearchAskedAtom = atom(false)
 
 /** What the column can be narrowed to beside words, each with the filters it stands for. */
 const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [

@@ -1,22 +1,25 @@
-import { useContext, type CSSProperties } from 'react'
+import { useContext, useEffect, type CSSProperties } from 'react'
 import { createPortal } from 'react-dom'
-import { Toaster as Layer } from 'sonner'
+import { toast, Toaster as Layer } from 'sonner'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { usePortalContainer } from '../../../hooks/use-portal-container.ts'
 import { useFootRoom } from './foot-room.ts'
 import { giveBackFocus } from './toast-card.tsx'
+import { layerIsUp } from './toast-queue.ts'
 
 /**
  * Where a window's toasts show, newest lowest, in its bottom left corner or above a reply box that stands there. They lie
  * outside the zoomed root, since the layer measures them on screen, and each takes the zoom itself. F8 moves the keyboard to
  * them, Escape dismisses the one that it is in. `id` names a further layer.
  */
-export function Toaster({ id }: { id?: string }) {
+export function ToastLayer({ id }: { id?: string }) {
   const zoom = useContext(AppZoomContext)
   const [edge, gap, width] = [16 * zoom, 8 * zoom, 356 * zoom]
   const footRoom = useFootRoom(edge + width)
   const offset = { bottom: Math.max(edge, footRoom && footRoom + gap), left: edge, right: edge }
   const style = { '--width': `${width}px`, zIndex: 70 } as CSSProperties
+  // Its own layer listens by then.
+  useEffect(() => layerIsUp(toast), [])
   return createPortal(
     <Layer
       expand

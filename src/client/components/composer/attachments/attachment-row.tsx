@@ -1,13 +1,33 @@
 import { File, Folder, X } from 'lucide-react'
-import { motion, useIsPresent } from 'motion/react'
+import { AnimatePresence, motion, useIsPresent } from 'motion/react'
 import type { ReactNode } from 'react'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { BLOCK_OPEN } from '../../../lib/motion.ts'
 import { folderLabel, pathOf, type AttachedItem } from './attached-item.ts'
 import { fileTint } from './file-tint.ts'
 
-/** The row of attached things above the words. It scrolls once it is higher than four lines of them. */
-export function AttachmentsScroller({ children }: { children: ReactNode }) {
+type AttachmentRowProps = {
+  items: readonly AttachedItem[]
+  /** What opens an item, where something does. */
+  onOpen: (item: AttachedItem) => (() => void) | undefined
+  onRemove: (item: AttachedItem) => void
+}
+
+/** What is attached to a message, above its words. */
+export const AttachmentRow = ({ items, onOpen, onRemove }: AttachmentRowProps) => (
+  <AnimatePresence initial={false}>
+    {items.length > 0 && (
+      <AttachmentsScroller key="attachments">
+        {items.map((item) => (
+          <AttachmentChip item={item} key={item.id} onOpen={onOpen(item)} onRemove={() => onRemove(item)} />
+        ))}
+      </AttachmentsScroller>
+    )}
+  </AnimatePresence>
+)
+
+/** It scrolls once it is higher than four lines of chips. */
+function AttachmentsScroller({ children }: { children: ReactNode }) {
   // While the row leaves, its chips do not know that they are gone: a second press would remove once more.
   const isPresent = useIsPresent()
   const isStill = useReducedMotion()
@@ -29,7 +49,7 @@ export function AttachmentsScroller({ children }: { children: ReactNode }) {
 
 type AttachmentChipProps = { item: AttachedItem; onOpen?: () => void; onRemove: () => void }
 
-export function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
+function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
   const name = item.type === 'folder' ? folderLabel(item.path) : item.name
   const label = (
     <>

@@ -1,0 +1,28 @@
+import { useEffect, type ComponentType } from 'react'
+import { onDemand } from '../lib/on-demand.ts'
+
+/** The window is at rest soon after its first picture; a busy one fetches its parts all the same. */
+const FETCHED_WITHIN_MS = 1000
+
+const parts: (() => void)[] = []
+
+/**
+ * A component whose module the window starts without. Where it stands in the first picture, its place is empty for the moment that it
+ * takes to come.
+ */
+export function late<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+  const useModule = onDemand(async () => ({ Component: await load() }))
+  parts.push(useModule.fetch)
+  return function Late(props) {
+    const module = useModule(true)
+    return module && <module.Component {...props} />
+  }
+}
+
+/** Fetches all late parts once the window has been drawn, so that those which open at a press are there by then. */
+export function useLateParts(): void {
+  useEffect(() => {
+    const asked = requestIdleCallback(() => parts.forEach((fetch) => fetch()), { timeout: FETCHED_WITHIN_MS })
+    return () => cancelIdleCallback(asked)
+  }, [])
+}

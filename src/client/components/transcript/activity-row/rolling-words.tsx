@@ -1,0 +1,33 @@
+import { AnimatePresence, motion, type Transition } from 'motion/react'
+import { useState } from 'react'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { cn } from '../../../lib/cn.ts'
+import type { RollingTextProps } from './rolling-text.tsx'
+
+const ROLL_TRANSITION = { duration: 0.2, ease: [0.2, 0.8, 0.2, 1] } satisfies Transition
+
+/**
+ * Words that roll in place when `rollKey` changes. What changes while they roll takes the place of the words that are coming in:
+ * however many changes come in a burst, one roll is seen.
+ */
+export function RollingWords({ children, className, rollKey }: RollingTextProps) {
+  const [roll, setRoll] = useState({ seen: rollKey, slot: rollKey, isRolling: false })
+  if (roll.seen !== rollKey) setRoll(roll.isRolling ? { ...roll, seen: rollKey } : { seen: rollKey, slot: rollKey, isRolling: true })
+  const isReduced = useReducedMotion()
+  return (
+    <span className={cn('relative block min-w-0', roll.isRolling && 'roll-window-y', className)}>
+      <AnimatePresence initial={false} mode="popLayout" onExitComplete={() => setRoll((now) => ({ ...now, isRolling: false }))}>
+        <motion.span
+          animate={{ y: 0 }}
+          className="block truncate"
+          exit={{ y: '-100%' }}
+          initial={{ y: '100%' }}
+          key={roll.slot}
+          transition={isReduced ? { duration: 0 } : ROLL_TRANSITION}
+        >
+          {children}
+        </motion.span>
+      </AnimatePresence>
+    </span>
+  )
+}

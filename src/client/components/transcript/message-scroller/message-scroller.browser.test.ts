@@ -158,6 +158,24 @@ describe.each([
   })
 })
 
+test('the end stays in view when the view gets lower, and so does the row that a reader has turned back to', async () => {
+  const page = await openScene(import.meta.url, 'ZoomedChat')
+  const resize = async (height: number) => {
+    await page.evaluate((to) => {
+      document.querySelector<HTMLElement>('[data-slot=message-scroller]')!.style.height = `${to}px`
+    }, height)
+    await settled(page)
+  }
+  // A transcript that has just opened follows its end anyway.
+  await page.waitForTimeout(1000)
+  await resize(250)
+  expect(await view(page)).toMatchObject({ below: 0, mode: 'follow' })
+  await wheel(page, -300)
+  const eye = await firstLine(page)
+  await resize(150)
+  expect(await topOf(page, eye.line)).toBe(eye.top)
+})
+
 test('a slide that is cut short leaves the content where it was drawn', async () => {
   const page = await openScene(import.meta.url, 'ZoomedChat')
   const moved = await page.evaluate(async () => {

@@ -68,6 +68,7 @@ export class ScrollOwner {
   private settleCapUntil = 0
   private settleQuietUntil = 0
   private lastContentBottom = 0
+  private lastViewportHeight = 0
   private lastScrollTop = 0
   private spacerHeight = 0
   private anchorElement: Element | undefined
@@ -275,9 +276,13 @@ export class ScrollOwner {
     const { contentBottom, scrollTop, viewportHeight } = geometry
     const hasGrown = contentBottom > this.lastContentBottom
     if (hasGrown) this.settleQuietUntil = now() + SETTLE_MS
-    const stoodAtEnd = this.mode.kind === 'follow' && scrollTop + viewportHeight >= this.lastContentBottom - 1
-    const growsAtEnd = hasGrown && this.lastContentBottom > 0 && stoodAtEnd
+    // The reply box takes room from the view as words are typed into it.
+    const hasShrunk = viewportHeight < this.lastViewportHeight
+    const viewBottom = scrollTop + Math.max(viewportHeight, this.lastViewportHeight)
+    const stoodAtEnd = this.mode.kind === 'follow' && viewBottom >= this.lastContentBottom - 1
+    const growsAtEnd = (hasGrown || hasShrunk) && this.lastContentBottom > 0 && stoodAtEnd
     this.lastContentBottom = contentBottom
+    this.lastViewportHeight = viewportHeight
 
     const inForce = this.effectiveSettings()
     const settings = growsAtEnd ? { ...inForce, autoScroll: true } : inForce

@@ -1,9 +1,10 @@
-import type { Element, Root } from 'hast'
+import type { Element, ElementContent, Root, RootContent } from 'hast'
 import { toJsxRuntime, type Options } from 'hast-util-to-jsx-runtime'
 import { cloneElement, memo, type ReactElement, type ReactNode } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
 import { MARKDOWN_ELEMENTS } from './elements.tsx'
 import { ArrivingBlockContext } from './streaming/arriving-fences.ts'
+import { useHasEntered } from './streaming/use-has-entered.ts'
 import { animateChildren, OPAQUE_TAGS, splitIntoWords } from './streaming/words.ts'
 import { alignNumbers } from './table/align-numbers.ts'
 
@@ -11,7 +12,6 @@ const OPTIONS: Options = { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvali
 
 /** What may hold a long text. Its children are drawn one by one, so that those which stand are not drawn again. */
 const CONTAINERS = new Set(['blockquote', 'details', 'div', 'li', 'ol', 'section', 'table', 'tbody', 'thead', 'ul'])
-/** Between these a text is only a line break, which has no place there. */
 const TABLE_PARTS = new Set(['table', 'tbody', 'thead'])
 
 /** React leaves alone what comes as the same object again. */
@@ -19,25 +19,19 @@ const drawnPlain = new WeakMap<Element, ReactElement>()
 const drawnInWords = new WeakMap<Element, ReactElement>()
 
 /** A tree as React elements. While it enters, each of its words is an element of its own. */
-export const drawElements = (tree: Root, isEntering = false): ReactNode => <>{childrenOf(tree, isEntering)}</>
+export const drawElements = (tree: Root, isEntering = false): ReactNode => <>{drawAll(tree.children, isEntering)}</>
 
-function childrenOf(parent: Element | Root, isEntering: boolean): ReactNode[] {
-  const isTable = parent.type === 'element' && TABLE_PARTS.has(parent.tagName)
+function drawAll(nodes: readonly RootContent[], isEntering: boolean): ReactNode[] {
   const counts: Record<string, number> = {}
   const drawn: ReactNode[] = []
-  const add = (child: Root['children'][number]) => {
-    if (child.type === 'text') {
-      if (!isTable) drawn.push(child.value)
-    } else if (child.type === 'element') {
-      const count = (counts[child.tagName] ?? 0) + 1
-      counts[child.tagName] = count
-      drawn.push(draw(child, `${child.tagName}-${count}`, isEntering))
+  for (const node of nodes)
+    for (const piece of isEntering && node.type === 'text' ? splitIntoWords(node.value) : [node]) {
+      if (piece.type === 'text') drawn.push(piece.value)
+      if (piece.type !== 'element') continue
+      const count = (counts[piece.tagName] ?? 0) + 1
+      counts[piece.tagName] = count
+      drawn.push(draw(piece, `${piece.tagName}-${count}`, isEntering))
     }
-  }
-  for (const child of parent.children) {
-    if (isEntering && child.type === 'text') splitIntoWords(child.value).forEach(add)
-    else add(child)
-  }
   return drawn
 }
 
@@ -52,27 +46,42 @@ function draw(node: Element, key: string, isEntering: boolean): ReactElement {
 
 function drawContainer(node: Element, key: string, isEntering: boolean): ReactElement {
   const shell = toJsxRuntime({ ...node, children: [] }, OPTIONS) as ReactElement<{ node?: Element }>
-  const shown = node.tagName === 'table' ? alignNumbers(node) : node
-  const children = childrenOf(shown, isEntering && !OPAQUE_TAGS.has(node.tagName))
-  return cloneElement(
-    shell,
-    { key, ...(typeof shell.type !== 'string' && { node }) },
-    HOLDS_MANY.has(node.tagName) ? inRuns(children) : children,
-  )
+  const { children } = node.tagName === 'table' ? alignNumbers(node) : node
+  // Between the parts of a table a text is only a line break, which has no place there.
+  const nodes = TABLE_PARTS.has(node.tagName) ? children.filter(({ type }) => type === 'element') : children
+  const enters = isEntering && !OPAQUE_TAGS.has(node.tagName)
+  const drawn = HOLDS_MANY.has(node.tagName) ? drawRuns(nodes, enters) : drawAll(nodes, enters)
+  return cloneElement(shell, { key, ...(typeof shell.type !== 'string' && { node }) }, drawn)
 }
 
 /** Children are compared a run at a time, so that one more in a long list costs no more than in a short one. */
 const RUN_CHILDREN = 40
 const HOLDS_MANY = new Set(['blockquote', 'ol', 'tbody', 'ul'])
 
-const inRuns = (children: ReactNode[]): ReactNode[] =>
-  Array.from({ length: Math.ceil(children.length / RUN_CHILDREN) }, (_, run) => (
-    <ChildRun key={run}>{children.slice(run * RUN_CHILDREN, (run + 1) * RUN_CHILDREN)}</ChildRun>
+function drawRuns(nodes: ElementContent[], isEntering: boolean): ReactNode[] {
+  const count = Math.ceil(nodes.length / RUN_CHILDREN)
+  return Array.from({ length: count }, (_, run) => (
+    <ChildRun
+      isEntering={isEntering}
+      isLast={run === count - 1}
+      key={run}
+      nodes={nodes.slice(run * RUN_CHILDREN, (run + 1) * RUN_CHILDREN)}
+    />
   ))
+}
+
+type ChildRunProps = { isEntering: boolean; isLast: boolean; nodes: ElementContent[] }
 
 const ChildRun = memo(
-  ({ children }: { children: ReactNode[] }) => children,
-  ({ children: before }, { children: now }) => before.length === now.length && before.every((child, index) => child === now[index]),
+  function ChildRun({ isEntering, isLast, nodes }: ChildRunProps) {
+    const hasEntered = useHasEntered(isEntering && !isLast)
+    return drawAll(nodes, isEntering && !hasEntered)
+  },
+  (before, now) =>
+    before.isEntering === now.isEntering &&
+    before.isLast === now.isLast &&
+    before.nodes.length === now.nodes.length &&
+    before.nodes.every((node, index) => node === now.nodes[index]),
 )
 
 function drawWhole(node: Element, key: string, isEntering: boolean): ReactElement {

@@ -1,10 +1,11 @@
-import { memo, useEffect, useMemo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
 import { drawElements } from './draw-elements.tsx'
 import { blockTree, notesTree } from './pipeline/block-tree.ts'
 import type { Notes } from './pipeline/references.ts'
 import { useStages } from './pipeline/stages.ts'
 import { readMarkdown, type MarkdownBlock, type MarkdownReading } from './streaming/document.ts'
+import { useHasEntered } from './streaming/use-has-entered.ts'
 
 export type MarkdownProps = MarkdownSurface & {
   /** The text, whole or as far as it has arrived. */
@@ -78,20 +79,6 @@ const Block = memo(function Block({ block, isArriving }: { block: MarkdownBlock;
   const tree = useMemo(() => blockTree(block, stages, isArriving), [block, isArriving, stages])
   return drawElements(tree, block.arrives && !hasEntered)
 })
-
-/** The words of a block have come in by then. */
-const ENTERED_AFTER_MS = 500
-
-/** Whether a block that arrived can be drawn plainly: until then each of its words is an element, which a day of chat cannot afford. */
-function useHasEntered(isEntering: boolean): boolean {
-  const [hasEntered, setEntered] = useState(false)
-  useEffect(() => {
-    if (!isEntering) return undefined
-    const timer = setTimeout(() => setEntered(true), ENTERED_AFTER_MS)
-    return () => clearTimeout(timer)
-  }, [isEntering])
-  return hasEntered && isEntering
-}
 
 function NotesSection({ notes }: { notes: Notes }) {
   const stages = useStages(useMemo(() => JSON.stringify(notes.definitions), [notes]))

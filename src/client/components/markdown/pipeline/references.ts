@@ -25,6 +25,7 @@ export type Part = {
   defines?: { links: Definition[]; notes: FootnoteDefinition[] }
   names?: string[]
   mayCallNotes: boolean
+  mayDefine: boolean
   /** What its own text says once it is known which labels others define: the footnotes it calls, and those it defines. */
   calls?: Reading
   notes?: Reading
@@ -36,9 +37,16 @@ type Reading = { known: string; calls: string[]; notes: FootnoteDefinition[] }
 const MAY_DEFINE = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m
 const NAMED = /\[((?:\\.|[^\\[\]])+)\]/g
 
-export function partOf(source: string): Part {
-  const part: Part = { source, mayCallNotes: source.includes('[^') }
-  if (!MAY_DEFINE.test(source)) return part
+/** Handed in again with the grown source, what was read of it is not searched anew. */
+export function partOf(source: string, before?: Part): Part {
+  const known = before && source.startsWith(before.source) ? before : undefined
+  const added = known ? source.slice(known.source.lastIndexOf('\n') + 1) : source
+  const part: Part = {
+    source,
+    mayCallNotes: known?.mayCallNotes === true || added.includes('[^'),
+    mayDefine: known?.mayDefine === true || MAY_DEFINE.test(added),
+  }
+  if (!part.mayDefine) return part
   const defines = { links: [] as Definition[], notes: [] as FootnoteDefinition[] }
   each(parser.parse(source), (node) => {
     if (node.type === 'definition') defines.links.push(node)

@@ -25,7 +25,7 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
   const lexed = !isStreaming && !before && isPlainAndShort(text) ? asOneBlock(text) : readBlocks(text, before?.lexed, isStreaming)
   const parts = lexed.blocks.map(({ source }, index) => {
     const known = before?.parts[index]
-    return known?.source === source ? known : partOf(source)
+    return known?.source === source ? known : partOf(source, known)
   })
   const linking = linkParts(parts, isStreaming, before?.linking)
   const { notes, references } = linking

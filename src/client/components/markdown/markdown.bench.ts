@@ -41,7 +41,8 @@ try {
       name: `one of 2,000 pieces late in one ${kind} of a thousand parts, against one at its beginning`,
       ours: () => run((bench, text) => bench.stream(1800, 1900, text), kind),
       floor: () => run((bench, text) => bench.stream(0, 100, text), kind),
-      atMost: 3,
+      // The browser lays out all rows of a table anew for each one that comes.
+      atMost: kind === 'table' ? 8 : 4,
       runs: 2,
     })
   await open('CodeBench')

@@ -19,7 +19,8 @@ export function NextStepRows() {
         <li key={line}>
           <button
             className="-ml-1 flex min-h-7 max-w-full items-start gap-2 rounded-sm px-1 py-1 pr-2 text-left text-sm text-soft-foreground transition-colors hover:bg-accent hover:text-foreground"
-            onClick={() => steps.onSend(line)}
+            // The second click of a double click would send it twice.
+            onClick={({ detail }) => detail < 2 && steps.onSend(line)}
             type="button"
           >
             <span className="grid h-4.5 w-5 shrink-0 place-items-center text-muted-foreground">

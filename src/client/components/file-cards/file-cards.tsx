@@ -48,7 +48,13 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
       {files.map((file) => {
         const { path } = file
         const drafted = messages.find((message) => message.path === path)
-        if (drafted) return <MessageCard key={path} message={drafted.message} />
+        if (drafted)
+          return (
+            // At the size of the reply's own messages.
+            <div className="text-base" key={path}>
+              <MessageCard message={drafted.message} />
+            </div>
+          )
         if (path.endsWith('/')) return <FolderRowCard key={path} path={path} />
         if (places[path] !== null || file.hostPath !== undefined) return <FileCard file={file} key={path} version={versions.get(path)} />
         const holder = holders[path]

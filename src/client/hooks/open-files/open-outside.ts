@@ -17,8 +17,9 @@ const report = (work: Promise<unknown>, failed: string) =>
  */
 export function openFile({ hostPath }: OpenableFile): void {
   if (!startsProgram(hostPath)) return report(rpcClient.utils.openPath.call({ filepath: hostPath }), 'Couldn’t open this file')
-  report(rpcClient.utils.showFileInFolder.call({ filepath: hostPath }), 'Couldn’t show this file')
-  toast('This file is a program', { description: `It is shown ${osConventions().inFileManager}. Start it there if you trust it.` })
+  const description = `It is shown ${osConventions().inFileManager}. Start it there if you trust it.`
+  const shown = rpcClient.utils.showFileInFolder.call({ filepath: hostPath }).then(() => toast('This file is a program', { description }))
+  report(shown, 'Couldn’t show this file')
 }
 
 export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void =>

@@ -1,6 +1,6 @@
 import type { BookmarkBatch, BookmarksSnapshot } from '../src/shared/bookmarks.ts'
 import type { WindowState } from '../src/shared/bridge-messages.ts'
-import type { Api, CapturedException, OpChannel } from '../src/shared/bridge.ts'
+import type { Api, CapturedException, OpChannel, OpenSession } from '../src/shared/bridge.ts'
 import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest } from '../src/shared/drafts.ts'
 import { NO_BOOKMARKS, NO_DRAFTS } from '../src/shared/empty-stores.ts'
 import { isKeptFile, type KeptFile, type KeptState, type KeptValues } from '../src/shared/kept-files.ts'
@@ -99,6 +99,7 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys 
     platform: text('platform') ?? '',
     ...(windowType !== undefined && { windowType }),
     ...(systemRegion !== undefined && { systemRegion }),
+    ...(boot.sessionUp !== undefined && { sessionUp: boot.sessionUp as OpenSession }),
   }
 }
 

@@ -13,6 +13,8 @@ const LIBRARIES = [
   { name: 'editor', test: packages('prosemirror-[a-z-]+|@milkdown') },
   { name: 'markdown', test: packages('marked|remend|unified|yaml|(?:micromark|mdast|hast|unist|remark|rehype)[a-z-]*') },
   { name: 'libraries', test: /node_modules/ },
+  // With all that it needs: it asks for the chat while the rest of the window is still on its way.
+  { name: 'chat-ahead', test: /read-chat-ahead\.ts$/ },
   // Otherwise each module that later parts share with the start would be a file of its own.
   { name: 'window', test: /[\\/](?:src|packages)[\\/]/ },
 ]

@@ -1,3 +1,5 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BookmarkBatch, BookmarksSnapshot } from './bookmarks.ts'
 import type { FirstPreferences } from './bridge-messages.ts'
 import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest } from './drafts.ts'
@@ -52,7 +54,11 @@ export type Api = {
   /** "app" for an app window. */
   windowType?: string
   systemRegion?: string
+  /** The session of the chat that the window opened on. */
+  sessionUp?: OpenSession
 }
+
+export type OpenSession = { chatId: ChatId; sessionId: SessionId }
 
 export type CapturedException = { fingerprint: string; id: string }
 

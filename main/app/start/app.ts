@@ -32,7 +32,7 @@ import { startWindows } from '../windows/start-windows.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { placeInAppData } from './place-in-app-data.ts'
-import { readChatAhead } from './read-ahead.ts'
+import { readChatAhead, sessionAt } from './read-ahead.ts'
 import { createWorkspaceStart, type StartJoins } from './start-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
@@ -114,6 +114,7 @@ export function openApp(ground: AppGround): App {
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,
+    sessionAt,
     onFailure: (error) => void fail(error),
     openLink: (url, appWindows, comeForward) => {
       const ask = (asks: Parameters<AppWindows['showFromOutside']>[0]) => appWindows.showFromOutside(asks, comeForward)
@@ -204,7 +205,8 @@ export function openApp(ground: AppGround): App {
     if (withoutGuests) say(withoutGuests)
     if (quitting.isLeaving()) return
     launch.openWindows()
-    installKeys()
+    // The keyring's own code takes a moment to load: by then the browser has been asked for the windows.
+    setImmediate(installKeys)
     startNetworkStatus({ onBackOnline() {} })
     await workspaceOpened
     void settledWithin(windows.list().length ? FIRST_WINDOW_MS : 0, firstAnswer).then(firstWindow.resolve)

@@ -44,8 +44,8 @@ export type AppWindowsGround = {
     | 'windowKeptKeys'
   >
   homeDir: string
-  /** What every page knows from the start. */
-  bootValues: () => BootValues
+  /** What the page of a window knows from the start, by the address at which its tab that is up stood last. */
+  bootValues: (href: string | undefined) => BootValues
   /** Settles when the workspace has opened, which pages that load meanwhile wait for. */
   opened?: () => Promise<unknown>
   /** The launch gate's word. */
@@ -65,7 +65,14 @@ export type AppWindows = ReturnType<typeof createAppWindows>
 /** The app windows of the running workspace, and the way to them for whatever is asked from outside. Made once for the process. */
 export function createAppWindows(ground: AppWindowsGround) {
   const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = ground
-  const windows = createOpenAppWindows({ ...ground, isSetupUp, mayClose, onClosed, onFocus: releaseToFront })
+  const windows = createOpenAppWindows({
+    ...ground,
+    bootValues: (id) => ground.bootValues(hrefUp(id)),
+    isSetupUp,
+    mayClose,
+    onClosed,
+    onFocus: releaseToFront,
+  })
   const pages = createWindowPages({
     onGone(windowId) {
       releaseToFront()

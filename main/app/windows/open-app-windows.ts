@@ -35,8 +35,8 @@ export type OpenWindowsGround = {
   desktop: () => Pick<Desktop, 'windows'>
   bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
   placement: Placement
-  /** What every page knows from the start. */
-  bootValues: () => BootValues
+  /** What the page of an app window knows from the start. */
+  bootValues: (id: string) => BootValues
   /** Settles when the workspace has opened: pages load meanwhile, and their scripts wait for what it holds. */
   opened?: () => Promise<unknown>
   isSetupUp: () => boolean
@@ -74,7 +74,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
 
   async function bootValuesFor(id: string): Promise<BootValues> {
     await ground.opened?.()
-    return { ...ground.bootValues(), windowState: bridge.stateFor(id) }
+    return { ...ground.bootValues(id), windowState: bridge.stateFor(id) }
   }
 
   async function openNow(id: string, { bounds, isBehind = false, isUnfocused = isBehind }: OpenOptions): Promise<OpenAppWindow> {

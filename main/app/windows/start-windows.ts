@@ -5,6 +5,7 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { SCHEMES } from '@tesselwick/shared/app-links.ts'
+import type { OpenSession } from '../../../src/shared/bridge.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -36,6 +37,8 @@ export type WindowsStart = {
   mayQuit?: () => Promise<boolean>
   /** Settles when the workspace has opened; windows may open before. */
   opened?: () => Promise<unknown>
+  /** The session of the chat at an address. */
+  sessionAt?: (href: string) => OpenSession | undefined
   /** The windows could not come back. */
   onFailure: (error: unknown) => void
   /** Reads a link of the app's own scheme, and hands what it asks to `showFromOutside` of the windows. */
@@ -79,7 +82,13 @@ export function startWindows(start: WindowsStart): StartedWindows {
       isDevelopment: IS_DEVELOPMENT,
     }),
     homeDir: homedir(),
-    bootValues: () => ({ windowType: 'app', homeDir: homedir(), platform: process.platform, ...(region && { systemRegion: region }) }),
+    bootValues: (href) => ({
+      windowType: 'app',
+      homeDir: homedir(),
+      platform: process.platform,
+      ...(region && { systemRegion: region }),
+      sessionUp: href && start.sessionAt?.(href),
+    }),
     opened: start.opened,
     windowsMayOpen: () => launch.windowsMayOpen(),
     isSetupUp,

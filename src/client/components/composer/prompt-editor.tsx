@@ -5,7 +5,18 @@ import { Slice, type Node } from '@milkdown/kit/prose/model'
 import { EditorState, Selection, TextSelection, type Plugin } from '@milkdown/kit/prose/state'
 import { EditorView, type NodeView } from '@milkdown/kit/prose/view'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
-import { useCallback, useContext, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
+import {
+  useCallback,
+  startTransition,
+  useContext,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type Ref,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { api } from '../../lib/bridge-api.ts'
@@ -66,7 +77,7 @@ const platform = api?.platform ?? 'linux'
 
 /** The field in which a person writes a prompt: plain words, with chips, links, lists and paths among them. */
 export function PromptEditor(props: PromptEditorProps) {
-  const { autoFocus, bounds, dictating = false, dictatingWords, disabled = false, isKeyboardHome, label, placeholder, ref } = props
+  const { bounds, dictating = false, dictatingWords, disabled = false, isKeyboardHome, label, placeholder, ref } = props
   const services = useContext(ComposerServicesContext)
   const menuId = useId()
   const [view, setView] = useState<EditorView>()
@@ -87,7 +98,9 @@ export function PromptEditor(props: PromptEditorProps) {
     if (!element) return undefined
     const made = createView(element)
     current.current = made
-    setView(made)
+    // Without another drawing before the first picture.
+    startTransition(() => setView(made))
+    if (latest.current.props.autoFocus) made.focus()
     return () => made.destroy()
   })
 
@@ -132,10 +145,11 @@ export function PromptEditor(props: PromptEditorProps) {
       pastedPathsPlugin,
       dictationPlugin,
     ]
+    const doc = promptDocFromText(latest.current.props.defaultValue ?? '')
     const made: EditorView = new EditorView(
       { mount: element },
       {
-        state: EditorState.create({ doc: promptDocFromText(latest.current.props.defaultValue ?? ''), plugins }),
+        state: EditorState.create({ doc, plugins, ...(latest.current.props.autoFocus && { selection: Selection.atEnd(doc) }) }),
         editable: () => !latest.current.props.disabled,
         nodeViews: { app: chipView, skill: chipView },
         clipboardTextSerializer: (slice) =>
@@ -182,7 +196,7 @@ export function PromptEditor(props: PromptEditorProps) {
         handlePaste: (_, event) => paste(made, event),
         handleScrollToSelection: isCaretInView,
         handleDOMEvents: {
-          focus: () => setHasFocus(true),
+          focus: () => startTransition(() => setHasFocus(true)),
           blur: () => setHasFocus(false),
           // Files are for the region around the composer; words that are dragged are for the editor.
           drop: (_, { dataTransfer }) => dataTransfer?.types.includes('Files') ?? false,
@@ -213,15 +227,6 @@ export function PromptEditor(props: PromptEditorProps) {
     return true
   }
 
-  useLayoutEffect(() => {
-    if (!view) return
-    if (autoFocus) {
-      view.dispatch(view.state.tr.setSelection(Selection.atEnd(view.state.doc)))
-      view.focus()
-    }
-    // Only as it appears.
-    // oxlint-disable-next-line react/exhaustive-deps
-  }, [view])
   // It asks again whether it may be changed.
   useEffect(() => view?.setProps({}), [view, disabled])
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { ArrowUp, FolderPlus, Paperclip, Plus, Sparkles, Square } from 'lucide-react'
 import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
 import { flushSync } from 'react-dom'
+import { useElement } from '../../hooks/use-element.ts'
 import { cn } from '../../lib/cn.ts'
 import { late } from '../late.tsx'
 import type { Submit } from '../transcript/contexts.ts'
@@ -85,7 +86,7 @@ export function PromptInput(props: PromptInputProps) {
   const { defaultContent = EMPTY, onFolders, onLooseFile, onShowItem, ref } = props
   const services = useContext(ComposerServicesContext)
   const editor = useRef<PromptEditorHandle>(null)
-  const [frame, setFrame] = useState<HTMLElement | null>(null)
+  const [frame, frameRef] = useElement()
   const picker = useRef<HTMLInputElement>(null)
 
   const [box] = useState(() => createComposerBox(defaultContent))
@@ -142,7 +143,7 @@ export function PromptInput(props: PromptInputProps) {
           event.preventDefault()
           editor.current?.focus()
         }}
-        ref={setFrame}
+        ref={frameRef}
       >
         <AttachmentRow
           items={items}

@@ -3,6 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { useElement } from '../../../hooks/use-element.ts'
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -96,8 +97,8 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
   }
 
   const conversation = useConversationHeight()
-  const [viewport, setViewport] = useState<HTMLElement | null>(null)
-  const [content, setContent] = useState<HTMLElement | null>(null)
+  const [viewport, viewportRef] = useElement()
+  const [content, contentRef] = useElement()
   const find = useRef<ChatFindHandle>(null)
   const [isFinding, setFinding] = useState(false)
   const [folds, setFolds] = useState(NO_FOLDS)
@@ -166,12 +167,12 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
                   'grid grid-cols-[min(var(--transcript-column),100cqw-50px)] auto-rows-max justify-center [scrollbar-gutter:stable_both-edges]',
                   isFinding && 'scroll-pt-14',
                 )}
-                ref={setViewport}
+                ref={viewportRef}
               >
                 <MessageScrollerContent
                   className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)] data-finding:pt-16"
                   data-finding={isFinding ? '' : undefined}
-                  ref={setContent}
+                  ref={contentRef}
                 >
                   {rows()}
                 </MessageScrollerContent>

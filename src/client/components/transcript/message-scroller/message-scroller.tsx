@@ -3,11 +3,11 @@ import {
   createContext,
   useCallback,
   useContext,
+  useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
-  useSyncExternalStore,
   type ComponentProps,
   type ReactNode,
   type Ref,
@@ -77,7 +77,14 @@ export function useMessageScroller(): ScrollerCommands {
 /** The edges behind which there is more to see. */
 export function useMessageScrollerScrollable(): ScrollableEdges {
   const owner = useScrollOwner()
-  return useSyncExternalStore(owner.subscribe, owner.scrollable)
+  const [edges, setEdges] = useState(owner.scrollable)
+  // What is drawn at the edges may follow a moment later.
+  useEffect(() => {
+    const take = () => setEdges(owner.scrollable())
+    take()
+    return owner.subscribe(take)
+  }, [owner])
+  return edges
 }
 
 type ElementRef = Ref<HTMLDivElement> | undefined

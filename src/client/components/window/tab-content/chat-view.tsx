@@ -1,9 +1,10 @@
 import { useRouter } from '@tanstack/react-router'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { useState, type KeyboardEvent } from 'react'
+import type { KeyboardEvent } from 'react'
 import { INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
+import { useElement } from '../../../hooks/use-element.ts'
 import { ChatTabs } from '../chat-columns/chat-tabs.tsx'
 import { NewChatView } from '../new-chat/new-chat-view.tsx'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
@@ -15,10 +16,10 @@ export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
   const isUp = useIsActiveTab()
   const tabId = useTabId() ?? ''
   const { history } = useRouter()
-  const [row, setRow] = useState<HTMLElement | null>(null)
+  const [row, rowRef] = useElement()
   const group = chat ?? (draft === undefined ? undefined : draftGroupOf(draft))
   return (
-    <div className="flex h-full min-h-0" ref={setRow}>
+    <div className="flex h-full min-h-0" ref={rowRef}>
       <div className="flex min-w-0 flex-1 flex-col" onKeyDownCapture={leaveEmptyComposer}>
         <ChatHead chat={chat} group={group} />
         <div className="min-h-0 flex-1">

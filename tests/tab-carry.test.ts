@@ -129,6 +129,9 @@ test('a window’s only tab is carried by its window, and closes it over another
   for (let step = 1; step <= 12; step++) await pointer('mousemove', Math.round(x + step * 5), Math.round(y + step * 20))
   // The tab stays under the pointer, however late the window heard that it had moved.
   await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 240, -1)
+  // It goes on from there, although the pointer is on the window's row again.
+  await pointer('mousemove', x + 60, y + 270)
+  await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 270, -1)
   const target = await placeOf(window)
   await pointer('mousemove', target[0] + 400, target[1] + 18)
   await pointer('mousemove', target[0] + 401, target[1] + 18)

@@ -17,7 +17,7 @@ export function useTabCarry(): TabDragHandlers {
 }
 
 export function createTabCarry(store: Store): Required<TabDragHandlers> {
-  let path: Point[] = []
+  let press: PointerEvent | undefined
   /** Where the press was: a fast pointer is far from its tab by the time it is first seen off the row. */
   let grab: Point = { x: 0, y: 0 }
   let pointInTab = 0
@@ -25,18 +25,20 @@ export function createTabCarry(store: Store): Required<TabDragHandlers> {
   let carried: ReturnType<typeof startCarry> | undefined
 
   return {
-    onTabDragStart(_key, press, held) {
-      path = [{ x: press.clientX, y: press.clientY }]
-      grab = { x: press.screenX - screenX, y: press.screenY - screenY }
+    onTabDragStart(_key, down, held) {
+      press = down
+      grab = { x: down.screenX - screenX, y: down.screenY - screenY }
       pointInTab = held
       isOff = false
       carried = undefined
     },
     onTabDrag(key, event) {
       const strip = document.querySelector('[data-app-tab-strip] [role=tablist]')?.getBoundingClientRect()
-      if (!strip) return false
-      path = [path[0], { x: event.clientX, y: event.clientY }]
-      isOff = isOffRow({ path, strip, wasOff: isOff, windowWidth: innerWidth })
+      if (!strip || !press) return false
+      const first = { x: press.clientX, y: press.clientY }
+      // As seen from where the window stood at the press: one that follows the pointer always has its row right beneath it.
+      const now = { x: first.x + event.screenX - press.screenX, y: first.y + event.screenY - press.screenY }
+      isOff = isOffRow({ path: [first, now], strip, wasOff: isOff, windowWidth: innerWidth })
       const reported = { isOffRow: isOff, point: { x: event.screenX, y: event.screenY } }
       if (carried) carried.report(reported)
       else if (isOff) carried = startCarry(store, key, { ...reported, grab, pointInTab })

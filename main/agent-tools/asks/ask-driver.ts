@@ -4,7 +4,7 @@ import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { GivenAnswer, PermissionAskRecord, QuestionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
-import { listChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { listAllChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { AppEvent } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
@@ -233,7 +233,7 @@ function writeOntoCall({ asks }: Driving, chatId: ChatId, ask: QuestionAskRecord
 }
 
 async function settleSignIns(driving: Driving, event: AppEvent): Promise<void> {
-  for (const chatId of listChatIds()) {
+  for (const chatId of await listAllChatIds()) {
     const cards = ownLiveSignIns(driving, await driving.asks.chatAskStatesOf(chatId))
     const withApp = cards.filter(({ ask }) => ask.apps.some(({ slug }) => slug === event.slug))
     for (const { ask } of withApp) await refreshSignIn(driving, chatId, ask.id, { event })
@@ -247,7 +247,7 @@ const ownLiveSignIns = ({ asks }: Driving, states: readonly AskState[]) =>
 
 /** Finishes, in every chat, what was answered or left part-way while the app did not run. */
 async function driveOwedAsks(driving: Driving): Promise<void> {
-  for (const chatId of listChatIds()) await driveOwed(driving, chatId).catch(driving.report)
+  for (const chatId of await listAllChatIds()) await driveOwed(driving, chatId).catch(driving.report)
 }
 
 async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {

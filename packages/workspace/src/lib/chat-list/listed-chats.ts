@@ -1,6 +1,6 @@
 import { chatActivity } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
-import { chatOfSession, listChatIds, sessionOfChat } from '../chats/chat-index.ts'
+import { chatOfSession, listAllChatIds, sessionOfChat } from '../chats/chat-index.ts'
 import { withChatRecords } from '../chats/with-chat-records.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
@@ -80,7 +80,7 @@ async function atWork(chatId: ChatId, sessionId: SessionId): Promise<AtWork> {
 }
 
 /** Every row, in no order. */
-export const listChats = async (): Promise<ChatListRow[]> => Array.from((await listedChats(listChatIds())).values())
+export const listChats = async (): Promise<ChatListRow[]> => Array.from((await listedChats(await listAllChatIds())).values())
 
 export const chatById = async (chatId: ChatId): Promise<ChatListRow | undefined> => (await listedChats([chatId])).get(chatId)
 
@@ -88,7 +88,7 @@ export const chatById = async (chatId: ChatId): Promise<ChatListRow | undefined>
 export async function chatHolding(sessionId: SessionId): Promise<ChatId | undefined> {
   const known = chatOfSession(sessionId)
   if (known) return known
-  for (const chatId of listChatIds()) {
+  for (const chatId of await listAllChatIds()) {
     const own = sessionOfChat(chatId)
     if (own && (await chatDigest(chatId, own))?.tasks.includes(sessionId)) return chatId
   }

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { host } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
@@ -14,9 +15,12 @@ export type ChatIndex = {
   root: string
   chats: Map<ChatId, SessionId>
   sessions: Map<SessionId, ChatId>
+  /** The names of the folders that have yet to be looked at. */
+  unread: Set<string>
 }
 
 let current: ChatIndex | undefined
+let reading: Promise<void> = Promise.resolve()
 let withheld: ReadonlySet<string> = new Set()
 
 /**
@@ -27,17 +31,36 @@ export const indexing: { unread: 'refuse' | 'read' | 'empty' } = { unread: 'refu
 
 /** How long the index is read before others get their turn. */
 const READING_MS = 4
+/** A workspace opens after this, however many chats it holds: the first window waits for it. */
+const OPEN_AFTER_MS = 150
 
-/** Reads the index of a chats folder. To be awaited as the workspace starts, before anything looks for a chat. */
+/**
+ * Begins to read the index of a chats folder, and answers when there is enough of it to go on with. To be awaited as the workspace
+ * starts, before anything looks for a chat. A chat that is asked for by its id is found from then on; for what needs all of them there
+ * is `allChatsFound`.
+ */
 export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir): Promise<void> {
   const index = emptyIndex(root)
+  // An id begins with the day on which its chat was made: the newest are found first.
+  for (const name of (await dirsIn(root)).toSorted().toReversed()) if (!withheld.has(name)) index.unread.add(name)
+  current = index
+  reading = readFolders(index)
+  await Promise.race([reading, wait(OPEN_AFTER_MS, undefined, { ref: false })])
+}
+
+/** Settles once every chat is in the index. */
+export const allChatsFound = (): Promise<void> => reading
+export const hasFoundAllChats = (): boolean => !readChatIndex().unread.size
+
+async function readFolders(index: ChatIndex) {
+  const { root, unread } = index
   const known = keptSessions()
   const read: KeptSession[] = []
   const later: string[] = []
   const skipped: string[] = []
   let pause = performance.now() + READING_MS
-  for (const name of await dirsIn(root)) {
-    if (withheld.has(name)) continue
+  for (const name of unread) {
+    unread.delete(name)
     const folder = `${root}${path.sep}${name}`
     // Before the reading: what comes meanwhile is read the next time.
     const stamp = folderStamp(folder)
@@ -56,10 +79,10 @@ export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir
     }
     if (performance.now() < pause) continue
     await new Promise(setImmediate)
+    if (index !== current) return
     pause = performance.now() + READING_MS
   }
   if (skipped.length) host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
-  current = index
   keepSessions(read, Array.from(known.keys()))
   for (const folder of later) readWhenHere(index, folder)
 }
@@ -99,16 +122,24 @@ export function resolveChat(id: string): ChatId | undefined {
 
 /** The session that the chat is. */
 export function sessionOfChat(chatId: ChatId): SessionId | undefined {
-  return readChatIndex().chats.get(chatId)
+  const index = readChatIndex()
+  if (index.unread.has(chatId)) discover(index, chatId)
+  return index.chats.get(chatId)
 }
 
-/** The chat whose own session this is; nothing for a task's. */
+/** The chat whose own session this is, among those found; nothing for a task's. */
 export function chatOfSession(sessionId: SessionId): ChatId | undefined {
   return readChatIndex().sessions.get(sessionId)
 }
 
+/** The chats found so far. */
 export function listChatIds(): ChatId[] {
   return Array.from(readChatIndex().chats.keys())
+}
+
+export async function listAllChatIds(): Promise<ChatId[]> {
+  await allChatsFound()
+  return listChatIds()
 }
 
 /** Takes in a chat that was just made. */
@@ -120,6 +151,7 @@ export function addChat(chatId: ChatId, sessionId: SessionId): void {
 export function forgetChat(chatId: ChatId): void {
   const index = readChatIndex()
   const session = index.chats.get(chatId)
+  index.unread.delete(chatId)
   index.chats.delete(chatId)
   if (!session || index.sessions.get(session) !== chatId) return
   index.sessions.delete(session)
@@ -160,7 +192,7 @@ export function readWhenHere(known: ChatIndex, folder: string): void {
   })
 }
 
-const emptyIndex = (root: string): ChatIndex => ({ root, chats: new Map(), sessions: new Map() })
+const emptyIndex = (root: string): ChatIndex => ({ root, chats: new Map(), sessions: new Map(), unread: new Set() })
 
 function add({ chats, sessions }: ChatIndex, chatId: ChatId, session: SessionId) {
   chats.set(chatId, session)

@@ -9,12 +9,15 @@ import { headerOf, linesOf, message, newFolder, session } from '../records/chat-
 import type { NewRecord } from '../records/format/record-schemas.ts'
 import { logFileName } from '../records/format/record-file-names.ts'
 import type { RecordChange } from '../topics.ts'
+import { writeChats } from '../chat-list/written-chats.fixture.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 import { cacheByChatGeneration } from './by-generation.ts'
 import {
   addChat,
+  allChatsFound,
   chatOfSession,
   forgetChat,
+  hasFoundAllChats,
   indexing,
   listChatIds,
   loadChatIndex,
@@ -113,6 +116,19 @@ test('the index knows every chat whose session can be told, and tells of the fol
   forgetChat(known)
   expect(listChatIds()).toEqual([late, appeared])
   withholdChats([])
+})
+
+test('among thousands of chats any is found at once, and one that goes meanwhile stays away', async () => {
+  const [first, second] = writeChats(root, 1000)
+  void loadChatIndex()
+  indexing.unread = 'empty'
+  while (!readChatIndex().unread.size) await new Promise(setImmediate)
+  indexing.unread = 'refuse'
+  expect(sessionOfChat(first)).toBeDefined()
+  forgetChat(second)
+  expect(hasFoundAllChats()).toBe(false)
+  await allChatsFound()
+  expect([hasFoundAllChats(), listChatIds().length, listChatIds().includes(second)]).toEqual([true, 999, false])
 })
 
 test("when the copy of a chat's folder goes, its session is still the chat's", async () => {

@@ -44,11 +44,15 @@ export function keptSessions(): Map<string, KeptSession> {
 /** A folder may change again within a step of its disk's clock, which shows in no time: some count by two seconds. */
 const CLOCK_STEP_MS = 2_000
 
-/** What a folder's list of files stands at; nothing for one that changed just now, or that is no folder any more. */
+/** What a folder's list of files stands at; nothing for one that changed just now, or that cannot be looked at. */
 export function folderStamp(folder: string): string | undefined {
-  const stats = lstatSync(folder, { throwIfNoEntry: false })
-  if (!stats?.isDirectory() || Date.now() - stats.ctimeMs < CLOCK_STEP_MS) return undefined
-  return `${stats.ino}:${stats.ctimeMs}`
+  try {
+    const stats = lstatSync(folder)
+    return stats.isDirectory() && Date.now() - stats.ctimeMs >= CLOCK_STEP_MS ? `${stats.ino}:${stats.ctimeMs}` : undefined
+  } catch {
+    // Gone, or closed to us: the folder is read, which tells.
+    return undefined
+  }
 }
 
 const KEEP_AFTER_MS = 5_000

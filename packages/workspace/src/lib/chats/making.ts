@@ -10,7 +10,7 @@ import { ChatIdSchema, MAX_FOLDER_NAME_LENGTH, type ChatId } from '../ids/folder
 import type { SessionId } from '../ids/store-id.ts'
 import type { SessionRow } from '../records/write/session-row.ts'
 import { fileSystemError, TypedError } from '../typed-error.ts'
-import { addChat, chatOfSession, folderOf, forgetChat, resolveChat, sessionOfChat } from './chat-index.ts'
+import { addChat, allChatsFound, chatOfSession, folderOf, forgetChat, resolveChat, sessionOfChat } from './chat-index.ts'
 import { ChatReads } from './chat-reads.ts'
 import { ChatWrites } from './chat-writes.ts'
 import { generateSessionTitle } from './session-titles.ts'
@@ -28,6 +28,7 @@ const MAX_OPENING_LENGTH = 120
  * chat. Throws when it cannot be made.
  */
 export async function ensureChat({ firstWords, sessionId }: { firstWords: string; sessionId: SessionId }): Promise<{ id: ChatId }> {
+  await allChatsFound()
   const known = chatOfSession(sessionId)
   // The index has the chat before its session can be written to.
   if (known && !underWay.has(sessionId)) return { id: known }

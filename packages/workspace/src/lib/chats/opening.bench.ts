@@ -8,7 +8,7 @@ import { RecordArrivals } from '../records/arrivals/record-arrivals.ts'
 import { headerOf, linesOf, message, newFolder, session, text } from '../records/chat-records.fixture.ts'
 import { HEADER_BYTES } from '../records/format/record-schemas.ts'
 import { logFileName } from '../records/format/record-file-names.ts'
-import { loadChatIndex } from './chat-index.ts'
+import { allChatsFound, loadChatIndex } from './chat-index.ts'
 
 const CHATS = 10_000
 const root = newFolder()
@@ -27,6 +27,7 @@ await measure({
   name: `finding ${CHATS} chats as a workspace opens, against reading the beginning of each chat's log`,
   async ours() {
     await loadChatIndex(root)
+    await allChatsFound()
   },
   async floor() {
     const buffer = Buffer.alloc(HEADER_BYTES)

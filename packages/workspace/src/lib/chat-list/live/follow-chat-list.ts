@@ -68,7 +68,7 @@ function sendingOf(reading: Reading) {
       .slice(0, sentRev === undefined ? FIRST_PART : NEXT_PART)
     isBehind = part.length < unsent.length
     const removed = Array.from(sent.keys()).filter((id) => !rows.has(id))
-    const hasMore = isBehind || reading.unread > 0
+    const hasMore = isBehind || !reading.isWhole
     return { kind: 'change', epoch, from: sentRev ?? 0, rev, removed, upserts: [...changed, ...part], ...(hasMore && { hasMore }) }
   }
 

@@ -1,6 +1,6 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { chatAgents } from '../../chats/chat-agents.ts'
-import { listChatIds, sessionOfChat } from '../../chats/chat-index.ts'
+import { allChatsFound, hasFoundAllChats, listChatIds, resolveChat, sessionOfChat } from '../../chats/chat-index.ts'
 import { changesOf, recordChanges } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
@@ -27,7 +27,10 @@ const PATIENCE_MS = 500
 /** How many chats are read at a time at first. Whoever changes one meanwhile waits for no more than these. */
 const FIRST_READ = 500
 
-type Event = { first: ChatId[] } | { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
+type Event = Part | { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
+
+/** Chats that are read for the first time. */
+type Part = { first: ChatId[]; isLast: boolean }
 
 /** Reads every row once, the newest chats first, and from then on the rows that a change moved, until the reading is stopped. */
 export async function readChatList(reading: Reading, tell: (change: ChatListChange) => void): Promise<void> {
@@ -69,7 +72,11 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
     return { found, missing, ms: performance.now() - began }
   }
 
-  async function readAgain(ids: readonly ChatId[], cause: Cause | 'first') {
+  async function readFirst({ first, isLast }: Part) {
+    await readAgain(first, 'first', isLast)
+  }
+
+  async function readAgain(ids: readonly ChatId[], cause: Cause | 'first', isWhole = reading.isWhole) {
     // Who asked for a row waits for it; nobody else waits for a chat that takes long to read.
     const { found, missing, ms } = await read(ids, cause === 'asked' ? undefined : PATIENCE_MS)
     if (signal.aborted) return
@@ -82,12 +89,12 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
       rows.set(row.id, row)
     }
     if (cause === 'first') {
-      reading.unread -= ids.length
+      reading.isWhole = isWhole
       firstReadMs += ms
-      if (!reading.unread) rereads.first({ ms: firstReadMs, read: rows.size })
+      if (isWhole) rereads.first({ ms: firstReadMs, read: rows.size })
     } else rereads.burst({ cause, fresh, listed: rows.size, ms, read: ids.length })
     if (cause !== 'first' && !removed.length && !upserts.length) return
-    const more = reading.unread > 0 && { hasMore: true as const }
+    const more = !reading.isWhole && { hasMore: true as const }
     tell({ kind: 'change', epoch, from: reading.rev, rev: ++reading.rev, removed, upserts, ...more })
   }
 
@@ -104,11 +111,11 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
 
   try {
     shared = await loadShared()
-    const ids = likelyNewestFirst()
-    reading.unread = ids.length
-    await readAgain(ids.splice(0, 2 * FIRST_PART), 'first')
+    const found = likelyNewestFirst()
+    const newest = { first: found.slice(0, 2 * FIRST_PART), isLast: hasFoundAllChats() && found.length <= 2 * FIRST_PART }
+    await readFirst(newest)
     const events = mergeGenerators<Event>(
-      inParts(ids),
+      othersInParts(newest),
       mapped(changes, (batch) => ({ changes: batch })),
       mapped(refreshesOf(reading), (refreshes) => ({ refreshes })),
       mapped(held.due(), (due) => ({ due })),
@@ -125,7 +132,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
         const ids = Array.from(unreadable)
         unreadable.clear()
         await readAgain(ids, 'unreadable')
-      } else if ('first' in event) await readAgain(event.first, 'first')
+      } else if ('first' in event) await readFirst(event)
       else if ('changes' in event) await readAgain(toReadNow(event.changes), 'changed')
       else if ('due' in event) await readAgain(event.due, 'held')
       else {
@@ -142,17 +149,22 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
   }
 }
 
-/** Every chat. Those come first that the person made or wrote in last, as far as that is known before they are read. */
+/** The chats found so far. Those come first that the person made or wrote in last, as far as that is known before they are read. */
 function likelyNewestFirst(): ChatId[] {
   // An id begins with the day on which its chat was made.
   const ids = listChatIds().toSorted().toReversed()
-  const known = new Set<string>(ids)
-  const kept = newestKept(FIRST_PART).filter((id): id is ChatId => known.has(id))
+  const kept = newestKept(FIRST_PART).flatMap((id) => resolveChat(id) ?? [])
   return Array.from(new Set([...kept, ...ids]))
 }
 
-async function* inParts(ids: readonly ChatId[]): AsyncGenerator<{ first: ChatId[] }, void, void> {
-  for (let at = 0; at < ids.length; at += FIRST_READ) yield { first: ids.slice(at, at + FIRST_READ) }
+/** What is left after a first part, once all chats are found. */
+async function* othersInParts({ first, isLast }: Part): AsyncGenerator<Part, void, void> {
+  if (isLast) return
+  await allChatsFound()
+  const read = new Set(first)
+  const ids = likelyNewestFirst().filter((id) => !read.has(id))
+  do yield { first: ids.splice(0, FIRST_READ), isLast: !ids.length }
+  while (ids.length)
 }
 
 async function* mapped<From, To>(source: AsyncIterable<From>, to: (value: From) => To): AsyncGenerator<To, void, void> {

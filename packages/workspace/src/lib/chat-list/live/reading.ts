@@ -18,8 +18,8 @@ export type Reading = {
   readonly epoch: string
   /** The last change; 0 until the newest chats were read. */
   rev: number
-  /** How many chats the first reading has yet to read. */
-  unread: number
+  /** Whether every chat was read once. */
+  isWhole: boolean
   readonly rows: Map<ChatId, ChatListRow>
   readonly followers: Set<Follower>
   readonly refreshes: Set<Refresh>
@@ -37,7 +37,7 @@ export function startReading(): Reading {
   const reading: Reading = {
     epoch: randomUUID(),
     rev: 0,
-    unread: 0,
+    isWhole: false,
     rows: new Map(),
     followers: new Set(),
     refreshes: new Set(),

@@ -13,6 +13,10 @@ test('a window gets the files of this computer, whole or in part, and none of th
   writeFileSync(path.join(home, 'a b#?.txt'), 'Leek soup')
   writeFileSync(path.join(home, 'page.html'), '<script>')
   symlinkSync(path.join(userDataDir, 'keys/key.txt'), path.join(home, 'harmless.txt'))
+  const chat = 'Choir/.tesselwick/chats/tour'
+  mkdirSync(path.join(home, chat, 'attachments'), { recursive: true })
+  writeFileSync(path.join(home, chat, 'ses_1.jsonl'), '{}')
+  writeFileSync(path.join(home, chat, 'attachments/poster.txt'), 'Sing along')
   const handle = createComputerFileHost(() => userDataViewRule({ home, userDataDir }))
   const ask = async (name: string, { method = 'GET', query = '' } = {}) =>
     handle({
@@ -34,7 +38,12 @@ test('a window gets the files of this computer, whole or in part, and none of th
   expect(page).toMatchObject({ headers: { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' } })
   if ('read' in page) page.done?.()
 
+  const sent = await ask(`${chat}/attachments/poster.txt`)
+  expect(sent).toMatchObject({ size: 10 })
+  if ('read' in sent) sent.done?.()
+
   const statusOf = async (...asked: Parameters<typeof ask>) => ((await ask(...asked)) as { status?: number }).status
   expect([await statusOf('data/keys/key.txt'), await statusOf('harmless.txt')]).toEqual([403, 403])
+  expect([await statusOf(`${chat}/ses_1.jsonl`), await statusOf(`${chat}/attachments/../ses_1.jsonl`)]).toEqual([404, 404])
   expect([await statusOf('gone.txt'), await statusOf('data/..'), await statusOf('page.html', { method: 'PUT' })]).toEqual([404, 404, 404])
 })

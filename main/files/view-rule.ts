@@ -1,5 +1,11 @@
 import path from 'node:path'
-import { dataHome, homeDataLayout, PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import {
+  CHAT_FOLDER_NAMES,
+  dataHome,
+  homeDataLayout,
+  PRIVATE_FOLDER_NAME,
+  WORKSPACE_DATA_ENTRIES,
+} from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { canonicalizeThroughMissing, hostPathWithin, ignoresCase, pathsOf } from '../agent-tools/permissions/places/host-paths.ts'
 
 // Which files of this computer the app shows at all. Its own data stays closed, whoever names it.
@@ -30,10 +36,14 @@ export function userDataViewRule({ userDataDir, workspaceDir, home = dataHome() 
 export function isRecordByName(hostPath: string, { work }: Pick<ViewRule, 'work'>, platform: NodeJS.Platform = process.platform): boolean {
   const below = work.map((folder) => hostPathWithin(folder, hostPath, platform)).find((rest) => rest !== null) ?? hostPath
   const isSame = (name: string) => (ignoresCase(platform) ? name.toLowerCase() : name) === PRIVATE_FOLDER_NAME
-  return below
-    .split(/[/\\]/)
-    .map((name) => (platform === 'win32' ? name.replace(/[. ]+$|:.*$/g, '') : name))
-    .some(isSame)
+  const names = below.split(/[/\\]/).map((name) => (platform === 'win32' ? name.replace(/[. ]+$|:.*$/g, '') : name))
+  return names.some((name, index) => isSame(name) && !isPersonsOwn(names.slice(index + 1)))
+}
+
+/** What the person sent with a chat, or is about to send with a draft, lies among the records and is theirs to see. */
+function isPersonsOwn([entry, , ...inside]: string[]): boolean {
+  if (entry === WORKSPACE_DATA_ENTRIES.drafts) return inside.length > 0
+  return entry === WORKSPACE_DATA_ENTRIES.chats && inside[0] === CHAT_FOLDER_NAMES.attachments && inside.length > 1
 }
 
 /** By its name alone. Of the rule's folders around a path the deepest decides. */

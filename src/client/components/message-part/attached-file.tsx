@@ -1,8 +1,7 @@
-import { CornerDownLeft, File, X } from 'lucide-react'
-import { useState } from 'react'
+import { CornerDownLeft, X } from 'lucide-react'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { cn } from '../../lib/cn.ts'
-import { fileTint } from '../composer/attachments/file-tint.ts'
+import { FileMark } from '../composer/attachments/file-mark.tsx'
 import type { OpenGestures } from '../links/open-gestures.ts'
 import { Badge } from '../ui/badge.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
@@ -67,20 +66,3 @@ const ChipButton = ({ icon: Icon, label, onClick }: { icon: typeof X; label: str
     <Icon size={12} strokeWidth={2} />
   </button>
 )
-
-/** The picture itself, or the icon of the file's type. */
-function FileMark({ filename, picture }: { filename: string; picture: string | undefined }) {
-  const [failed, setFailed] = useState<string>()
-  if (picture && failed !== picture)
-    return (
-      <img
-        alt=""
-        className="size-4 shrink-0 rounded-xs object-contain"
-        decoding="async"
-        loading="lazy"
-        onError={() => setFailed(picture)}
-        src={picture}
-      />
-    )
-  return <File absoluteStrokeWidth className="shrink-0" size={16} strokeWidth={1.5} style={{ color: fileTint(filename) }} />
-}

@@ -1,10 +1,12 @@
-import { File, Folder, X } from 'lucide-react'
+import { Folder, X } from 'lucide-react'
 import { AnimatePresence, motion, useIsPresent } from 'motion/react'
 import type { ReactNode } from 'react'
+import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { BLOCK_OPEN } from '../../../lib/motion.ts'
 import { folderLabel, pathOf, type AttachedItem } from './attached-item.ts'
-import { fileTint } from './file-tint.ts'
+import { FileMark } from './file-mark.tsx'
+import { isPictureName } from './file-tint.ts'
 
 type AttachmentRowProps = {
   items: readonly AttachedItem[]
@@ -84,6 +86,8 @@ function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
 
 function AttachmentMark({ item }: { item: AttachedItem }) {
   if (item.type === 'folder') return <Folder className="shrink-0 text-muted-foreground" />
-  if (item.url !== undefined) return <img alt="" className="size-4 shrink-0 rounded-xs object-cover" src={item.url} />
-  return <File className="shrink-0" style={{ color: fileTint(item.name) }} />
+  // Of a file that a draft brings back only the place is known.
+  const isBack = 'path' in item && item.size === undefined
+  const picture = isBack && isPictureName(item.name) ? getComputerFileUrl({ hostPath: item.path }) : item.url
+  return <FileMark filename={item.name} picture={picture} />
 }

@@ -10,8 +10,8 @@ const TINTS: readonly (readonly [tint: string, extensions: string])[] = [
 ]
 const BY_EXTENSION = new Map(TINTS.flatMap(([tint, extensions]) => extensions.split(' ').map((extension) => [extension, tint] as const)))
 
+const tintOf = (fileName: string) => BY_EXTENSION.get(fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase())
+
 /** The colour of a file's icon, by the kind that its name tells. */
-export function fileTint(fileName: string): string {
-  const extension = fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase()
-  return `var(--fs-file-icon-${BY_EXTENSION.get(extension) ?? 'default'})`
-}
+export const fileTint = (fileName: string): string => `var(--fs-file-icon-${tintOf(fileName) ?? 'default'})`
+export const isPictureName = (fileName: string): boolean => tintOf(fileName) === 'purple'

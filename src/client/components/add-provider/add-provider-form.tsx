@@ -110,7 +110,7 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
               </SelectTrigger>
               <SelectContent>
                 {ADDABLE_PROVIDERS.map((provider) => (
-                  <SelectItem key={provider.type} value={provider.type}>
+                  <SelectItem key={provider.type} label={provider.name} value={provider.type}>
                     <ProviderWords provider={provider} />
                   </SelectItem>
                 ))}

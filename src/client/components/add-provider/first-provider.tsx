@@ -27,7 +27,11 @@ export function FirstProvider({ children }: { children: ReactNode }) {
   if (hasSome && !isFirst) return children
   if (locked.isPending) return null
   return (
-    <section aria-label="Connect a model" className="mx-auto grid w-full max-w-104 justify-items-center gap-5 px-4 text-sm select-none">
+    <section
+      aria-label="Connect a model"
+      // As high as the form gets: what a person has chosen stays where it was while more fields come below it.
+      className="mx-auto grid min-h-[min(32.5rem,70vh)] w-full max-w-104 content-start justify-items-center gap-5 px-4 text-sm select-none"
+    >
       <div className="grid justify-items-center gap-3 text-center">
         <div className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground shadow-md-soft inset-ring inset-ring-border">
           <Plug size={20} />

@@ -12,12 +12,15 @@ const parts: (() => void)[] = []
  */
 export function late<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
   const useModule = onDemand(async () => ({ Component: await load() }))
-  parts.push(useModule.fetch)
+  fetchLate(useModule.fetch)
   return function Late(props) {
     const module = useModule(true)
     return module && <module.Component {...props} />
   }
 }
+
+/** Has something fetched with the late parts. */
+export const fetchLate = (fetch: () => void) => void parts.push(fetch)
 
 /** Fetches all late parts once the window has been drawn, so that those which open at a press are there by then. */
 export function useLateParts(): void {

@@ -46,7 +46,7 @@ export function splitLinks(line: string): (TextSegment | LinkSegment)[] {
 
 /** Whether an address is a page of the web, which alone makes words a link in a prompt. */
 export function isWebPage(href: string): boolean {
-  const url = URL.canParse(href) ? new URL(href) : undefined
+  const url = URL.parse(href)
   return (url?.protocol === 'http:' || url?.protocol === 'https:') && url.hostname !== ''
 }
 

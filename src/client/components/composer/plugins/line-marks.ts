@@ -37,5 +37,12 @@ export function markLines(marks: DecorationSet, doc: Node, from: number, to: num
   })
   // Those of a neighbour touch the range as well.
   const old = marks.find(start, end).filter((mark) => mark.from < end && mark.to > start)
-  return marks.remove(old).add(doc, fresh)
+  // Most stay as they are. To take all out and put them in again would cost the square of their number.
+  const [known, wanted] = [new Set(old.map(nameOf)), new Set(fresh.map(nameOf))]
+  const gone = old.filter((mark) => !wanted.has(nameOf(mark)))
+  const added = fresh.filter((mark) => !known.has(nameOf(mark)))
+  return marks.remove(gone).add(doc, added)
 }
+
+/** Marks of one plugin at the same place are told apart by their keys. */
+const nameOf = ({ from, spec, to }: Decoration) => `${from} ${to} ${spec.key}`

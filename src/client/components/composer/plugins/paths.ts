@@ -48,7 +48,7 @@ const pathMarks = (platform: string) => (line: Node, start: number) =>
     const fileName = typedFileName(path)
     const icon = { key: `path-icon:${fileName ?? '/'}`, side: -1, ignoreSelection: true }
     const quote = (at: number, which: 'opening' | 'closing') =>
-      Decoration.inline(start + at, start + at + 1, { class: PATH_QUOTE_CLASS_NAME, 'data-path-quote': which })
+      Decoration.inline(start + at, start + at + 1, { class: PATH_QUOTE_CLASS_NAME, 'data-path-quote': which }, { key: which })
     return [
       ...(quoted ? [quote(from - 1, 'opening'), quote(to, 'closing')] : []),
       Decoration.widget(start + from, () => glyphOf(fileName), icon),

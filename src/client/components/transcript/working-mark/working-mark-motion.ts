@@ -1,4 +1,5 @@
 import { BREATH_TIME, breathAt, buildSteps, NOD_GAP, runTime, stepAt, type MarkStep } from './working-mark-run.ts'
+import { APART, DOT_DRAWN_RADIUS, PAIR, placed, RESTING_RADIUS, ROUND_DRAWN_RADIUS, type MarkPiece } from './working-mark-pieces.ts'
 import { thin, type Sample } from './thin.ts'
 
 export { breathAt, buildSteps, stepAt } from './working-mark-run.ts'
@@ -7,13 +8,12 @@ export { thin } from './thin.ts'
 // Where the mark's pieces are at every moment, worked out once and handed to the browser as keyframes. Lengths are the box's
 // own pixels, times seconds from the start of the run.
 
-const FPS = 60
+/** Half of what a screen shows: straight lines between these are still within the tolerances, and a mark is ready twice as soon. */
+const FPS = 30
 const FRAMES = 7200
 /** How slowly the dots follow where they are headed. */
 const EASE = 0.12
 const CENTER = 10
-const APART = 4
-const PAIR = 2.8
 /** Merged, the dots are larger by this: about as much ink as the pair. */
 const MERGED_GROWTH = 1.8833333333333335
 const CLOSING_CURVE = 1.6
@@ -25,7 +25,6 @@ const NOD_TIME = 0.44
 const RIGHT_DOT_LAG = 0.07
 const TURN_TIME = 0.8
 
-const RESTING_RADIUS = 4.6
 const RING_REACH = 2
 const DEEP_RING_REACH = 2.7
 const RING_STRENGTH = 0.6
@@ -35,8 +34,6 @@ const ECHO_REACH = 2.2
 const ECHO_STRENGTH = 0.4
 const BLOOM_GROWTH = 6
 
-const DOT_DRAWN_RADIUS = 5
-const ROUND_DRAWN_RADIUS = 10
 const POSITION_TOLERANCE = 0.1
 const OPACITY_TOLERANCE = 0.02
 
@@ -58,13 +55,13 @@ export function goal(step: MarkStep, t: number): { left: Point; right: Point } {
   return { left: { x: CENTER - x, y: CENTER - y }, right: { x: CENTER + x, y: CENTER + y } }
 }
 
-export function buildFrames(steps: readonly MarkStep[]): Frame[] {
+export function buildFrames(steps: readonly MarkStep[], count = FRAMES + 1): Frame[] {
   const follow = 1 - Math.exp(-1 / (FPS * EASE))
   const nearer = (from: Point, to: Point) => ({ x: from.x + follow * (to.x - from.x), y: from.y + follow * (to.y - from.y) })
   let left = { x: CENTER, y: CENTER }
   let right = left
   let glow = 1
-  return Array.from({ length: FRAMES + 1 }, (_, frame) => {
+  return Array.from({ length: count }, (_, frame) => {
     const t = frame / FPS
     const { step } = stepAt(steps, t)
     const headed = goal(step, t)
@@ -76,10 +73,11 @@ export function buildFrames(steps: readonly MarkStep[]): Frame[] {
   })
 }
 
-/** Made once for the window, on first use. */
+/** Made once for the window. */
 const run = once(() => {
   const steps = buildSteps()
-  return { steps, frames: buildFrames(steps), time: Math.min(runTime(steps), FRAMES / FPS) }
+  const time = Math.min(runTime(steps), FRAMES / FPS)
+  return { steps, frames: buildFrames(steps, Math.ceil(time * FPS) + 1), time }
 })
 
 export const workingMarkLoopTime = (): number => run().time
@@ -145,7 +143,6 @@ export function thinnedSamples(of: (pose: MarkPose) => number[], tolerances: rea
   return kept
 }
 
-const placed = (scale: number, x = 0, y = 0) => `translate(${x.toFixed(2)}px, ${y.toFixed(2)}px) scale(${scale.toFixed(3)})`
 const offsetOf = (t: number) => Math.min(1, t / workingMarkLoopTime())
 
 export function roundKeyframes({
@@ -173,20 +170,6 @@ export function dotKeyframes(side: 'left' | 'right'): Keyframe[] {
   const tolerances = [POSITION_TOLERANCE / DOT_DRAWN_RADIUS, POSITION_TOLERANCE, POSITION_TOLERANCE]
   return thinnedSamples(values, tolerances).map(({ t, values: [scale, x, y] }) => ({ offset: offsetOf(t), transform: placed(scale, x, y) }))
 }
-
-type MarkPiece = { name: 'bloom' | 'echo' | 'ring' | 'left' | 'right'; drawn: number; still: { opacity?: number; transform: string } }
-
-const UNSEEN = { opacity: 0, transform: placed(RESTING_RADIUS / ROUND_DRAWN_RADIUS) }
-const DOT_SCALE = PAIR / DOT_DRAWN_RADIUS
-
-/** The elements of the box, from the back. `still`: how a piece stands while nothing moves, which is the level pair. */
-export const WORKING_MARK_PIECES: readonly MarkPiece[] = [
-  { name: 'bloom', drawn: ROUND_DRAWN_RADIUS, still: UNSEEN },
-  { name: 'echo', drawn: ROUND_DRAWN_RADIUS, still: UNSEEN },
-  { name: 'ring', drawn: ROUND_DRAWN_RADIUS, still: UNSEEN },
-  { name: 'left', drawn: DOT_DRAWN_RADIUS, still: { transform: placed(DOT_SCALE, -APART) } },
-  { name: 'right', drawn: DOT_DRAWN_RADIUS, still: { transform: placed(DOT_SCALE, APART) } },
-]
 
 /** One effect a piece, to be copied for every mark on screen. */
 export const workingMarkEffects = once((): Record<MarkPiece['name'], KeyframeEffect> => {

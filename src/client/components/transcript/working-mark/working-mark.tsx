@@ -1,7 +1,18 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { cn } from '../../../lib/cn.ts'
-import { WORKING_MARK_PIECES, workingMarkEffects } from './working-mark-motion.ts'
+import { onDemand } from '../../../lib/on-demand.ts'
+import { fetchLate } from '../../late.tsx'
+import { WORKING_MARK_PIECES } from './working-mark-pieces.ts'
+
+/** Worked out before the first reply starts, in two pieces: a key that is pressed meanwhile goes between them. */
+const useMotion = onDemand(async () => {
+  const { workingMarkEffects, workingMarkLoopTime } = await import('./working-mark-motion.ts')
+  workingMarkLoopTime()
+  await scheduler.yield()
+  return workingMarkEffects()
+})
+fetchLate(useMotion.fetch)
 
 const LOOKS = {
   bloom: 'bg-[radial-gradient(closest-side,color-mix(in_oklab,var(--brand-ink)_28%,transparent),transparent)]',
@@ -18,10 +29,10 @@ const LOOKS = {
 export function WorkingMark({ className, isResting = false }: { className?: string; isResting?: boolean }) {
   const box = useRef<HTMLSpanElement>(null)
   const isStill = useReducedMotion() || isResting
+  const effects = useMotion(!isStill)
   useLayoutEffect(() => {
-    const pieces = [...(box.current?.children ?? [])]
-    if (isStill || !pieces.length || typeof KeyframeEffect === 'undefined') return undefined
-    const effects = workingMarkEffects()
+    const pieces = box.current?.children
+    if (!effects || !pieces) return undefined
     const animations = WORKING_MARK_PIECES.map(({ name }, index) => {
       const effect = new KeyframeEffect(effects[name])
       effect.target = pieces[index]
@@ -32,7 +43,7 @@ export function WorkingMark({ className, isResting = false }: { className?: stri
     return () => {
       for (const animation of animations) animation.cancel()
     }
-  }, [isStill])
+  }, [effects])
   return (
     <span
       aria-hidden

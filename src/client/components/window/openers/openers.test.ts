@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
 import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
@@ -127,6 +127,16 @@ test('a chat that has a tab in the strip is brought up, not opened again', () =>
   window.openers.openScreen('/activity', { newTab: true })
   window.openers.openScreen(here)
   expect(window.strip()).toEqual(['/apps', `${here} *`, '/activity'])
+})
+
+test('a link to a chat that no longer exists leaves the person where they are, and says so', async () => {
+  const window = standAt('/apps', [], { hasChat: async ({ kind }) => kind === 'chatOfSession' })
+  for (const options of [{}, { newTab: true }, { newWindow: true }]) window.openers.openScreen(here, options)
+  window.openers.openScreen('/chats/No chat')
+  await vi.waitFor(() => expect(window.told).toHaveLength(8))
+  expect([window.strip(), window.windows, window.told[1]]).toEqual([['/apps *'], [], 'The chat that it names no longer exists.'])
+  window.openers.openScreen('/chats/ses_01JAAAAAAAAAAAAAAAAAAAAAAA')
+  await vi.waitFor(() => expect(window.strip()).toEqual(['/chats/ses_01JAAAAAAAAAAAAAAAAAAAAAAA *']))
 })
 
 test('a folder named "C#" opens, the root keeps its separator, and what is not there is said as it was written', async () => {

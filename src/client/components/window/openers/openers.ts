@@ -29,6 +29,8 @@ export type OpenersGround = {
   outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void; openPath: (hostPath: string) => void }
   /** Where a path that a chat named, or the window itself, lies on this computer. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
+  /** Whether the chat that a screen shows exists. */
+  hasChat: (screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>) => boolean | Promise<boolean>
   /** The file of which a path is a kept version, where it is one. */
   fileOfVersion?: (hostPath: string, chat: string) => Promise<string | undefined>
   /** What a link names that no tab shows, such as a setting; false for what this window has not. */
@@ -133,7 +135,18 @@ export function createOpeners(ground: OpenersGround) {
 
   const tellMissing = () => tell('Couldn’t open this link', 'This version of Tesselwick doesn’t show what it names.')
 
-  function openScreen(href: string, asked: OpenOptions = {}): void {
+  /** A link may name a chat that is gone: the person stays where they are. */
+  function openScreen(href: string, options: OpenOptions = {}): void {
+    const screen = matchScreen(href)
+    const isThere = screen.kind === 'chat' || screen.kind === 'chatOfSession' ? ground.hasChat(screen) : screen.kind !== 'chatLink'
+    const open = (is: boolean) =>
+      is ? openWhatIsThere(href, options) : tell('Couldn’t open this link', 'The chat that it names no longer exists.')
+    if (typeof isThere === 'boolean') return open(isThere)
+    // A screen that opens on a chat which cannot be asked for says why.
+    void isThere.catch(() => true).then(open)
+  }
+
+  function openWhatIsThere(href: string, asked: OpenOptions): void {
     if (asked.newWindow) return appTabs.openInNewWindow(href)
     const options = shows.strip ? asked : { ...asked, newTab: false }
     const screen = matchScreen(href)

@@ -11,6 +11,7 @@ import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
+import { hasChat } from './has-chat.ts'
 import { createOpeners, type Openers, type OpenersGround } from './openers.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
@@ -36,6 +37,7 @@ export function useOpeners(browser?: BrowserTabs): Openers {
         setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
         shows: SHOWN_PARTS,
         outside: { openPage: openExternalLink, openPath: (hostPath) => openFile({ hostPath }) },
+        hasChat,
         hostPathOf,
         openNamed,
         tell: (title, description) => void toast(title, { description }),

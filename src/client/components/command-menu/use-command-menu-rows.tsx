@@ -17,7 +17,8 @@ import { CommandMenuServicesContext } from './services.ts'
 import { createTypedPathOpener, type TypedPathNote } from './typed-path-opener.ts'
 import { useSettingsTabs } from './use-settings-tabs.ts'
 
-const newestFirst = (chats: readonly ChatListRow[]) => chats.toSorted((one, other) => other.updatedAt - one.updatedAt)
+const newestFirst = (chats: readonly ChatListRow[]) =>
+  chats.filter(({ isBlank }) => !isBlank).toSorted((one, other) => other.updatedAt - one.updatedAt)
 const newestChats = { ...chatListOptions, select: newestFirst }
 
 /** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */

@@ -38,6 +38,8 @@ import { usePendingPrompts } from './use-pending-prompts.ts'
 export type ChatConversationProps = {
   chatId: ChatId
   isArchived: boolean
+  /** The person stopped the agent, and has not written since. */
+  isStopped: boolean
   isUp: boolean
   /** What the person has in view when they send a message. */
   sendContext: () => Promise<ViewContext | undefined>
@@ -51,7 +53,7 @@ const NO_LINES: readonly string[] = []
 const NO_FOLDS: ReadonlySet<string> = new Set()
 
 /** One session of a chat: its transcript, what it waits on, and the box in which the person replies. */
-export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPrompt, sessionId }: ChatConversationProps) {
+export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendContext, sentPrompt, sessionId }: ChatConversationProps) {
   const services = useContext(ChatScreenServicesContext)
   const feed = useTranscriptFeed({ id: chatId, sessionId })
   const stored = feed.data?.messages ?? NO_MESSAGES
@@ -136,6 +138,7 @@ export function ChatConversation({ chatId, isArchived, isUp, sendContext, sentPr
             messages={shown}
             onBranch={services.branchChat && ((messageId) => services.branchChat!({ id: chatId, messageId: messageId as MessageId }))}
             onChooseModel={chooseModel}
+            onContinue={isArchived || isStopped ? undefined : sends.onContinue}
             onLoadOlder={() => void feed.loadOlder()}
             onModelChange={sends.onModelChange}
             onRetry={sends.onRetry}

@@ -8,7 +8,7 @@ import { Spinner } from '../../ui/spinner.tsx'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
 import { useReadOnView } from './use-read-on-view.ts'
 
-export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'sessionId'> & {
+export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 'sessionId'> & {
   /** Closes the screen of a chat that no longer exists. */
   onGone: () => void
 }
@@ -74,9 +74,10 @@ export function useStaysMissing(missing: boolean): boolean {
 function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps, 'sessionId'>) {
   const { chatId, isUp, sessionId } = props
   const { data: isArchived = false } = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.archived })
+  const { data: isStopped = false } = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.status === 'stopped' })
   const { data: unread } = useQuery({ ...chatListOptions, select: (rows) => unreadOf(rowOf(rows, chatId)) })
   useReadOnView({ chat: unread === undefined ? undefined : { unread: unread !== 'no', unreadByUser: unread === 'by-user' }, chatId, isUp })
-  return <ChatConversation {...props} isArchived={isArchived} key={sessionId} />
+  return <ChatConversation {...props} isArchived={isArchived} isStopped={isStopped} key={sessionId} />
 }
 
 /** One plain value, so that other changes of the row draw nothing here. */

@@ -46,7 +46,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   const { chatId: id, chooseModel, composer, modelURI, onModel, replyDraft, sessionId } = options
   const [inOrder] = useState(() => createSendOrder())
   const running = useMutation(rpcClient.workspace.agent.run.mutationOptions({ onError: showTryFailure }))
-  const { handleContinue } = useContinueSession({ id, modelURI, sessionId })
+  const { handleContinue, isPending: isContinuing } = useContinueSession({ id, modelURI, sessionId })
 
   const create = (input: Omit<MessageInput, 'id' | 'sessionId'>) => rpcClient.workspace.message.create.call({ ...input, id, sessionId })
   const readView = () => {
@@ -128,7 +128,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   }
 
   const sends = useStableSends({
-    onContinue: handleContinue,
+    onContinue: () => (modelURI ? handleContinue() : askForModel('try', chooseModel)),
     onModelChange: (given) => {
       onModel(AIGatewayModelURI.Schema.parse(given))
       onRunAgain({ modelURI: given })
@@ -138,7 +138,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     onSend: (words) => void onSend(words),
     onSubmit: (value) => void onSubmit(value),
   })
-  return { ...sends, isRunningTurn: running.isPending }
+  return { ...sends, isRunningTurn: running.isPending || isContinuing }
 }
 
 /** Handlers that stay, and reach the latest ones: a transcript must not be drawn again for each new one. */

@@ -8,6 +8,8 @@ export type TranscriptActions = Pick<ConversationSends, 'onModelChange' | 'onRet
   onBranch?: (messageId: string) => Promise<unknown>
   /** Opens the model picker. An archived chat has none. */
   onChooseModel?: () => void
+  /** Has the agent go on with what broke off; missing where that is not to be offered. */
+  onContinue?: () => void
 }
 
 /** Nothing where a transcript is drawn outside a chat: its rows then offer no actions. */
@@ -22,9 +24,11 @@ export function useStableActions(actions: TranscriptActions): TranscriptActions 
   })
   const onBranch = useCallback((messageId: string) => latest.current.onBranch?.(messageId) ?? Promise.resolve(), [])
   const onChooseModel = useCallback(() => latest.current.onChooseModel?.(), [])
+  const onContinue = useCallback(() => latest.current.onContinue?.(), [])
   const { isRunning } = actions
   const branches = actions.onBranch !== undefined
   const choosesModel = actions.onChooseModel !== undefined
+  const continues = actions.onContinue !== undefined
   return useMemo(
     () => ({
       isRunning,
@@ -33,7 +37,8 @@ export function useStableActions(actions: TranscriptActions): TranscriptActions 
       onRunAgain: (options) => latest.current.onRunAgain(options),
       ...(branches && { onBranch }),
       ...(choosesModel && { onChooseModel }),
+      ...(continues && { onContinue }),
     }),
-    [branches, choosesModel, isRunning, onBranch, onChooseModel],
+    [branches, choosesModel, continues, isRunning, onBranch, onChooseModel, onContinue],
   )
 }

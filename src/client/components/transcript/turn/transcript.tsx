@@ -6,6 +6,8 @@ import { AgentFilesBlock } from '../../file-cards/index.ts'
 import { FilePiecesContext, type FilePieces } from '../../markdown/contexts.ts'
 import { Stage, StageContext } from '../reveal/stage.ts'
 import { TranscriptActionsContext, useStableActions, type TranscriptActions } from './actions-context.ts'
+import { LeftOpenRow } from './left-open-row.tsx'
+import { leftOpen } from './left-open.ts'
 import { EarlierInTheChat, OlderTurns } from './older-turns.tsx'
 import { createTranscriptPlacing } from './place-transcript.ts'
 import { inheritedCount, type PlacedTurn } from './transcript-layout.ts'
@@ -54,8 +56,10 @@ export function Transcript(props: TranscriptProps) {
     returning === undefined ? wantedTurns : [...wantedTurns, returning],
   )
   useWholeCopies({ hasOlder, loadThrough: loadOlderThrough, turns })
+  const newest = turns.at(-1)?.turn
+  const left = !isRunning && !hasCard && newest && leftOpen(newest)
   const draw = ({ id, turn, ...around }: PlacedTurn) => {
-    const isLast = turn === turns.at(-1)?.turn
+    const isLast = turn === newest
     return <TurnView {...around} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} key={id} sessionId={sessionId} turn={turn} />
   }
   return (
@@ -69,6 +73,7 @@ export function Transcript(props: TranscriptProps) {
               <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
             )}
             {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
+            {left && <LeftOpenRow how={left} key={newest.id} />}
           </FilePiecesContext>
         </LiveChatContext>
       </TranscriptActionsContext>

@@ -23,6 +23,7 @@ export function filterChats(chats: readonly ChatListRow[], { place, project, sea
   const shown: ChatListRow[] = []
   const elsewhere: ChatListRow[] = []
   for (const chat of isSearched ? chatsWith(search, chats) : chats) {
+    if (chat.isBlank) continue
     if (project !== undefined && chat.project !== project) continue
     if (tags.length && !tags.every((tag) => chat[tag])) continue
     if (chat.archived === (place === 'archived')) shown.push(chat)

@@ -1,7 +1,14 @@
+import { useQuery } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
+import { useEffect } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { draftHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { ChatScreen } from '../../transcript/chat-screen/index.ts'
 import { sentWordsAtom } from '../new-chat/boxes.ts'
+import { isForNewChat } from '../new-chat/new-chat-box.ts'
 
 type ChatScreenInPlaceProps = {
   chatId: ChatId
@@ -10,9 +17,26 @@ type ChatScreenInPlaceProps = {
 }
 
 /** A chat's screen as the window's place draws it. */
-export const ChatScreenInPlace = (props: ChatScreenInPlaceProps) => (
-  <ChatScreen {...props} sendContext={readView} sentPrompt={useAtomValue(sentWordsAtom)[props.chatId]} />
-)
+export function ChatScreenInPlace(props: ChatScreenInPlaceProps) {
+  const sentPrompt = useAtomValue(sentWordsAtom)[props.chatId]
+  useWordsOfBlankChat(props.chatId, sentPrompt !== undefined)
+  return <ChatScreen {...props} sendContext={readView} sentPrompt={sentPrompt} />
+}
 
 /** Nothing can stand beside a chat yet, so nothing is in view with it. */
 const readView = async () => undefined
+
+/** Where the app ended before a chat's first message was written, its words are a draft again: the tab goes back to them. */
+function useWordsOfBlankChat(chatId: ChatId, isStarting: boolean): void {
+  const { history } = useRouter()
+  const { data: isBlank = false } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.isBlank })
+  const areDraftsHere = useAtomValue(areDraftsHereAtom)
+  const drafts = useAtomValue(draftsAtom)
+  useEffect(() => {
+    const isAwaited = drafts.some((draft) => draft.sendingTo === chatId || draft.chatId === chatId)
+    if (!isBlank || isStarting || !areDraftsHere || isAwaited) return
+    // It was the last that was written, or the app would not have ended with it.
+    const [last] = drafts.filter(isForNewChat).toSorted((one, other) => other.updatedAt - one.updatedAt)
+    history.replace(last ? draftHref(last.id) : INBOX_HREF)
+  }, [areDraftsHere, chatId, drafts, history, isBlank, isStarting])
+}

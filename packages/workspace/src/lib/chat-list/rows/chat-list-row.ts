@@ -17,6 +17,8 @@ export type ChatListRow = {
   /** Whether it has a name, be it the app's or the person's. */
   titled: boolean
   titleByApp: boolean
+  /** Nothing was written in it: it was made for a first message that a crash or a failure held up. No list shows it. */
+  isBlank?: true
   archived: boolean
   starred: boolean
   unread: boolean

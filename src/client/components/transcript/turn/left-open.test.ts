@@ -1,0 +1,39 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageMetadata } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { expect, test } from 'vitest'
+import { leftOpen } from './left-open.ts'
+
+const at = new Date(2026, 4, 4, 9)
+const sessionId = StoreId.newSessionId()
+
+function message(role: 'user' | 'assistant', text: string, metadata: Partial<MessageMetadata> = {}): TranscriptMessage {
+  const id = StoreId.newMessageId()
+  const words = { type: 'text', text, metadata: { createdAt: at, id: StoreId.newPartId(), messageId: id, sessionId } } as TranscriptPart
+  return { id, role, metadata: { createdAt: at, sessionId, ...metadata }, parts: text ? [words] : [] }
+}
+const asked = message('user', 'Who sings?')
+const aborted = (reason: string) => ({
+  finishedAt: at,
+  finishReason: 'aborted',
+  error: { kind: 'aborted', message: 'Aborted', reason } as const,
+})
+const elsewhere = { ...asked, writtenOn: { device: 'd' as never, here: false, name: 'Laptop' } }
+
+test.each([
+  ['a message that nobody began to answer', [asked], 'unanswered'],
+  ['one that another computer may be about to answer', [elsewhere], undefined],
+  ['a finished reply', [asked, message('assistant', 'Ann.', { finishedAt: at, finishReason: 'stop' })], undefined],
+  ['a reply in which the app was killed', [asked, message('assistant', 'A', aborted('unknown'))], 'broken-off'],
+  ['a reply in which the app was quit', [asked, message('assistant', 'A', aborted('app'))], 'broken-off'],
+  ['a reply that the person stopped', [asked, message('assistant', 'A', aborted('person'))], undefined],
+  [
+    'calls whose results nobody told',
+    [asked, message('assistant', 'I look.', { finishedAt: at, finishReason: 'tool-calls' })],
+    'broken-off',
+  ],
+])('%s', (_, messages, left) => {
+  const [turn] = turnsOf(messages, { isRunning: false, sessionId })
+  expect(leftOpen(turn)).toBe(left)
+})

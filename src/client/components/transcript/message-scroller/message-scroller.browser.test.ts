@@ -176,6 +176,31 @@ test('the end stays in view when the view gets lower, and so does the row that a
   expect(await topOf(page, eye.line)).toBe(eye.top)
 })
 
+test('what a reader holds over the blank space does not sink when work below it folds, or the view gets higher again', async () => {
+  const page = await openScene(import.meta.url, 'ZoomedChat')
+  const resize = (height: number) =>
+    page.evaluate((to) => {
+      document.querySelector<HTMLElement>('[data-slot=message-scroller]')!.style.height = `${to}px`
+    }, height)
+  await page.evaluate(() =>
+    window.transcript.rows((rows) => [...rows, { id: 'sent', lines: 1, isOpener: true }, { id: 'reply', lines: 8 }]),
+  )
+  await settled(page)
+  await page.evaluate(() => window.transcript.commands.releaseAutoScroll())
+  const top = await topOf(page, 'sent:0')
+  const fold = () =>
+    page.evaluate(async () => {
+      const reply = document.querySelector('[data-message-id=reply]')!
+      await reply.animate({ height: ['160px', '60px'] }, 300).finished
+      window.transcript.grow('reply', -5)
+    })
+  for (const change of [fold, () => resize(300), () => resize(400)]) {
+    await change()
+    await settled(page)
+    expect(Math.abs((await topOf(page, 'sent:0')) - top)).toBeLessThan(1)
+  }
+})
+
 test('a slide that is cut short leaves the content where it was drawn', async () => {
   const page = await openScene(import.meta.url, 'ZoomedChat')
   const moved = await page.evaluate(async () => {

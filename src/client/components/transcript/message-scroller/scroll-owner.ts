@@ -74,6 +74,8 @@ export class ScrollOwner {
   private anchorElement: Element | undefined
   private pin: Pin | undefined
   private place: Place | undefined
+  /** The last message that was sent, while the reader holds a view that reaches into the blank space below it. */
+  private aboveBlank: { element: Element; screenTop: number } | undefined
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
@@ -271,6 +273,7 @@ export class ScrollOwner {
 
   reconcile = (): void => {
     this.holdPlace()
+    this.fillBlank()
     const geometry = this.measure()
     if (!geometry) return
     const { contentBottom, scrollTop, viewportHeight } = geometry
@@ -400,6 +403,8 @@ export class ScrollOwner {
   private onScroll = (): void => {
     const { pin, viewport } = this
     if (!viewport) return
+    // A row that folds frame by frame has gone on by now.
+    this.fillBlank()
     const moved = viewport.scrollTop - this.lastScrollTop
     this.lastScrollTop = viewport.scrollTop
     if (pin?.isRetaken) {
@@ -509,6 +514,26 @@ export class ScrollOwner {
     else if (row && top !== undefined) this.writeScroll(top - row.screenTop)
   }
 
+  /** Where rows over the blank space fold, or the view gets higher, the space takes their room: what is read does not sink. */
+  private fillBlank(): void {
+    const { aboveBlank, viewport } = this
+    const geometry = aboveBlank && this.mode.kind === 'keep' ? this.measure() : undefined
+    if (!aboveBlank || !viewport || !geometry) return
+    const { contentBottom, scrollTop, spacer, viewportHeight } = geometry
+    const isShort = contentBottom < this.lastContentBottom || viewportHeight > this.lastViewportHeight
+    const sunk = (this.screenTopOf(aboveBlank.element) ?? 0) - aboveBlank.screenTop
+    if (!isShort || sunk < 0.5 || scrollTop + viewportHeight < contentBottom + spacer - 1) return
+    this.writeSpacer(scrollTop + sunk + viewportHeight - contentBottom)
+    this.writeScroll(scrollTop + sunk)
+  }
+
+  private noteAboveBlank(): void {
+    const isHeld = this.mode.kind === 'keep' && this.spacerHeight > 0
+    const element = isHeld ? [...(this.content?.querySelectorAll(':scope > [data-scroll-anchor=true]') ?? [])].at(-1) : undefined
+    const screenTop = element && this.screenTopOf(element)
+    this.aboveBlank = element && screenTop !== undefined ? { element, screenTop } : undefined
+  }
+
   // Measuring and writing
 
   /** Outside the short time in which a jump to the end settles, the transcript's own settings hold. */
@@ -563,6 +588,7 @@ export class ScrollOwner {
   private publish(geometry = this.measure()): void {
     if (!geometry) return
     this.notePlace(geometry)
+    this.noteAboveBlank()
     for (const listener of this.viewListeners) listener()
     const { end, start } = scrollableOf(this.mode, geometry, this.effectiveSettings())
     const edges = { start, end: end && !this.slide }

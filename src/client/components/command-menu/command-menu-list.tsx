@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { cn } from '../../lib/cn.ts'
+import { Delayed } from '../ui/delayed.tsx'
 import { FuzzyHighlight } from '../ui/fuzzy-highlight.tsx'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { CommandMenuSelection } from './menu-selection.ts'
@@ -25,7 +26,7 @@ export function CommandMenuList(props: CommandMenuListProps) {
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }, [selection.id])
-  const saysNothing = !rows.length && words !== '' && !(isBang && words.length < SHORTEST_BANG_WORDS)
+  const saysNothing = !rows.length && !(isBang && words.length < SHORTEST_BANG_WORDS)
   return (
     <div
       aria-label="Suggestions"
@@ -35,7 +36,9 @@ export function CommandMenuList(props: CommandMenuListProps) {
       role="listbox"
     >
       {saysNothing && (
-        <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">Nothing matches “{words}”</p>
+        <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">
+          {words ? `Nothing matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>}
+        </p>
       )}
       <div key={words} role="presentation">
         {rows.map((row, index) =>

@@ -56,12 +56,18 @@ test('what was pasted as a file waits with its words, through a restart and in a
   expect(await attached(next)).toEqual([])
 })
 
-test('what is typed on while a new chat opens stands in its reply box', async () => {
-  const { provider, window } = await startChatApp()
+test('a new tab’s box keeps its undo once its words are a draft, and what is typed on while its chat opens stands in the reply box', async () => {
+  const { app, provider, window } = await startChatApp()
   await connectProvider(window, provider)
-  await box(window, 'New chat').click()
+  await window.keyboard.press('Control+t')
+  await expect.poll(() => window.locator('[data-app-tab-active][data-tab-screen] [role=textbox]:focus').count()).toBe(1)
+  await expect.poll(() => window.getByRole('tab').count()).toBe(2)
+  await window.keyboard.type('Nothing')
+  await expect.poll(() => globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/*')).length).toBe(1)
+  await window.keyboard.press('Control+z')
   provider.answer('Hello.')
   await say(window, 'Hello')
   await window.keyboard.type('and who are you?', { delay: 20 })
   await expect.poll(() => box(window, 'Reply').textContent()).toBe('and who are you?')
+  expect(await transcript(window).getByText('Nothing').count()).toBe(0)
 })

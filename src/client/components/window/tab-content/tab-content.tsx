@@ -17,6 +17,8 @@ export function TabContent() {
     case 'chat':
       return <ChatView chat={screen.chat} />
     case 'chatLink':
+    // Its box stays the same one when what is written there gets a draft's address.
+    case 'newTab':
       return <ChatView />
     case 'inbox':
       return <ChatView draft={screen.draft} />

@@ -48,10 +48,12 @@ test('a window that the person closes can be held until the work in it is done',
   await vi.waitFor(() => expect(asked).toBe(1))
   await wait(200)
   expect(await window.run('document.hasFocus()')).toBe(true)
-  // A reload is no closing: nobody asks, and it goes through.
+  // A reload is no closing: nobody asks, and it goes through, also where the page is busy for a while.
   const ready = heard(window, 'ready')
+  await window.run('setTimeout(() => { for (const end = Date.now() + 2500; Date.now() < end;); }), 0')
   await window.reload()
   await ready
+  expect(asked).toBe(1)
   await clickPage(window, 60, 10)
   isBusy = false
   const closed = heard(window, 'closed')

@@ -18,8 +18,6 @@ const FOCUS_TOLD_WITHIN_MS = 1000
 const PLACE_SETTLED_AFTER_MS = 500
 /** From a page's load to its stack being watched. It can hardly hang before. */
 export const STACK_WATCHED_AFTER_MS = 1000
-/** Between setting out to load a page anew and its question whether it may be left. */
-const LOADS_ANEW_WITHIN_MS = 2000
 /** The world of the app's own listeners in a page; its scripts see nothing of it. */
 export const OWN_WORLD = 'tesselwick'
 export const REPORT_NAME = 'tesselwickReport'
@@ -81,7 +79,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   /** How many pieces of work want the page drawn although nobody may see it. */
   let drawers = 0
   let typedAt = 0
-  let loadingSince = 0
+  let isSettingOut = false
   let isWatched = false
   let toldPlace = ''
   let settling: NodeJS.Timeout | undefined
@@ -112,6 +110,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     hasBegun = false
+    isSettingOut = false
     const isInApp = frame.url.startsWith(`${ground.origin}/`)
     if (isInApp) address = frame.url
     // The browser keeps the window from other sites, but not from an empty page, a page's own data or an error.
@@ -139,18 +138,18 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     isWatched = true
     news.publish('ready', undefined)
   })
-  // A page that is about to load anew asks the same question as one that closes.
+  // A page that is about to load anew asks the same question as one that closes. A busy one asks it seconds later.
   const setsOut = ({ frameId }: { frameId: string }) => {
-    if (frameId === targetId) loadingSince = Date.now()
+    if (frameId === targetId) isSettingOut = true
   }
-  const stays = () => {
-    loadingSince = 0
+  const stays = ({ frameId }: { frameId: string }) => {
+    if (frameId === targetId) isSettingOut = false
   }
   for (const event of ['Page.frameStartedNavigating', 'Page.frameRequestedNavigation'] as const) session.on(event, setsOut)
   for (const event of ['Page.frameStoppedLoading', 'Page.frameClearedScheduledNavigation'] as const) session.on(event, stays)
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
-    if (Date.now() - loadingSince < LOADS_ANEW_WITHIN_MS) return session.tell('Page.handleJavaScriptDialog', { accept: true })
+    if (isSettingOut) return session.tell('Page.handleJavaScriptDialog', { accept: true })
     let isHeld = false
     // The browser's question is on the screen until it is answered.
     news.publish('closing', {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import { countedTexts, heldFrom, settle, settledText, settlingOf } from './held-rows.ts'
+import { asWritten, countedTexts, heldFrom, settle, settledText, settlingOf } from './held-rows.ts'
 
 function turnOf(parts: Parameters<ReturnType<typeof createSession>['agent']>[0], isRunning = true) {
   const session = createSession()
@@ -34,6 +34,7 @@ test('rows wait for words that still come out, except for those behind the fold'
   const given = turn([words, work])
   const stage = { cutOf: () => 3 }
   expect(heldFrom(countedTexts(given, false), Infinity, stage)).toBe(1)
+  expect(heldFrom(countedTexts(given, false), Infinity, { cutOf: () => 0 })).toBe(0)
   expect(heldFrom(countedTexts({ ...given, foldedRowIds: new Set([words.id]) }, true), Infinity, stage)).toBe(Infinity)
   expect(heldFrom(countedTexts(given, false), Infinity, { cutOf: () => undefined })).toBe(Infinity)
 })
@@ -46,4 +47,13 @@ test('nothing waits for words that broke off', () => {
     return row.kind === 'text' ? settledText(row.part, given).state : undefined
   }
   expect([stateIn(live), stateIn(over), stateIn(turnOf(parts, false))]).toEqual(['streaming', 'done', 'done'])
+})
+
+test('words that are being written go on when the person sends another message, and no longer than the agent runs', () => {
+  const session = createSession()
+  session.user('Hello')
+  session.agent([text('I will loo', 'streaming')], { finishedAt: undefined })
+  session.user('And now?', { joinedMidTurn: true })
+  const [cut] = turnsOf(session.transcript(), { isRunning: true })
+  expect([cut.phase, asWritten(cut, true).phase, asWritten(cut, false).phase]).toEqual(['done', 'working', 'done'])
 })

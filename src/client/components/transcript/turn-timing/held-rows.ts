@@ -1,4 +1,5 @@
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isStillGoing } from '@tesselwick/workspace/lib/transcript/turns/slices.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import type { Stage } from '../reveal/stage.ts'
 
@@ -47,24 +48,37 @@ export type CountedText = { index: number; part: TextPart }
 export const countedTexts = ({ foldedRowIds, rows }: TimedTurn, isFolded: boolean): CountedText[] =>
   rows.flatMap((row, index) => (row.kind === 'text' && !(isFolded && foldedRowIds.has(row.id)) ? [{ index, part: row.part }] : []))
 
-/** The first row that is not to be drawn yet: the one after words that still come out, or after a row that is closing. */
+/**
+ * The first row that is not to be drawn yet: the one after words that still come out, or after a row that is closing. Words of which
+ * none is out yet would only take room.
+ */
 export function heldFrom(texts: readonly CountedText[], settleIndex: number, stage: Pick<Stage, 'cutOf'>): number {
   for (const { index, part } of texts) {
     if (index >= settleIndex) break
     const cut = stage.cutOf(part.metadata.id)
-    if (cut !== undefined && cut < part.text.length) return index + 1
+    if (cut !== undefined && cut < part.text.length) return cut > 0 ? index + 1 : index
   }
   return settleIndex
 }
 
 /**
+ * A turn as the reader sees it. A message that the person sends meanwhile ends it, though the words that are being written go on to
+ * their end.
+ */
+export function asWritten(turn: Turn, isRunning: boolean): Turn {
+  const isWriting = isRunning && turn.phase !== 'working' && lastRow(turn)?.kind === 'text' && turn.replies.some(isStillGoing)
+  return isWriting ? { ...turn, phase: 'working', live: { kind: 'writing' } } : turn
+}
+
+const lastRow = ({ rows }: TimedTurn) => rows.findLast(({ kind }) => kind !== 'note')
+
+/**
  * A text as it stands in its turn. Words that broke off are never finished in their record: once the turn is over, or something
  * stands after them, no more of them come, and nothing may wait for their end.
  */
-export function settledText(part: TextPart, { phase, rows }: TimedTurn): TextPart {
+export function settledText(part: TextPart, turn: TimedTurn): TextPart {
   if (part.state !== 'streaming') return part
-  const last = rows.findLast(({ kind }) => kind !== 'note')
-  if (phase === 'working' && last?.id === part.metadata.id) return part
+  if (turn.phase === 'working' && lastRow(turn)?.id === part.metadata.id) return part
   const known = settled.get(part) ?? { ...part, state: 'done' as const }
   settled.set(part, known)
   return known

@@ -1,4 +1,4 @@
-export { settledText } from './held-rows.ts'
+export { asWritten, settledText } from './held-rows.ts'
 export { useHeldFrom } from './use-held-from.ts'
 export { FOLD_WAIT_MS, useIsFolded } from './use-is-folded.ts'
 export { useHasFoldClosed, usePinnedRow } from './use-pinned-row.ts'

@@ -4,8 +4,8 @@ import { TranscriptSurfaceContext, useTranscriptCommands, type ChatCommand } fro
 import { CommandMark, commandLine, StopButton } from '../command-row.tsx'
 import { useTicking } from '../time.ts'
 
-/** The commands that a turn started, as long as it works; afterwards those that outlived it. */
-export function CommandCards({ sessionId, turn }: { sessionId: string; turn: Turn }) {
+/** The commands that a turn's rows started, as long as it works; afterwards those that outlived it. */
+export function CommandCards({ sessionId, ...turn }: Pick<Turn, 'endedAt' | 'rows'> & { sessionId: string }) {
   const surface = useContext(TranscriptSurfaceContext)
   const commands = commandsOf(turn, useTranscriptCommands(), sessionId)
   if (!commands.length) return null

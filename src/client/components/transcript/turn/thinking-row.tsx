@@ -1,22 +1,25 @@
 import { useState } from 'react'
+import { cn } from '../../../lib/cn.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { SessionMarkdown } from '../session-markdown.tsx'
 import { MidDot, RowLine } from '../activity-row/index.ts'
 import { formatClock, usePassed, useTicking } from '../time.ts'
 import { WorkingMark } from '../working-mark/working-mark.tsx'
+import type { Thinking } from './use-thinking.ts'
 
 /** Most gaps between the things that an agent does are shorter than this, and too short to read a word. */
 export const THINKING_AFTER_MS = 700
 
 /** The model thinks. Once the row has shown, it stays until something takes its place. */
-export function ThinkingRow({ since, thought }: { since: Date; thought?: string }) {
-  const isDue = usePassed(since.getTime() + THINKING_AFTER_MS)
+export function ThinkingRow({ isOver = false, since, thought }: Thinking) {
+  const isDue = usePassed(isOver ? undefined : since.getTime() + THINKING_AFTER_MS)
+  const [wasDue] = useState(isDue)
   const [hasShown, setHasShown] = useState(isDue)
   if (isDue && !hasShown) setHasShown(true)
-  return hasShown ? <ShownThinkingRow since={since} thought={thought} /> : null
+  return hasShown ? <ShownThinkingRow fadesIn={!wasDue} since={since} thought={thought} /> : null
 }
 
-function ShownThinkingRow({ since, thought }: { since: Date; thought?: string }) {
+function ShownThinkingRow({ fadesIn, since, thought }: Thinking & { fadesIn: boolean }) {
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const now = useTicking(true)
@@ -25,7 +28,7 @@ function ShownThinkingRow({ since, thought }: { since: Date; thought?: string })
     setOpen(!isOpen)
   }
   return (
-    <div className="transition-opacity duration-(--time-travel) starting:opacity-0" data-slot="thinking-row">
+    <div className={cn(fadesIn && 'transition-opacity duration-(--time-travel) starting:opacity-0')} data-slot="thinking-row">
       <RowLine
         isLive
         isOpen={isOpen && thought !== undefined}

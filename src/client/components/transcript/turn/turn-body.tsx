@@ -7,7 +7,7 @@ import { ScrollPin } from '../message-scroller/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { ReplyFoot } from '../reply-footer/reply-foot.tsx'
 import { AssistantMessage } from '../reveal/assistant-message.tsx'
-import { settledText, useHasFoldClosed, useHeldFrom, useIsFolded, usePinnedRow } from '../turn-timing/index.ts'
+import { asWritten, settledText, useHasFoldClosed, useHeldFrom, useIsFolded, usePinnedRow } from '../turn-timing/index.ts'
 import { useTranscriptActions } from './actions-context.ts'
 import { ActivityView } from './activity-view.tsx'
 import { AskRow } from './ask-row.tsx'
@@ -16,6 +16,7 @@ import { Fold } from './fold.tsx'
 import { TaskCardRow } from './task-card-row.tsx'
 import { ThinkingRow } from './thinking-row.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
+import { useThinking } from './use-thinking.ts'
 import { WaitingRow } from './waiting-row.tsx'
 import { WorkedRow } from './worked-row.tsx'
 
@@ -33,16 +34,19 @@ export type TurnBodyProps = {
 }
 
 /** All that came of what the person asked, as far as the reader has got. */
-export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, replyEnd, sessionId, turn }: TurnBodyProps) {
+export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, replyEnd, sessionId, ...given }: TurnBodyProps) {
+  const actions = useTranscriptActions()
+  const turn = asWritten(given.turn, actions?.isRunning ?? false)
   const isFolded = useIsFolded(turn)
   const hasFoldClosed = useHasFoldClosed(isFolded)
   const [wasFolded] = useState(isFolded)
   const heldFrom = useHeldFrom(turn, isFolded)
   const pinned = usePinnedRow(turn, isFolded)
   const places = usePlaces()
-  const onBranch = useTranscriptActions()?.onBranch
   const { RatingCard } = useTurnPieces()
-  const { live, phase, rows } = turn
+  const { phase, rows } = turn
+  const reached = rows.slice(0, heldFrom)
+  const thinking = useThinking(turn, rows.at(heldFrom)?.kind === 'text')
   // Nothing comes under words that are still coming out, what follows the rows included.
   const isHeld = heldFrom <= rows.length
 
@@ -50,7 +54,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
   const asking = hasCard && phase === 'done' ? rows.findLast(({ kind }) => kind !== 'note') : undefined
 
   const drawn: { key: string; row?: TurnRow; isAway?: boolean }[] = []
-  for (const row of rows.slice(0, heldFrom)) {
+  for (const row of reached) {
     if (isFolded && row.id === turn.foldLineAt) drawn.push({ key: 'worked' })
     const isAway = isFolded && turn.foldedRowIds.has(row.id)
     if ((isAway && hasFoldClosed) || !takesRoom(row, turn)) continue
@@ -81,14 +85,14 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
           </RowPlace>
         )
       })}
-      {live?.kind === 'thinking' && !isHeld && (
+      {thinking && (thinking.isOver || !isHeld) && (
         <div className={cn((drawn.length > 0 || carriesOn) && 'pt-2.5 empty:hidden')} key="thinking">
-          <ThinkingRow since={live.since} thought={live.thought} />
+          <ThinkingRow {...thinking} />
         </div>
       )}
-      {!isHeld && <CommandCards sessionId={sessionId} turn={turn} />}
+      <CommandCards endedAt={turn.endedAt} rows={reached} sessionId={sessionId} />
       {phase !== 'working' && replyEnd?.hasFooter && !isHeld && (
-        <ReplyFoot chatId={chatId} isLast={isLast} messages={replyEnd.replies} onBranch={onBranch} />
+        <ReplyFoot chatId={chatId} isLast={isLast} messages={replyEnd.replies} onBranch={actions?.onBranch} />
       )}
       {RatingCard && replyEnd?.ratingCard && !isHeld && <RatingCard chatId={chatId} part={replyEnd.ratingCard} />}
       <ScrollPin hold={pinned !== undefined} target={places.targetOf(pinned)} />

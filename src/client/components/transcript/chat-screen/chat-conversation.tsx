@@ -280,12 +280,20 @@ function useConversationHeight() {
 /** The row of the search takes room above the transcript. What the reader looks at stays where it is. */
 function useStillView(viewport: HTMLElement | null, content: HTMLElement | null): void {
   const inset = useRef<number>(undefined)
+  // Where the view stood before: near the end, the browser moves it too as the room goes.
+  const top = useRef(0)
+  useLayoutEffect(() => {
+    const note = () => void (top.current = viewport?.scrollTop ?? 0)
+    note()
+    viewport?.addEventListener('scroll', note, { passive: true })
+    return () => viewport?.removeEventListener('scroll', note)
+  }, [viewport])
   useLayoutEffect(() => {
     if (!viewport || !content) return
     const now = Number.parseFloat(getComputedStyle(content).paddingTop)
     const change = now - (inset.current ?? now)
     inset.current = now
-    if (change && viewport.scrollTop > 0) viewport.scrollBy({ top: change, behavior: 'instant' })
+    if (change && top.current > 0) viewport.scrollTo({ top: top.current + change, behavior: 'instant' })
   })
 }
 

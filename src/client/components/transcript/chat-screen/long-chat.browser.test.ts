@@ -91,6 +91,17 @@ test('a reader at the very top stays at their turn when older ones come', async 
   expect(below).toBeLessThan(150)
 })
 
+test('at the end of a chat, find comes and goes without moving what is read', async () => {
+  const { page, row } = await openLongChat()
+  const before = await topOf(page, 'Answer 239.')
+  for (const shown of [1, 0, 1, 0]) {
+    await page.keyboard.press(shown ? 'Control+f' : 'Escape')
+    await expect.poll(() => row.count()).toBe(shown)
+    await page.waitForTimeout(100)
+    expect(await topOf(page, 'Answer 239.')).toBeCloseTo(before!, 0)
+  }
+})
+
 test('find goes round the whole chat in both directions, and counts the same wherever the reader is', async () => {
   const { page, row, viewport } = await openLongChat()
   // Answers 20 and 200 to 209.

@@ -1,4 +1,4 @@
-// How long a letter takes from the key to the screen, in a long message with links, paths and lists.
+// How long a letter takes from the key to the screen, in long messages with links, paths and lists.
 process.env.NODE_ENV = 'production'
 import { chromium, type Page } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
@@ -13,15 +13,16 @@ const LINES = Array.from(
   { length: 60 },
   (_, line) => `${line + 1}. Compare /home/ann/Tour ${line}/budget.xlsx with https://hostel.test/rooms/${line} and say what changed`,
 )
+const ADDRESSES = Array.from({ length: 600 }, (_, room) => `https://hostel.test/rooms/${room} `).join('')
 
-async function open(name: string): Promise<Page> {
+async function open(name: string, lines: string[]): Promise<Page> {
   const page = await browser.newPage()
   await page.goto(`${scenes.address}/scene?${new URLSearchParams({ file, name, theme: 'light' })}`)
   const field = page.getByRole('textbox', { name: 'Message' })
   await field.click()
-  for (const line of LINES) {
-    await page.keyboard.insertText(line)
+  for (const line of lines) {
     await page.keyboard.press('Shift+Enter')
+    await page.keyboard.insertText(line)
   }
   await page.evaluate(() => {
     const times: number[] = []
@@ -47,16 +48,21 @@ async function type(page: Page): Promise<number> {
   return median(await page.evaluate(() => (window as unknown as { times: number[] }).times.splice(0)))
 }
 
-try {
-  const ours = await open('Reply')
-  const floor = await open('PlainField')
+async function measureTyping(where: string, lines: string[], atMost: number): Promise<void> {
+  const ours = await open('Reply', lines)
+  const floor = await open('PlainField', lines)
   await measure({
-    name: 'a key press to its drawn letter in a message of 60 lines, against a plain field',
+    name: `a key press to its drawn letter in ${where}, against a plain field`,
     ours: () => type(ours),
     floor: () => type(floor),
-    atMost: 2,
+    atMost,
     runs: 5,
   })
+}
+
+try {
+  await measureTyping('a message of 60 lines', LINES, 2)
+  await measureTyping('a line of 600 addresses', [ADDRESSES], 2)
 } finally {
   await browser.close()
   await stop()

@@ -80,3 +80,24 @@ test('a held text comes out from its beginning, and a stopped clock stops everyt
   pass(320)
   expect([stage.cutOf('a'), stage.isHeld('settle:1')]).toEqual([undefined, false])
 })
+
+test.each([
+  ['short paragraphs by words', 'words and words\n\n', 400],
+  ['one very long paragraph by lines', 'words and words ', 80],
+])('a long text comes in %s, and to its end', (_, piece, mostPieces) => {
+  const { pass, stage } = createTestStage()
+  const text = piece.repeat(1500)
+  stage.setTarget('a', text, true)
+  let pieces = 0
+  stage.subscribeReveal('a', () => pieces++)
+  const whole = text + piece.repeat(120)
+  for (let length = text.length; length < whole.length; length += 8) {
+    stage.setTarget('a', whole.slice(0, length), true)
+    pass(16)
+  }
+  expect(pieces).toBeLessThan(mostPieces)
+  expect(pieces).toBeGreaterThan(mostPieces / 10)
+  stage.setTarget('a', whole, false)
+  pass(1000)
+  expect(stage.isRevealing('a')).toBe(false)
+})

@@ -150,12 +150,17 @@ export class Stage {
   private moveOn(reveal: Reveal, elapsedMs: number): boolean {
     const { isStreaming, text } = reveal
     Object.assign(reveal, advance(reveal, text.length, elapsedMs, isStreaming))
-    const cut = Math.max(reveal.cut, revealCut(text, Math.floor(reveal.shown), isStreaming))
-    const hasMoved = cut !== reveal.cut
+    const cut = revealCut(text, Math.floor(reveal.shown), isStreaming)
+    const isShort = cut - reveal.cut < shortestPiece(text, cut) && reveal.shown < text.length
+    if (cut <= reveal.cut || isShort) return false
     reveal.cut = cut
-    return hasMoved
+    return true
   }
 }
+
+/** A paragraph is drawn anew with each piece of it, so that a very long one comes by lines instead of words. */
+const PIECES_OF_A_LINE = 200
+const shortestPiece = (text: string, cut: number) => (cut - text.lastIndexOf('\n', cut - 1)) / PIECES_OF_A_LINE
 
 /** Each transcript provides its own. Words drawn outside one share a stage. */
 export const StageContext = createContext(new Stage())

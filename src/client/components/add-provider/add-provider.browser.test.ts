@@ -102,6 +102,9 @@ test('a model is found, chosen and marked, and the words keep the keyboard', asy
 
   await trigger.click()
   await page.locator('[role=option][aria-current]').filter({ hasText: 'Router 117' }).waitFor()
-  await page.getByRole('button', { name: 'Add provider…' }).click()
-  await page.getByRole('dialog', { name: 'Add provider' }).waitFor()
+  await page.getByRole('button', { name: 'Add provider…' }).press('Enter')
+  await page.getByRole('dialog', { name: 'Add provider' }).getByRole('combobox').waitFor()
+  // What is typed now goes into the dialog, not into the message behind it.
+  await page.waitForTimeout(300)
+  expect(await page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null)).toBe(true)
 })

@@ -62,6 +62,8 @@ export function ModelList({ current, failed, isLoading, models, onAdd, onChoose 
         <button
           className="flex min-h-7 w-full items-center gap-2 rounded-sm px-2 py-1 text-left hover:bg-accent"
           onClick={onAdd}
+          // The list around it would choose the lit model.
+          onKeyDown={(event) => event.key === 'Enter' && event.stopPropagation()}
           type="button"
         >
           <Plus className="text-muted-foreground" size={16} />

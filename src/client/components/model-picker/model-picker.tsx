@@ -72,7 +72,8 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
         <PopoverContent
           align="end"
           className="flex w-76 flex-col p-0"
-          finalFocus={() => before.current ?? true}
+          // The dialog that comes next takes the keyboard itself.
+          finalFocus={() => !isAdding && (before.current ?? true)}
           maxHeight="26rem"
           side="top"
         >

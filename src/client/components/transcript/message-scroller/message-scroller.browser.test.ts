@@ -201,6 +201,26 @@ test('what a reader holds over the blank space does not sink when work below it 
   }
 })
 
+test('words can be selected while a reply arrives, and a mere click goes on following it', async () => {
+  const page = await openScene(import.meta.url, 'Chat')
+  await page.evaluate(() => window.transcript.running(true))
+  await stream(page, 'a19', 30)
+  const drag = async (by: number) => {
+    const { height, x, y } = (await page.getByRole('region').boundingBox())!
+    await page.mouse.move(x + 20, y + height / 2)
+    await page.mouse.down()
+    for (let step = 1; step <= 5; step++) {
+      await page.mouse.move(x + 20, y + height / 2 + by * step)
+      await stream(page, 'a19', 2)
+    }
+    await page.mouse.up()
+    await stream(page, 'a19', 2)
+    return page.evaluate(() => getSelection()!.toString().split('\n').filter(Boolean).length)
+  }
+  expect([await drag(0), (await view(page)).mode]).toEqual([0, 'follow'])
+  expect([await drag(-12), (await view(page)).mode]).toEqual([4, 'keep'])
+})
+
 test('a slide that is cut short leaves the content where it was drawn', async () => {
   const page = await openScene(import.meta.url, 'ZoomedChat')
   const moved = await page.evaluate(async () => {

@@ -438,7 +438,9 @@ export class ScrollOwner {
 
   private onKeyDown = (event: KeyboardEvent): void => {
     const direction = SCROLL_KEYS[event.key === ' ' && event.shiftKey ? 'Shift ' : event.key]
-    if (!direction || isTypingTarget(event.target) || !this.viewport) return this.noteInput()
+    // With nothing selected that it could extend, such a key moves nothing.
+    const isIdle = event.shiftKey && event.key !== ' ' && getSelection()?.isCollapsed
+    if (!direction || isIdle || isTypingTarget(event.target) || !this.viewport) return this.noteInput()
     if (event.target instanceof Element && scrollsInside(event.target, this.viewport, direction)) return
     const isLeap = (event.key === 'Home' || event.key === 'End') && !event.shiftKey && !event.altKey
     const hasNoOwnKeys =
@@ -467,14 +469,25 @@ export class ScrollOwner {
   }
 
   /** A pointer that is held drags the scroll bar or a selection, and may rest for as long as it likes. */
-  private onPointerDown = (): void => {
+  private onPointerDown = ({ target }: PointerEvent): void => {
     this.lastInputAt = now()
     this.heldPointer?.abort()
     const held = new AbortController()
     this.heldPointer = held
+    const isOnWords = target instanceof Node && this.content?.contains(target)
+    let hasStopped = false
     const letGo = ({ buttons }: PointerEvent) => {
+      // Words that go on moving under the pointer cannot be selected.
+      if (buttons && isOnWords && this.mode.kind === 'follow') {
+        hasStopped = true
+        this.takeOver()
+      }
       if (buttons) return
       held.abort()
+      if (hasStopped && getSelection()?.isCollapsed) {
+        this.mode = { kind: 'follow' }
+        this.reconcile()
+      }
       if (this.heldPointer === held) this.heldPointer = undefined
       this.lastInputAt = now()
     }

@@ -111,7 +111,10 @@ export function PromptInput(props: PromptInputProps) {
     moveCaretToEnd: () => editor.current?.moveCaretToEnd(),
     clear: box.clear,
     mergeItems: box.mergeItems,
-    restore: box.restore,
+    restore: (content) => {
+      box.restore(content)
+      void attach.takeBack(content.items)
+    },
     snapshot: box.snapshot,
     swapIn: box.show,
   }))

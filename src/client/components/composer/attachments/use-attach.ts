@@ -30,13 +30,15 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
     const parcel = box.parcel()
     const placed = async () => {
       const item = await read
-      if (!item || !('content' in item) || !box.isBeingWritten(parcel)) return item && [item]
-      const path = await onLooseFile?.(item)
-      if (path === undefined) return [item]
-      const { content: _inFile, pastedText: _too, ...file } = item
-      return [{ ...file, path }]
+      return item && [box.isBeingWritten(parcel) ? await place(item) : item]
     }
     parcel.read(placed())
+  }
+  const place = async (item: AttachedItem): Promise<AttachedItem> => {
+    const path = 'content' in item ? await onLooseFile?.(item) : undefined
+    if (path === undefined || !('content' in item)) return item
+    const { content: _inFile, pastedText: _too, ...file } = item
+    return { ...file, path }
   }
   const files = (given: readonly File[]) => {
     for (const file of given) take(readFile(file, getFilePath))
@@ -59,6 +61,13 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
   return {
     files,
     folders,
+
+    /** Has the draft keep what came back with a message that could not be sent, as if it had just been pasted. */
+    async takeBack(items: readonly AttachedItem[]) {
+      const parcel = box.parcel()
+      const placed = new Map(await Promise.all(items.map(async (item) => [item, await place(item)] as const)))
+      parcel.change((now) => now.map((item) => placed.get(item) ?? item))
+    },
 
     async chooseFolder() {
       try {

@@ -1,4 +1,5 @@
 import type { ChatId } from '../../ids/folder-name.ts'
+import { READ_AT_ONCE } from './reading.ts'
 import { woken } from './streams.ts'
 
 export type HeldReads = ReturnType<typeof heldReads>
@@ -6,7 +7,7 @@ export type HeldReads = ReturnType<typeof heldReads>
 /** Chats that are to be read again in a while, so that a chat that keeps changing is read a few times a second and no more. */
 export function heldReads(signal: AbortSignal) {
   const timers = new Map<ChatId, NodeJS.Timeout>()
-  let due = new Set<ChatId>()
+  const due = new Set<ChatId>()
   let isStopped = false
   let wake = () => {}
   const stop = () => {
@@ -34,12 +35,12 @@ export function heldReads(signal: AbortSignal) {
       timers.delete(id)
       due.delete(id)
     },
-    /** At each pull all that came due since the one before. */
+    /** At each pull what has come due, the longest due first. */
     async *due(): AsyncGenerator<ChatId[], void, void> {
       while (!isStopped) {
         if (due.size) {
-          const taken = Array.from(due)
-          due = new Set()
+          const taken = Array.from(due).slice(0, READ_AT_ONCE)
+          for (const id of taken) due.delete(id)
           yield taken
         } else await woken((resolve) => (wake = resolve))
       }

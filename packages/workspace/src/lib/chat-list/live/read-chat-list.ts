@@ -10,7 +10,7 @@ import { listedChats, loadShared } from '../listed-chats.ts'
 import type { ChatListChange } from '../rows/chat-list-row.ts'
 import { sayAppStoreChanges } from './app-store-changes.ts'
 import { heldReads } from './held-reads.ts'
-import { FIRST_PART, refreshesOf, type Reading, type Refresh } from './reading.ts'
+import { FIRST_PART, READ_AT_ONCE, refreshesOf, type Reading, type Refresh } from './reading.ts'
 import { chatListRereads, type Cause } from './rereads.ts'
 import { atMoment, collapsed, mergeGenerators } from './streams.ts'
 
@@ -24,8 +24,6 @@ const ARRIVING_WAIT_MS = 1_000
 const UNREADABLE_WAIT_MS = 30_000
 /** A chat that takes longer to read follows later. */
 const PATIENCE_MS = 500
-/** How many chats are read at a time at first. Whoever changes one meanwhile waits for no more than these. */
-const FIRST_READ = 500
 
 type Event = Part | { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
 
@@ -163,7 +161,7 @@ async function* othersInParts({ first, isLast }: Part): AsyncGenerator<Part, voi
   await allChatsFound()
   const read = new Set(first)
   const ids = likelyNewestFirst().filter((id) => !read.has(id))
-  do yield { first: ids.splice(0, FIRST_READ), isLast: !ids.length }
+  do yield { first: ids.splice(0, READ_AT_ONCE), isLast: !ids.length }
   while (ids.length)
 }
 

@@ -12,6 +12,8 @@ export type Refresh = { id: ChatId; done: (position?: ChatListPosition) => void;
 
 /** How many chats are read and sent first: some screenfuls. */
 export const FIRST_PART = 100
+/** How many chats are read at a time. Whoever changes one meanwhile waits for no more than these. */
+export const READ_AT_ONCE = 500
 
 /** The process's one live reading of the chat list, whatever the number of its readers. */
 export type Reading = {

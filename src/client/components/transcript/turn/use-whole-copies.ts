@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
-import { selectSurface } from '../../../lib/select-all.ts'
+import { selectSurface } from '../../../lib/select-surface.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
 import { selectedTurns, wordsOf, type SelectedTurns } from './selected-turns.ts'

@@ -1,5 +1,5 @@
 import type { EditAction } from '../../../../shared/menus.ts'
-import { selectSurface } from '../../../lib/select-all.ts'
+import { selectSurface } from '../../../lib/select-surface.ts'
 
 /** Does what an editing row says to whatever has the keyboard, as the system's own menu would. */
 export async function performEdit(action: EditAction): Promise<void> {

@@ -32,6 +32,11 @@ test.each([
 const nodesOf = (node: Root | RootContent): RootContent[] =>
   'children' in node ? node.children.flatMap((child) => [child, ...nodesOf(child)]) : []
 
+test('a number that begins an item in the middle of a paragraph is read as it is in the whole text', () => {
+  const text = '- Stops\n  - 2. then Ghent\n\n    for lunch\n  - Bruges\n  - Ostend\n  - 3. home\n'
+  for (let seed = 1; seed <= 20; seed++) expect(drawn(arriving(text, seeded(seed)))).toBe(drawnWhole(text))
+})
+
 test('blocks in blocks come to what the whole text draws, wherever they were cut', { timeout: 60_000 }, () => {
   for (let seed = 1; seed <= 60; seed++) {
     const random = seeded(seed * 7919)

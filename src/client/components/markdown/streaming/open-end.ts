@@ -15,6 +15,8 @@ export type OpenEnd = {
 
 /** Stands for what an item held before its end. No list, paragraph or mender takes it for a part of what follows. */
 const STAND_IN = '___'
+/** Where the item itself breaks into a paragraph, such a number is a word of it. Alone it would begin a list. */
+const NUMBER_IN_ITEM = /^[ \t>]*(?:[-*+]|\d{1,9}[.)])[ \t]+\d{1,9}[.)][ \t]/
 /** An end of more letters is worth being cut again within its last item. */
 const SHORT_END = 400
 
@@ -35,7 +37,8 @@ export function openEndOf(token: Token, text: string): OpenEnd | undefined {
     if (last < 0) return found
     line = parts.starts[last]
     const isShort = found && text.length - found.at < SHORT_END
-    if (last > 0 && !isShort) found = { at: lines.slice(0, line).join('\n').length + 1, opening, depth }
+    const breaksIn = hasText(lines[line - 1] ?? '') && NUMBER_IN_ITEM.test(lines[line])
+    if (last > 0 && !isShort && !breaksIn) found = { at: lines.slice(0, line).join('\n').length + 1, opening, depth }
     if (last < parts.starts.length - 1) return found
     node = parts.inside?.[last]
   }

@@ -37,11 +37,23 @@ test('choosing closes a menu unless the choice keeps it open; a disabled row can
 
 test('the right click that raises a menu chooses nothing; a press inside it does', async () => {
   const page = await openScene(import.meta.url, 'RowMenu', { size: { width: 500, height: 300 } })
+  const remove = page.getByRole('menuitem', { name: 'Delete' })
+  // Where the row comes up is looked at before, since a click is over sooner than a test has found it.
+  await page.mouse.click(200, 290, { button: 'right' })
+  await remove.hover()
+  const row = (await remove.boundingBox())!
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
   await page.mouse.move(200, 290)
   await page.mouse.down({ button: 'right' })
-  const remove = page.getByRole('menuitem', { name: 'Delete' })
-  await remove.hover({ force: true })
-  await page.mouse.up({ button: 'right' })
+  // Also where the window is busy and hears of the release late.
+  await Promise.all([
+    page.evaluate(() => {
+      for (const end = performance.now() + 600; performance.now() < end;);
+    }),
+    page.mouse.move(row.x + 20, row.y + row.height / 2),
+    page.mouse.up({ button: 'right' }),
+  ])
   expect(await page.locator('output').textContent()).toBe('nothing')
   expect(await page.getByRole('menu').count()).toBe(1)
   await remove.click()

@@ -30,7 +30,8 @@ export function useOpeningReleaseGuard({ onPointerDownCapture, onPointerUpCaptur
     },
     onPointerUpCapture(event: PointerEvent<HTMLDivElement>) {
       const { at, wasPressedInside } = opening.current
-      const isHeldBack = !wasPressedInside && performance.now() - at < OPENING_RELEASE_MS
+      // By when the button was let go: a busy window hears of it late.
+      const isHeldBack = !wasPressedInside && event.timeStamp - at < OPENING_RELEASE_MS
       opening.current.isHeldBack = isHeldBack
       if (isHeldBack) event.stopPropagation()
       else onPointerUpCapture?.(event)

@@ -121,7 +121,7 @@ test('a reply of 5 MB streams to the window and is kept whole, and of 20 MB that
   const pieces = text.match(/[\s\S]{1,200}/g)!.map((content) => event({ content }))
   provider.answer(
     { status: 200, headers: { 'content-type': 'text/event-stream' }, body: `${pieces.join('')}${event({}, 'stop')}data: [DONE]\n\n` },
-    { parts: [bash(`node -e 'for (let line = 0; line < 2900000; line++) console.log(line)'`)] },
+    { parts: [bash(`node -e 'console.log(Array.from({ length: 2900000 }, (_, line) => line).join("\\n"))'`)] },
     'Long.',
   )
   const reader = new AbortController()

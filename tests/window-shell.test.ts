@@ -45,11 +45,13 @@ test('zoom steps along the ladder in every window, and each press and menu row c
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
   await other.getByRole('navigation').waitFor()
+  // It shows for a moment only.
+  const said = window.getByText('125%').waitFor()
   for (const zoom of [1.1, 1.25]) {
     await window.keyboard.press('Control+=')
     await expect.poll(() => Promise.all([window, other].map(zoomOf))).toEqual([zoom, zoom])
   }
-  await window.getByText('125%').waitFor()
+  await said
 
   await window.keyboard.press('F10')
   await expect.poll(() => window.evaluate(() => document.activeElement?.textContent)).toBe('File')

@@ -102,8 +102,11 @@ test('text reaches a field in a frame of another site', async () => {
   const frames = new Set<string>()
   guest.onCommandEvent((_event, _params, frame) => frame && frames.add(frame))
   await loaded(guest, `${site.address}/framed`)
-  await guest.click({ x: 20, y: 80 })
-  await guest.type('inside')
+  // A click passes a frame by until the browser has drawn it once.
+  await vi.waitFor(async () => {
+    await guest.click({ x: 20, y: 80 })
+    await guest.type('inside')
+  })
   const [frame] = await vi.waitFor(() => (frames.size ? frames : Promise.reject(new Error('No frame yet'))))
   const asked = await guest.command('Runtime.evaluate', { expression: 'field.value' }, frame)
   expect(asked).toMatchObject({ result: { value: 'inside' } })

@@ -9,7 +9,7 @@ import { TranscriptActionsContext, useStableActions, type TranscriptActions } fr
 import { LeftOpenRow } from './left-open-row.tsx'
 import { leftOpen } from './left-open.ts'
 import { EarlierInTheChat, OlderTurns } from './older-turns.tsx'
-import { createTranscriptPlacing } from './place-transcript.ts'
+import { createTranscriptPlacing } from './transcript-placing.ts'
 import { inheritedCount, type PlacedTurn } from './transcript-layout.ts'
 import { TurnView } from './turn-view.tsx'
 import { useDrawnTurns, type TurnGap } from './use-drawn-turns.ts'

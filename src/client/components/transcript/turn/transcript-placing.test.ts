@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { call, createSession, note, seeded, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
-import { createTranscriptPlacing } from './place-transcript.ts'
+import { createTranscriptPlacing } from './transcript-placing.ts'
 
 /** Questions, replies that work, fail or go on, news that carries a turn on, and cards that wait. */
 function writtenBy(random: () => number, count: number) {

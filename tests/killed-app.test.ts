@@ -1,0 +1,106 @@
+import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+import type { App } from './app/run-app.ts'
+
+const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
+const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox' })
+const filesOf = ({ workspaceFolder }: App, pattern: string) => globSync(path.join(workspaceFolder, '.tesselwick', pattern))
+
+/** Ends the app as a crash does, in the very moment in which something holds. */
+async function killWhen(app: App, holds: () => boolean) {
+  // Nothing of the test's own may come in between.
+  for (const end = Date.now() + 10_000; !holds() && Date.now() < end;) await new Promise(setImmediate)
+  expect(holds()).toBe(true)
+  process.kill(app.pid, 'SIGKILL')
+  return restart(app)
+}
+
+test('an app that is killed keeps every word, says what it left open, and goes on with one press', async () => {
+  const { provider, ...first } = await startChatApp()
+  await connectProvider(first.window, provider)
+
+  // The chat is made, and its first message is not there yet.
+  await first.window.getByRole('textbox', { name: 'New chat' }).click()
+  await first.window.keyboard.type('Who sings?')
+  await expect
+    .poll(() =>
+      filesOf(first.app, 'drafts/*/*.md')
+        .map((file) => readFileSync(file, 'utf8'))
+        .join(),
+    )
+    .toContain('Who sings?')
+  await first.window.keyboard.press('Enter')
+  const second = await killWhen(first.app, () => filesOf(first.app, 'chats/*').length > 0)
+  const box = second.window.getByRole('textbox', { name: 'New chat' })
+  // In the box, or among what is not sent yet where the tab's address had no time to be kept.
+  await second.window.locator('[data-slot=new-chat]').getByText('Who sings?').click()
+  await expect.poll(() => box.textContent()).toBe('Who sings?')
+  expect(
+    await inbox(second.window)
+      .getByRole('button', { name: /New chat|Who sings/ })
+      .count(),
+  ).toBe(0)
+  provider.answer('Ann sings.')
+  await box.press('Enter')
+  await transcript(second.window).getByText('Ann sings.').waitFor()
+
+  // A message is there, and nobody has begun with it.
+  await second.window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(second.window, 'Who plays?')
+  const isWritten = () => filesOf(second.app, 'chats/*/ses_*.jsonl').some((file) => readFileSync(file, 'utf8').includes('Who plays?'))
+  const third = await killWhen(second.app, isWritten)
+  provider.answer('Ben plays.')
+  await third.window.getByRole('button', { name: 'Continue' }).click()
+  await transcript(third.window).getByText('Ben plays.').waitFor()
+  expect(await transcript(third.window).getByText('Who plays?').count()).toBe(1)
+
+  // A command is under way.
+  const command = 'echo once >> runs; sleep 20'
+  provider.answer({ parts: ['I count. ', { tool: 'bash', input: { activity: 'Counting', explanation: 'Counting', command } }] })
+  await third.window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(third.window, 'How many are we?')
+  const runs = () => globSync(path.join(third.app.home, '.tesselwick/work/*/*/runs')).map((file) => readFileSync(file, 'utf8'))
+  const last = await killWhen(third.app, () => runs().join('') !== '')
+  await transcript(last.window).getByText('This stopped before it was done.').waitFor()
+  expect(await last.window.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+  provider.answer('We are twelve.')
+  await last.window.getByRole('button', { name: 'Continue' }).click()
+  await transcript(last.window).getByText('We are twelve.').waitFor()
+  await expect.poll(() => last.window.getByRole('button', { name: 'Continue' }).count()).toBe(0)
+  expect(runs()).toEqual(['once\n'])
+})
+
+test('a picture that is pasted and sent at once is kept when the message fails, also through a restart', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  provider.answer('Hello.')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Hello')
+  await transcript(window).getByText('Hello.').waitFor()
+
+  const [chat] = filesOf(app, 'chats/*')
+  const inTheWay = path.join(chat, 'attachments')
+  writeFileSync(inTheWay, '')
+  const reply = window.getByRole('textbox', { name: 'Reply' })
+  await reply.click()
+  await window.keyboard.type('What is this?')
+  await reply.evaluate((field) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['a picture'], 'image.png', { type: 'image/png' }))
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  })
+  await window.keyboard.press('Enter')
+  await window.getByText("Couldn't send your message").first().waitFor()
+  await expect.poll(() => filesOf(app, 'drafts/**/*.png').map((file) => readFileSync(file, 'utf8'))).toEqual(['a picture'])
+
+  const next = (await restart(app)).window
+  rmSync(inTheWay)
+  await expect.poll(() => next.locator('[data-slot=composer-attachments] > *').allTextContents()).toEqual(['image.png'])
+  provider.answer('A picture.')
+  await next.getByRole('textbox', { name: 'Reply' }).press('Enter')
+  await transcript(next).getByText('A picture.').waitFor()
+  expect(await transcript(next).getByText('What is this?').count()).toBe(1)
+})

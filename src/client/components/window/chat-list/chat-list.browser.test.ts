@@ -30,7 +30,8 @@ test('arrow keys open one chat after another, a held one only where it rests, an
 
   // Over the heading of the day before, with the key held down.
   await page.keyboard.down('ArrowDown')
-  for (let index = 0; index < 3; index++) await page.keyboard.down('ArrowDown')
+  // Without a pause, which would be a rest.
+  await Promise.all(Array.from({ length: 3 }, () => page.keyboard.down('ArrowDown')))
   await page.keyboard.up('ArrowDown')
   await expect.poll(() => focused(page)).toContain('Fahrplan')
   await expect.poll(() => page.evaluate(() => (globalThis as Scene).opened.length)).toBe(2)

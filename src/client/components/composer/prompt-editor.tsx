@@ -149,7 +149,7 @@ export function PromptEditor(props: PromptEditorProps) {
     const made: EditorView = new EditorView(
       { mount: element },
       {
-        state: EditorState.create({ doc, plugins, ...(latest.current.props.autoFocus && { selection: Selection.atEnd(doc) }) }),
+        state: EditorState.create({ doc, plugins, selection: Selection.atEnd(doc) }),
         editable: () => !latest.current.props.disabled,
         nodeViews: { app: chipView, skill: chipView },
         clipboardTextSerializer: (slice) =>

@@ -64,20 +64,12 @@ export function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platf
   return step === 0 ? undefined : tr.setSelection(TextSelection.create(doc, $head.pos + step))
 }
 
-const FILE = ['M15 2H6a2 2 0 0 0-2 2v16a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2V7z', 'M14 2v6h6']
-const FOLDER = ['M20 20a2 2 0 0 0 2-2V8a2 2 0 0 0-2-2h-7.9a2 2 0 0 1-1.69-.9L9.6 3.9A2 2 0 0 0 7.93 3H4a2 2 0 0 0-2 2v13a2 2 0 0 0 2 2z']
-
 /** The icon in front of a path: by its file name, or a folder's without one. */
-export function glyphOf(fileName: string | undefined): SVGElement {
-  const icon = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
-  icon.setAttribute('class', PATH_ICON_CLASS_NAME)
-  icon.setAttribute('viewBox', '0 0 24 24')
-  icon.setAttribute('aria-hidden', 'true')
-  if (fileName !== undefined) icon.style.color = fileTint(fileName)
-  for (const line of fileName === undefined ? FOLDER : FILE) {
-    const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
-    path.setAttribute('d', line)
-    icon.append(path)
-  }
+export function glyphOf(fileName: string | undefined): HTMLElement {
+  const icon = document.createElement('span')
+  icon.className = PATH_ICON_CLASS_NAME
+  icon.ariaHidden = 'true'
+  if (fileName === undefined) icon.dataset.folder = ''
+  else icon.style.color = fileTint(fileName)
   return icon
 }

@@ -1,49 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import { MOST_DRAWN } from '../turn/drawn-span.ts'
+import { find, goTo, openLongChat, step, topOf } from '../../../../../tests/browser/long-chat.ts'
 
 const SCENES = ['LongChat', 'LongZoomedChat', 'LongUnevenChat']
-
-async function openLongChat(scene = 'LongChat') {
-  const page = await openScene(new URL('chat-screen.browser.test.ts', import.meta.url).href, scene)
-  await page.getByText('Answer 239.').waitFor()
-  await page.getByRole('textbox', { name: 'Reply' }).click()
-  return { page, row: page.getByRole('search'), viewport: page.getByRole('region', { name: 'Messages' }) }
-}
-
-async function find(page: Page, words: string, found: string) {
-  await page.keyboard.press('Control+f')
-  await page.keyboard.press('Control+a')
-  await page.keyboard.type(words)
-  await page.getByRole('search').getByText(found).waitFor()
-}
-async function step(page: Page, key: string, found: string) {
-  await page.keyboard.press(key)
-  await page.getByRole('search').getByText(found, { exact: true }).waitFor()
-}
-
-/** Has every turn held, and leaves the reader at one of them. */
-async function goTo(page: Page, turn: number) {
-  await find(page, 'answer 0.', '1 further up')
-  await step(page, 'Enter', '1 of 1')
-  if (turn) {
-    await find(page, `answer ${turn}.`, '1 further down')
-    await step(page, 'Enter', '1 of 1')
-  }
-  await page.waitForTimeout(300)
-}
-const topOf = async (page: Page, words: string) => (await page.getByText(words).boundingBox())?.y
-
-/** The paragraph of the current match, where that is in view. */
-const matchInView = (page: Page) =>
-  page.evaluate(() => {
-    const [name] = [...CSS.highlights.keys()].filter((key) => key.endsWith('-active'))
-    const [range] = Array.from(CSS.highlights.get(name) ?? []) as Range[]
-    const view = document.querySelector('[data-slot=message-scroller-viewport]')!.getBoundingClientRect()
-    const box = range?.getBoundingClientRect()
-    return box && box.top >= view.top && box.bottom <= view.bottom ? range.startContainer.textContent : undefined
-  })
 
 test.each(SCENES)('in a %s, scrolling far up and down again moves no row, shows no gap and draws few turns', async (scene) => {
   const { viewport } = await openLongChat(scene)
@@ -89,41 +49,6 @@ test('a reader at the very top stays at their turn when older ones come', async 
   const below = (await page.getByText('Question 228').boundingBox())!.y - (await viewport.boundingBox())!.y
   expect(below).toBeGreaterThan(0)
   expect(below).toBeLessThan(150)
-})
-
-test('at the end of a chat, find comes and goes without moving what is read', async () => {
-  const { page, row } = await openLongChat()
-  const before = await topOf(page, 'Answer 239.')
-  for (const shown of [1, 0, 1, 0]) {
-    await page.keyboard.press(shown ? 'Control+f' : 'Escape')
-    await expect.poll(() => row.count()).toBe(shown)
-    await page.waitForTimeout(100)
-    expect(await topOf(page, 'Answer 239.')).toBeCloseTo(before!, 0)
-  }
-})
-
-test('find goes round the whole chat in both directions, and counts the same wherever the reader is', async () => {
-  const { page, row, viewport } = await openLongChat()
-  // Answers 20 and 200 to 209.
-  await find(page, 'answer 20', '11 further up')
-  for (const [key, place, words] of [
-    ['Enter', 1, 'Answer 20.'],
-    ['Enter', 2, 'Answer 200.'],
-    ['Shift+Enter', 1, 'Answer 20.'],
-    ['Shift+Enter', 11, 'Answer 209.'],
-    ['Enter', 1, 'Answer 20.'],
-  ] as const) {
-    await step(page, key, `${place} of 11`)
-    await expect.poll(() => matchInView(page)).toContain(words)
-  }
-  await viewport.evaluate((view) => void (view.scrollTop = view.scrollHeight * 0.83))
-  await page.getByText('Answer 201.').waitFor({ state: 'attached' })
-  await row.getByText('1 of 11', { exact: true }).waitFor()
-  await step(page, 'Enter', '2 of 11')
-
-  await find(page, 'answer 230.', '1 further down')
-  await step(page, 'Enter', '1 of 1')
-  await expect.poll(() => matchInView(page)).toContain('Answer 230.')
 })
 
 test('from far up, the button and a message that is sent both lead to the end', async () => {
@@ -201,82 +126,6 @@ test('Home and End go all the way over turns that were never drawn', async () =>
   await page.keyboard.press('Home')
   await page.waitForTimeout(500)
   expect((await room())[0]).toBe(0)
-})
-
-test('a leap to the very top stays there while a far match is drawn', async () => {
-  const { page, viewport } = await openLongChat('LongUnevenChat')
-  await find(page, 'answer 11.', '1 further up')
-  await step(page, 'Enter', '1 of 1')
-  for (const share of [0.5, 0]) {
-    await viewport.evaluate((view, part) => void (view.scrollTop = view.scrollHeight * part), share)
-    await page.waitForTimeout(300)
-  }
-  expect(await viewport.evaluate((view) => view.scrollTop)).toBe(0)
-})
-
-test('a match that is drawn because the reader scrolls towards it does not pull the view to itself', async () => {
-  const { page, viewport } = await openLongChat()
-  await goTo(page, 100)
-  await page.keyboard.press('Escape')
-  await find(page, 'answer 125.', '1 further down')
-  const moved = await viewport.evaluate(async (view) => {
-    while (!view.textContent.includes('Answer 125.')) {
-      view.scrollTop += 200
-      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-    }
-    const before = view.scrollTop
-    await new Promise((resolve) => setTimeout(resolve, 300))
-    return view.scrollTop - before
-  })
-  expect(Math.abs(moved)).toBeLessThan(2)
-})
-
-test('the first step back lands on the last match of a far turn', async () => {
-  const { page, row } = await openLongChat('LongUnevenChat')
-  await find(page, 'fugue', '3 further up')
-  await page.keyboard.press('Shift+Enter')
-  await row.getByText('of 3').waitFor()
-  await page.waitForTimeout(300)
-  expect(await row.textContent()).toBe('3 of 3')
-})
-
-test('find opens folded work near and far, and leaves open the one that the reader stands in', async () => {
-  const { page } = await openLongChat('LongUnevenChat')
-  await page.getByText('Answer 228.').waitFor({ state: 'attached' })
-  await find(page, 'drawer 235', '1 of 1')
-  await expect.poll(() => matchInView(page)).toContain('drawer 235')
-  // Drawers 105 to 195, and 15.
-  await find(page, 'drawer 1', '11 further up')
-  for (const [key, place, words] of [
-    ['Shift+Enter', 11, 'drawer 195'],
-    ['Enter', 1, 'drawer 15.'],
-    ['Enter', 2, 'drawer 105'],
-  ] as const) {
-    await step(page, key, `${place} of 11`)
-    await expect.poll(() => matchInView(page)).toContain(words)
-  }
-  await page.waitForTimeout(500)
-  const before = await topOf(page, 'drawer 105')
-  await page.keyboard.press('Escape')
-  await page.waitForTimeout(500)
-  expect(await topOf(page, 'drawer 105')).toBeCloseTo(before!, 0)
-})
-
-test('a step passes over turns whose matches are only the marks of a table', async () => {
-  const { page } = await openLongChat('LongUnevenChat')
-  await page.evaluate(() => window.main.wrote(window.session.user('Is 8 | 0 eight?'), window.session.agent('It is.')))
-  await page.getByText('It is.').waitFor()
-  await find(page, '|', '13 of 13')
-  await step(page, 'Enter', '1 of 1')
-  expect(await matchInView(page)).toContain('eight')
-})
-
-test('Enter right after typing steps to what was typed', async () => {
-  const { page } = await openLongChat()
-  await find(page, 'answer 15', '11 further up')
-  await page.keyboard.type('5')
-  await page.keyboard.press('Enter')
-  await expect.poll(() => matchInView(page), { timeout: 3000 }).toContain('Answer 155.')
 })
 
 /** Presses the keys that copy, and answers what they put on the clipboard. */

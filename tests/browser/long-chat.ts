@@ -1,0 +1,38 @@
+// Opens a chat of 240 turns in a browser, and finds its way in it as the reader does.
+import type { Page } from 'playwright-core'
+import { openScene } from './open-scene.ts'
+
+/** Its scenes have the chats. */
+const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
+
+export async function openLongChat(scene = 'LongChat') {
+  const page = await openScene(SCREEN_TEST, scene)
+  await page.getByText('Answer 239.').waitFor()
+  await page.getByRole('textbox', { name: 'Reply' }).click()
+  return { page, row: page.getByRole('search'), viewport: page.getByRole('region', { name: 'Messages' }) }
+}
+
+export async function find(page: Page, words: string, found: string) {
+  await page.keyboard.press('Control+f')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type(words)
+  await page.getByRole('search').getByText(found).waitFor()
+}
+
+export async function step(page: Page, key: string, found: string) {
+  await page.keyboard.press(key)
+  await page.getByRole('search').getByText(found, { exact: true }).waitFor()
+}
+
+/** Has every turn held, and leaves the reader at one of them. */
+export async function goTo(page: Page, turn: number) {
+  await find(page, 'answer 0.', '1 further up')
+  await step(page, 'Enter', '1 of 1')
+  if (turn) {
+    await find(page, `answer ${turn}.`, '1 further down')
+    await step(page, 'Enter', '1 of 1')
+  }
+  await page.waitForTimeout(300)
+}
+
+export const topOf = async (page: Page, words: string) => (await page.getByText(words).boundingBox())?.y

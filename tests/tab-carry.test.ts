@@ -71,7 +71,7 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
   await other.mouse.up()
   await expect.poll(() => names(other)).toEqual(['New tab'])
   expect(await names(window)).toEqual(['New tab', 'Chats', 'New tab'])
-}, 60_000)
+})
 
 test('letting a tab go over its own row changes nothing on disk', async () => {
   const { app, window } = await appWithTabs()
@@ -81,7 +81,7 @@ test('letting a tab go over its own row changes nothing on disk', async () => {
   await window.mouse.up()
   await window.waitForTimeout(1500)
   expect(keptStrips(app)).toEqual(before)
-}, 60_000)
+})
 
 test('a right click beside the tabs gathers the tabs of all windows', async () => {
   const display = await startDisplay()
@@ -100,7 +100,7 @@ test('a right click beside the tabs gathers the tabs of all windows', async () =
   await other.getByRole('menuitem', { name: 'Bring all tabs to this window' }).click()
   await expect.poll(() => window.isClosed()).toBe(true)
   await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
-}, 60_000)
+})
 
 test('a window’s only tab is carried by its window, and closes it over another strip', async () => {
   const display = await startDisplay()
@@ -139,4 +139,4 @@ test('a window’s only tab is carried by its window, and closes it over another
   await pointer('mouseup', 1)
   await expect.poll(() => other.isClosed()).toBe(true)
   expect(await names(window)).toEqual(['New tab', 'Chats'])
-}, 60_000)
+})

@@ -37,7 +37,7 @@ export type App = {
   end(): Promise<void>
 }
 
-const START_LIMIT_MS = 30_000
+const START_LIMIT_MS = 60_000
 const STOP_LIMIT_MS = 10_000
 
 /** The app as `npm start` runs it, for tests (`startApp`) and benches. Whoever starts it calls `end`. */

@@ -33,6 +33,8 @@ export const indexing: { unread: 'refuse' | 'read' | 'empty' } = { unread: 'refu
 const READING_MS = 4
 /** A workspace opens after this, however many chats it holds: the first window waits for it. */
 const OPEN_AFTER_MS = 150
+/** From then on the start of the window has most of the process. */
+const REST_MS = 8
 
 /**
  * Begins to read the index of a chats folder, and answers when there is enough of it to go on with. To be awaited as the workspace
@@ -58,6 +60,7 @@ async function readFolders(index: ChatIndex) {
   const read: KeptSession[] = []
   const later: string[] = []
   const skipped: string[] = []
+  const opensAt = performance.now() + OPEN_AFTER_MS
   let pause = performance.now() + READING_MS
   for (const name of unread) {
     unread.delete(name)
@@ -78,7 +81,7 @@ async function readFolders(index: ChatIndex) {
       } else skipped.push(name)
     }
     if (performance.now() < pause) continue
-    await new Promise(setImmediate)
+    await (performance.now() < opensAt ? new Promise(setImmediate) : wait(REST_MS))
     if (index !== current) return
     pause = performance.now() + READING_MS
   }

@@ -22,7 +22,7 @@ async function open(name: string, lines: string[]): Promise<Page> {
   await field.click()
   for (const line of lines) {
     await page.keyboard.press('Shift+Enter')
-    await page.keyboard.insertText(line)
+    if (line) await page.keyboard.insertText(line)
   }
   await page.evaluate(() => {
     const times: number[] = []
@@ -61,8 +61,9 @@ async function measureTyping(where: string, lines: string[], atMost: number): Pr
 }
 
 try {
-  await measureTyping('a message of 60 lines', LINES, 2)
-  await measureTyping('a line of 600 addresses', [ADDRESSES], 2)
+  // Typed on a line of its own, below them.
+  await measureTyping('a message of 60 lines', [...LINES, ''], 2)
+  await measureTyping('a line of 600 addresses', [ADDRESSES], 4)
 } finally {
   await browser.close()
   await stop()

@@ -7,6 +7,7 @@ const tripsOn = (text: string, size = 7) => {
   return false
 }
 const table = Array.from({ length: 900 }, (_, row) => `| ${row} | order ${row * 7919} | paid | ${(row * 3.37).toFixed(2)} € |\n`).join('')
+const list = Array.from({ length: 400 }, (_, row) => `${row + 1}. Put two boxes of paper and a pair of scissors on this table.\n`).join('')
 const loop = 'Let me check the file again to be sure.\n'.repeat(2000)
 
 test.each<[string, string, boolean]>([
@@ -16,6 +17,7 @@ test.each<[string, string, boolean]>([
   ['after a fenced block', `\`\`\`\nx\n\`\`\`\n${loop}`, true],
   ['a short refrain', loop.slice(0, 4000), false],
   ['a long table', table, false],
+  ['a long list whose rows differ by their number alone', list, false],
 ])('%s', (_, text, trips) => {
   for (const size of [1, 2, 100, text.length]) expect(tripsOn(text, size)).toBe(trips)
 })

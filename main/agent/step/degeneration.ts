@@ -8,6 +8,8 @@ const WINDOW_CHARS = 4096
 /** Prose packs to a third, tables of numbers to a sixth; a sentence said over and over to a fiftieth. */
 const DEGENERATE_RATIO = 0.08
 const HITS_TO_TRIP = 6
+/** Rows that differ by a number alone pack as well as a loop. In a loop, its newest text has stood there before, letter for letter. */
+const RECURRING_CHARS = 256
 const FENCE_HEAD_MAX_CHARS = 64
 const FENCE_MARKER = /^(?:`{3}|~{3})/
 
@@ -63,7 +65,8 @@ export class StreamDegeneration {
     this.#unchecked = 0
     if (this.#window.length < WINDOW_CHARS) return
     const ratio = deflateRawSync(this.#window, { level: 1 }).length / this.#window.length
-    this.#hits = ratio <= DEGENERATE_RATIO ? this.#hits + 1 : 0
+    const recurs = this.#window.indexOf(this.#window.slice(-RECURRING_CHARS)) < this.#window.length - RECURRING_CHARS
+    this.#hits = recurs && ratio <= DEGENERATE_RATIO ? this.#hits + 1 : 0
     this.#hasTripped = this.#hits >= HITS_TO_TRIP
   }
 }

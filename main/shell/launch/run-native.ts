@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync } from 'node:fs'
+import { closeSync, openSync, readlinkSync } from 'node:fs'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
 import { DisplayDecoder } from '../output/collect-and-forward.ts'
 import { currentShellOutputSink } from '../output/current-sink.ts'
@@ -88,20 +88,60 @@ export async function execShim(
   handTo?: number,
 ): Promise<FinishedProgram> {
   const { scriptChannel } = options
-  // What another program reads or writes is there for one start only.
-  const isOnce = [handed, handTo, options.stdinFd, currentRoute().files?.input, currentRoute().files?.output].some(
-    (each) => each !== undefined,
-  )
-  const starts = isOnce ? 1 : MAX_STARTS
+  const { input, output } = currentRoute().files ?? {}
+  // A file that it reads or writes is there for one start only.
+  const isOnce = [options.stdinFd, input, output].some((each) => each !== undefined)
+  let [from, to] = [handed, handTo]
   try {
-    for (let start = 1; ; start++) {
-      const finished = await runOnce(program, args, options, handed, handTo)
-      if (!finished.hasMovedPlaces || start >= starts) return finished
+    for (let left = isOnce ? 0 : MAX_STARTS - 1; ; left--) {
+      const again = left > 0 ? keepPipes(from, to) : undefined
+      const finished = await runOnce(program, args, options, from, to)
+      const pipes = again?.take()
+      if (!finished.hasMovedPlaces || !pipes) {
+        pipes?.forEach(close)
+        return finished
+      }
+      ;[from, to] = pipes
     }
   } finally {
     scriptChannel?.close()
   }
 }
+
+/** Its sandbox stands by then, or has failed. */
+const SANDBOX_STANDS_AFTER_MS = 1000
+
+/**
+ * Opens the pipes that join a program to its neighbours a second time, for its next start. They are soon let go of, since the
+ * neighbours wait for their ends to close.
+ */
+function keepPipes(from: number | undefined, to: number | undefined) {
+  let kept: (number | undefined)[] | undefined
+  try {
+    kept = [openAgain(from, 'r'), openAgain(to, 'w')]
+  } catch {
+    // It has the one start.
+    return undefined
+  }
+  const timer = setTimeout(() => take()?.forEach(close), SANDBOX_STANDS_AFTER_MS)
+  function take() {
+    clearTimeout(timer)
+    const taken = kept
+    kept = undefined
+    return taken
+  }
+  return { take }
+}
+
+function openAgain(descriptor: number | undefined, flags: 'r' | 'w'): number | undefined {
+  if (descriptor === undefined) return undefined
+  const place = `/proc/self/fd/${descriptor}`
+  // One that had a name would wait for its other end.
+  if (!readlinkSync(place).startsWith('pipe:')) throw new Error('Not a pipe that can be opened again')
+  return openSync(place, flags)
+}
+
+const close = (descriptor: number | undefined) => descriptor !== undefined && closeSync(descriptor)
 
 async function runOnce(
   program: string,

@@ -128,6 +128,8 @@ test('a script is found in no command line, and gives the way to the app to no p
 
 test('a command that outlives its call goes on, and every byte that it writes is accounted for', async () => {
   const { call, facts, log } = openChat()
+  // The shell's own start would take up the second in which the program has to be there.
+  await call('true')
   const numbers = `import time\nfor i in range(1, 50001):\n  print(i, flush=i % 100 == 0)\n  if i % 5000 == 0: time.sleep(0.25)`
   const first = await call(`python3 -c '${numbers}'; echo > made`, { yieldMs: 1000 })
   const { logFilePath, omittedBytes = 0, output, pids, processId } = first.output ?? {}

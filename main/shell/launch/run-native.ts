@@ -116,11 +116,13 @@ const SANDBOX_STANDS_AFTER_MS = 1000
  * neighbours wait for their ends to close.
  */
 function keepPipes(from: number | undefined, to: number | undefined) {
-  let kept: (number | undefined)[] | undefined
+  let kept: (number | undefined)[] | undefined = []
   try {
-    kept = [openAgain(from, 'r'), openAgain(to, 'w')]
+    kept.push(openAgain(from, 'r'))
+    kept.push(openAgain(to, 'w'))
   } catch {
     // It has the one start.
+    kept.forEach(close)
     return undefined
   }
   const timer = setTimeout(() => take()?.forEach(close), SANDBOX_STANDS_AFTER_MS)

@@ -23,10 +23,10 @@ beforeAll(async () => {
   ;({ records } = await openWorkspace({ rootDir }))
 })
 
-/** Reads a list up to where it is whole. */
+/** Reads a list up to where it is whole. On a busy machine, a chat that took long to read comes after the others. */
 async function wholeList(list: ReturnType<typeof followChatList>): Promise<HeldChatList> {
   let held = foldChatList(undefined, (await list.next()).value!)!
-  while (held.hasMore) held = foldChatList(held, (await list.next()).value!)!
+  while (held.hasMore || held.rows.length < chats.length) held = foldChatList(held, (await list.next()).value!)!
   return held
 }
 

@@ -25,7 +25,7 @@ import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-be
 import { createQuitting, type LeavingStep, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
-import { currentViewRule } from '../view-rule.ts'
+import { currentViewRule } from '../current-view-rule.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'

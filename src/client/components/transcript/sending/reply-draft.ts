@@ -1,24 +1,15 @@
 import type { createStore } from 'jotai'
 import { ulid } from 'ulid'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { Draft, DraftContext, DraftOp, DraftPath } from '../../../../shared/drafts.ts'
+import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
-import { putOff } from '../../../lib/put-off.ts'
-import { pathOf, type AttachedItem } from '../../composer/attachments/attached-item.ts'
+import { pathOf } from '../../composer/attachments/attached-item.ts'
 import { createDraftFolder, isInside, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { itemOf } from '../../composer/use-folder-items.ts'
+import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
+import { createUnsavedContent } from '../../composer/unsaved-content.ts'
 
-/** Words are written to the draft's file once a person pauses for as long, */
-const KEEP_AFTER_MS = 300
-/** and so often while they do not pause. */
-const KEEP_EVERY_MS = 2000
-/** When to write what has not been written since a moment. */
-export const keepAfter = (unsavedSince: number, now: number): number =>
-  Math.max(0, Math.min(KEEP_AFTER_MS, unsavedSince + KEEP_EVERY_MS - now))
-
-type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
 type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }
 
 /**
@@ -29,14 +20,14 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   /** The draft that has what the box shows; none while that is empty. */
   let bound: string | undefined
   /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
-  let agreed: Content | undefined = EMPTY
+  let agreed: DraftContent | undefined = EMPTY
   /** What the box holds now. */
-  let inBox: Content = EMPTY
+  let inBox: DraftContent = EMPTY
   /** When the box was emptied. What lay aside by then does not come into it by itself. */
   let emptiedAt = -Infinity
   /** Sends that may still give their words back to the box. */
   let underWay = 0
-  let unsaved: { content: Content; since: number; callOff: () => void } | undefined
+  const unsaved = createUnsavedContent(() => flush().catch(captureException), now)
   const folder = createDraftFolder()
 
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
@@ -47,7 +38,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   /** The draft that the box may write over: not one in which another window has written in the same moment. */
   const heldAlone = () => {
     const draft = held()
-    return draft && agreed && draft.words.trim() !== agreed.prompt.trim() ? undefined : draft
+    return draft && isWrittenElsewhere(draft, agreed) ? undefined : draft
   }
   /** The draft that the box is to show. While it is empty, that is what is being written in another window. */
   const toShow = () => {
@@ -62,12 +53,12 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     inBox = content
     return content
   }
-  const newDraft = ({ items, prompt }: Content): Draft => {
+  const newDraft = ({ items, prompt }: DraftContent): Draft => {
     const attached = pathsOf(items)
     return { id: ulid(), chatId, createdAt: now(), updatedAt: now(), words: prompt, ...(attached.length > 0 && { attached }) }
   }
 
-  async function save(content: Content): Promise<void> {
+  async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
     agreed = content
     const ops: DraftOp[] = []
@@ -91,11 +82,8 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   }
   /** Writes what waits to be written, now. */
   async function flush(): Promise<void> {
-    if (!unsaved) return
-    const { content, callOff } = unsaved
-    callOff()
-    unsaved = undefined
-    await save(content)
+    const content = unsaved.take()
+    if (content) await save(content)
   }
 
   return {
@@ -109,16 +97,11 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     },
     flush: () => void flush().catch(captureException),
     /** Takes in what the box holds after a change. */
-    keep(content: Content): void {
-      const { since = now() } = unsaved ?? {}
-      unsaved?.callOff()
-      unsaved = undefined
+    keep(content: DraftContent): void {
       const draft = held()
       if (draft) folder.tidy(draft, inBox.items, content.items)
       inBox = content
-      if (agreed && isSame(content, agreed)) return
-      const callOff = putOff(() => flush().catch(captureException), keepAfter(since, now()))
-      unsaved = { content: { items: content.items, prompt: content.prompt }, since, callOff }
+      unsaved.hold(agreed && isSame(content, agreed) ? undefined : content)
     },
     /** Puts pasted bytes into the draft's folder and answers where they lie; nothing when they are not the draft's by then. */
     keepFile: async (file: LooseFile): Promise<string | undefined> => {
@@ -138,7 +121,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     },
     /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
     follow(): ComposerSnapshot | undefined {
-      if (unsaved || !agreed) return undefined
+      if (unsaved.isWaiting() || !agreed) return undefined
       const draft = toShow()
       // Without one, what it had was sent or discarded elsewhere.
       if (!draft) return bound === undefined ? undefined : bind(undefined)
@@ -153,9 +136,8 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     },
 
     /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */
-    beginReplySend(content: Content): { draftId: string; claimed: Promise<void> } {
-      unsaved?.callOff()
-      unsaved = undefined
+    beginReplySend(content: DraftContent): { draftId: string; claimed: Promise<void> } {
+      unsaved.take()
       underWay++
       const draft = held() ?? newDraft(content)
       const ops: DraftOp[] = [{ type: 'claim', id: draft.id, chatId, at: now(), words: content.prompt }]
@@ -195,28 +177,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 }
 export type ReplyDraft = ReturnType<typeof createReplyDraft>
 
-/** What a box shows of a draft. Its file does not tell what was attached from elsewhere from the rest of the context. */
-export function contentOf({ attached = [], context = [], words }: Draft): ComposerSnapshot {
-  const paths = new Map([...attached, ...context.filter(isPath)].map((item) => [item.path, item]))
-  return { prompt: words, items: Array.from(paths.values(), itemOf) }
-}
-/** What a draft keeps of a box. */
-export const fieldsOf = ({ context }: Draft, { items, prompt }: Content): Partial<Draft> => ({
-  words: prompt,
-  attached: pathsOf(items),
-  ...(context?.some(isPath) && { context: context.filter((item) => !isPath(item)) }),
-})
-const isPath = (item: DraftContext): item is DraftPath => 'path' in item
 const newest = (drafts: readonly Draft[]) =>
   drafts.reduce<Draft | undefined>((one, other) => (one && one.updatedAt > other.updatedAt ? one : other), undefined)
 
-export function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
-  return items.flatMap((item): DraftPath[] => {
-    const path = pathOf(item)
-    return path === undefined ? [] : [{ kind: item.type, path }]
-  })
-}
-const isEmpty = ({ items, prompt }: Content) => prompt.trim() === '' && !pathsOf(items).length
-/** Space around the words may be lost on the way through a draft's file: that is no news. */
-export const isSame = (one: Content, other: Content) =>
-  one.prompt.trim() === other.prompt.trim() && JSON.stringify(pathsOf(one.items)) === JSON.stringify(pathsOf(other.items))
+const isEmpty = ({ items, prompt }: DraftContent) => prompt.trim() === '' && !pathsOf(items).length

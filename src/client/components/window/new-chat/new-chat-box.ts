@@ -3,13 +3,12 @@ import { ulid } from 'ulid'
 import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
-import { putOff } from '../../../lib/put-off.ts'
 import { createDraftFolder, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { contentOf, fieldsOf, isSame, keepAfter, pathsOf } from '../../transcript/sending/reply-draft.ts'
+import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
+import { createUnsavedContent } from '../../composer/unsaved-content.ts'
 import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
 
-type Content = Pick<ComposerSnapshot, 'items' | 'prompt'>
 type NewChatBoxOptions = {
   store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>
   tabId: string
@@ -26,10 +25,10 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   /** The draft that the address named when it was last looked at. */
   let addressed: string | null | undefined
   /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
-  let agreed: Content | undefined = EMPTY
+  let agreed: DraftContent | undefined = EMPTY
   /** What the box holds now. */
-  let inBox: Content = EMPTY
-  let unsaved: { content: Content; since: number; callOff: () => void } | undefined
+  let inBox: DraftContent = EMPTY
+  const unsaved = createUnsavedContent(flush, now)
   const folder = createDraftFolder()
 
   const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
@@ -40,7 +39,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   /** The draft that the box may write over: not one in which another window has written in the same moment. */
   const heldAlone = () => {
     const draft = draftOf(bound())
-    return draft && agreed && draft.words.trim() !== agreed.prompt.trim() ? undefined : draft
+    return draft && isWrittenElsewhere(draft, agreed) ? undefined : draft
   }
 
   function show(draft: Draft | undefined): ComposerSnapshot {
@@ -52,7 +51,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     return shown
   }
 
-  function newDraft({ items, prompt }: Content): Draft {
+  function newDraft({ items, prompt }: DraftContent): Draft {
     const { projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
     const attached = pathsOf(items)
     return {
@@ -66,7 +65,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   }
 
   /** Made, bound and named by the address in one step: at no moment does the box look like another draft's. */
-  async function create(content: Content): Promise<string> {
+  async function create(content: DraftContent): Promise<string> {
     const made = newDraft(content)
     agreed = content
     bind(made.id)
@@ -75,7 +74,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     await written
     return made.id
   }
-  async function save(content: Content): Promise<void> {
+  async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
     agreed = content
     try {
@@ -90,21 +89,15 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
       throw error
     }
   }
-  const update = (draft: Draft, content: Content) => apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
+  const update = (draft: Draft, content: DraftContent) => apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
 
-  function takeUnsaved(): Content | undefined {
-    const content = unsaved?.content
-    unsaved?.callOff()
-    unsaved = undefined
-    return content
-  }
   async function flush(): Promise<void> {
-    const content = takeUnsaved()
+    const content = unsaved.take()
     if (content) await save(content).catch(captureException)
   }
   /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
   function leave(): void {
-    const content = takeUnsaved()
+    const content = unsaved.take()
     const draft = heldAlone()
     if (!content || (!draft && isEmpty(content))) return
     const written = draft ? update(draft, content) : apply({ type: 'create', draft: newDraft(content) })
@@ -120,17 +113,14 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
       return show(draftOf(addressedNow))
     },
     /** Takes in what the box holds after a change. */
-    keep: (content: Content): void => {
+    keep: (content: DraftContent): void => {
       const id = bound()
       if (id !== null) store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
-      const { since = now() } = unsaved ?? {}
-      takeUnsaved()
       const draft = draftOf(id)
       if (draft) folder.tidy(draft, inBox.items, content.items)
       inBox = content
-      if (agreed && isSame(content, agreed) && content.items.length === agreed.items.length) return
-      const callOff = putOff(flush, keepAfter(since, now()))
-      unsaved = { content: { items: content.items, prompt: content.prompt }, since, callOff }
+      const isKept = agreed && isSame(content, agreed) && content.items.length === agreed.items.length
+      unsaved.hold(isKept ? undefined : content)
     },
     /** Puts pasted bytes into the draft's folder and answers where they lie; nothing when they are not the draft's by then. */
     keepFile: async (file: LooseFile): Promise<string | undefined> => {
@@ -153,15 +143,15 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
         return show(named)
       }
       // Words that are being written never give way, and the address may be a moment behind them.
-      if (unsaved || !agreed) return undefined
+      if (unsaved.isWaiting() || !agreed) return undefined
       const held = draftOf(bound())
       if (held) return isSame(contentOf(held), agreed) ? undefined : show(held)
       // It came from its file after the window was there, or it was sent or discarded elsewhere.
       return named || bound() !== null ? show(named) : undefined
     },
     /** The draft of what is being sent, on disk. */
-    async draftToSend(content: Content): Promise<string> {
-      takeUnsaved()
+    async draftToSend(content: DraftContent): Promise<string> {
+      unsaved.take()
       agreed = content
       await folder.whenTidy()
       if (!draftOf(bound())) await create(content)
@@ -176,4 +166,4 @@ export type NewChatBoxKeeper = ReturnType<typeof createNewChatBox>
 /** Whether a draft starts a chat and is not on its way into one. */
 export const isForNewChat = ({ chatId, sendingTo }: Draft): boolean => chatId === undefined && sendingTo === undefined
 
-const isEmpty = ({ items, prompt }: Content) => prompt.trim() === '' && !items.length
+const isEmpty = ({ items, prompt }: DraftContent) => prompt.trim() === '' && !items.length

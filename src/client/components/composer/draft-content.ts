@@ -1,0 +1,35 @@
+import type { Draft, DraftContext, DraftPath } from '../../../shared/drafts.ts'
+import { pathOf, type AttachedItem } from './attachments/attached-item.ts'
+import type { ComposerSnapshot } from './composer-box.ts'
+import { itemOf } from './use-folder-items.ts'
+
+/** What a box and its draft have in common. */
+export type DraftContent = Pick<ComposerSnapshot, 'items' | 'prompt'>
+
+/** What a box shows of a draft. Its file does not tell what was attached from elsewhere from the rest of the context. */
+export function contentOf({ attached = [], context = [], words }: Draft): ComposerSnapshot {
+  const paths = new Map([...attached, ...context.filter(isPath)].map((item) => [item.path, item]))
+  return { prompt: words, items: Array.from(paths.values(), itemOf) }
+}
+/** What a draft keeps of a box. */
+export const fieldsOf = ({ context }: Draft, { items, prompt }: DraftContent): Partial<Draft> => ({
+  words: prompt,
+  attached: pathsOf(items),
+  ...(context?.some(isPath) && { context: context.filter((item) => !isPath(item)) }),
+})
+const isPath = (item: DraftContext): item is DraftPath => 'path' in item
+
+export function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
+  return items.flatMap((item): DraftPath[] => {
+    const path = pathOf(item)
+    return path === undefined ? [] : [{ kind: item.type, path }]
+  })
+}
+
+/** Space around the words may be lost on the way through a draft's file: that is no news. */
+export const isSame = (one: DraftContent, other: DraftContent) =>
+  one.prompt.trim() === other.prompt.trim() && JSON.stringify(pathsOf(one.items)) === JSON.stringify(pathsOf(other.items))
+
+/** Whether another window has written in a draft since a box last agreed with it. */
+export const isWrittenElsewhere = ({ words }: Draft, agreed: DraftContent | undefined): boolean =>
+  agreed !== undefined && words.trim() !== agreed.prompt.trim()

@@ -140,9 +140,18 @@ export function withoutRepeat(part: TextPart, lastSaid: string): TextPart | unde
   const words = part.text.trim()
   if (part.state === 'streaming' && lastSaid.startsWith(words)) return undefined
   if (!words.startsWith(lastSaid)) return part
-  const text = words.slice(lastSaid.length).trim()
+  const rest = words.slice(lastSaid.length)
+  if (rest && !isSentenceOver(lastSaid, rest)) return part
+  const text = rest.trim()
   return text ? { ...part, text } : undefined
 }
+
+/** A sentence that only begins like the last one ("No", "Note that…", "No room is left") repeats nothing, and needs its beginning. */
+const isSentenceOver = (said: string, rest: string) =>
+  /^\s*\n/.test(rest) || (/^\s/.test(rest) ? SENTENCE_END : WIDE_SENTENCE_END).test(said)
+const SENTENCE_END = /[.!?:;…。！？：][\p{Pe}\p{Pf}"'*_`]*$/u
+/** Scripts that set no blank after it. */
+const WIDE_SENTENCE_END = /[。！？：][\p{Pe}\p{Pf}*_]*$/u
 
 /** What the system saw each call do, by the call's id. */
 function factsOf(body: readonly TranscriptMessage[]): Map<string, StepFacts> {

@@ -148,6 +148,23 @@ test('words that a model says again are drawn once', () => {
   expect(said(['I look.'], ['I lo', 'streaming'])).toEqual(['I look.'])
   expect(said(['I look.'], ['I look. Found it.'])).toEqual(['I look.', 'Found it.'])
   expect(said(['I look.'], ['I look.'], ['Done.'])).toEqual(['I look.', 'Done.'])
+  expect(said(['I look'], ['I look\n\nFound it.'])).toEqual(['I look', 'Found it.'])
+  expect(said(['我看看。'], ['我看看。找到了。'])).toEqual(['我看看。', '找到了。'])
+})
+
+test.each([
+  ['No', 'Note that it has a room'],
+  ['No', 'No room is left'],
+  ['Yes', 'Yes, it has'],
+  ['It weighs 3.', '3.5 kg'],
+  ['It weighs 3.', 'It weighs 3.5 kg'],
+  ['Checking', 'Checking the second folder'],
+  ['看', '看到了'],
+])('after %j, %j keeps its beginning', (before, after) => {
+  for (const state of ['streaming', 'done'] as const) {
+    const [turn] = written(({ agent, user }) => [user('Go'), agent([text(before), work(), text(after, state)])])
+    expect(turn.rows.at(-1)).toMatchObject({ kind: 'text', part: { text: after } })
+  }
 })
 
 test('a question is open until the person answers or writes on, a sign-in until news settles every app', () => {

@@ -1,0 +1,26 @@
+import { app, apps } from './apps.ts'
+import { browser, site } from './browser.ts'
+import { chat, inbox } from './chat.ts'
+import { computer } from './files.ts'
+import { screenKind, singleScreen } from './screen-kind.ts'
+import { task } from './task.ts'
+
+/** Every kind of screen that a tab can stand at, by name. An address is the first one's whose path it fits. */
+export const SCREENS = {
+  /** Before it is anything. */
+  newTab: screenKind({ path: '/new-tab', read: () => ({ kind: 'newTab' as const }), besideChats: true }),
+  browser,
+  computer,
+  apps,
+  app,
+  inbox,
+  chat,
+  site,
+  task,
+  activity: singleScreen('activity', '/activity', 'activity'),
+  releaseNotes: singleScreen('releaseNotes', '/release-notes', 'release-notes'),
+  extensions: singleScreen('extensions', '/extensions', 'extensions'),
+  debug: screenKind({ path: '/debug', under: true, read: ({ pathname }) => ({ kind: 'debug' as const, pathname }) }),
+}
+export type ScreenName = keyof typeof SCREENS
+export type ShownScreen = ReturnType<(typeof SCREENS)[ScreenName]['read']>

@@ -1,0 +1,20 @@
+import { HOSTS } from '@tesselwick/shared/app-links.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { pathOf, withSearch } from './address.ts'
+import { screenKind } from './screen-kind.ts'
+
+export const task = screenKind({
+  path: '/tasks/$sessionId',
+  read({ parameters, search }): { kind: 'task'; task: SessionId; chat?: ChatId } | { kind: 'unknown' } {
+    const session = StoreId.SessionSchema.safeParse(parameters.sessionId)
+    const owner = ChatIdSchema.safeParse(search.get('chat'))
+    return session.success ? { kind: 'task', task: session.data, ...(owner.success ? { chat: owner.data } : {}) } : { kind: 'unknown' }
+  },
+  identityOf: ({ parameters }) => `task:${parameters.sessionId}`,
+  besideChats: true,
+})
+
+export const taskHref = (sessionId: string, chat?: string) => withSearch(pathOf(task.path, { sessionId }), { chat })
+/** All tasks of a chat. */
+export const tasksHref = (chat: string) => withSearch(HOSTS.task.prefix, { chat })

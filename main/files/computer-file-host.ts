@@ -6,7 +6,7 @@ import { getMimeType } from '../projects/uploads/mime-type.ts'
 import { hostPathOfUrlPath, isRefusedFile, type ViewRule } from './view-rule.ts'
 
 /** A year: the address of a file names the state that it is in. */
-const IMMUTABLE_CACHE_SECONDS = 31_536_000
+export const IMMUTABLE_CACHE_SECONDS = 31_536_000
 const NOT_FOUND: OriginAnswer = { status: 404 }
 /** What can hold scripts. */
 const PAGE = /\b(?:html|xml)\b/

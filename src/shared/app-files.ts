@@ -29,6 +29,8 @@ export const COMPUTER_FILE_REFUSAL_HEADER = 'x-tesselwick-refusal'
 /** The sizes, in pixels, at which thumbnails are kept. */
 export const THUMBNAIL_SIZES = [64, 512, 1024] as const
 export type ThumbnailSize = (typeof THUMBNAIL_SIZES)[number]
+/** The width of a drawn page for a height of 1. */
+export const PAGE_ASPECT = 0.78
 type Theme = 'light' | 'dark'
 
 let base = ''

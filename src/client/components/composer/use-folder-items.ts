@@ -1,6 +1,7 @@
 import { useEffect, useRef, type RefObject } from 'react'
 import type { Draft, DraftPath } from '../../../shared/drafts.ts'
-import { nameOfPath, pathOf, type AttachedItem } from './attachments/attached-item.ts'
+import { nameOfPath } from '../../../shared/host-path.ts'
+import { pathOf, type AttachedItem } from './attachments/attached-item.ts'
 import { isInside, type DraftFolder } from './attachments/draft-folder.ts'
 import type { PromptInputHandle } from './prompt-input.tsx'
 

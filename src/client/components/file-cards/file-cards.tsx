@@ -5,7 +5,7 @@ import { getComputerFileUrl } from '../../../shared/app-files.ts'
 import { useComputersHolding } from '../../hooks/use-computers-holding.ts'
 import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
-import { nameOfPath } from '../composer/attachments/attached-item.ts'
+import { nameOf, nameOfPath } from '../../../shared/host-path.ts'
 import { fileTint } from '../composer/attachments/file-tint.ts'
 import { late } from '../late.tsx'
 import { useOpenGestures } from '../links/open-gestures.ts'
@@ -110,7 +110,7 @@ function FileCard({ file: { filePath, hostPath, path, url }, version }: { file: 
 
 export function FolderRowCard({ path }: { path: string }) {
   const { chatId } = useContext(MarkdownChatContext)
-  const name = nameOfPath(path) || path
+  const name = nameOf(path)
   return (
     <RowCard
       action={<OpenButton chatId={chatId} name={name} path={path} />}

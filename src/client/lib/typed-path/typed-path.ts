@@ -1,4 +1,5 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { SHELL_ESCAPED } from '../../../shared/host-path.ts'
 
 /** Words read as a place on this computer. */
 export type TypedPath = {
@@ -17,7 +18,6 @@ const SYSTEM_ROOTS = new Set(
   `Applications Library System Users Volumes bin boot cores dev etc home lib lib64 media mnt nix opt private proc root run sbin
   snap srv sys tmp usr var`.split(/\s+/),
 )
-const SHELL_ESCAPED = /\\([\s!"#$&'()*,;<=>?@[\\\]^`{|}~])/g
 const WINDOWS_PATH = /^(?:[a-z]:(?:[\\/]|$)|\\\\[^\\/]+[\\/][^\\/]+|\/tmp(?:\/|$))/i
 
 /** Whether words are a path on a system, by its platform name, and how they are written there. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { folderLabel, mergeItems, submitOf, type AttachedItem } from './attached-item.ts'
+import { mergeItems, submitOf, type AttachedItem } from './attached-item.ts'
 import { createParcel } from './parcel.ts'
 import { isBorrowedPath, pastedTextItem } from './read-file.ts'
 
@@ -38,8 +38,7 @@ test('a parcel is whole once all was read into it that began in it', async () =>
   expect([await parcel.whenRead(), await parcel.whenRead()]).toEqual([false, true])
 })
 
-test('paths that other programs only lend are not sent, and a folder is called by its last name', () => {
+test('paths that other programs only lend are not sent', () => {
   const paths = ['/var/folders/a/b/T/x.png', '/tmp/x', 'C:\\Users\\A\\AppData\\Local\\Temp\\x', '/home/ann/tmp/x']
   expect(paths.map(isBorrowedPath)).toEqual([true, true, true, false])
-  expect(['/a/b/', 'C:\\a b', '/'].map(folderLabel)).toEqual(['b', 'a b', '/'])
 })

@@ -1,3 +1,4 @@
+import { nameOfPath } from '../../../../shared/host-path.ts'
 import type { SentFile, Submit } from '../../transcript/contexts.ts'
 
 type FileItem = {
@@ -62,7 +63,3 @@ function sentFileOf(item: Extract<AttachedItem, { type: 'file' }>): SentFile {
   // Where the file is sent by its place, its name is the one that it has there.
   return { filename: nameOfPath(item.path) || name, mimeType, size, path: item.path }
 }
-
-export const nameOfPath = (path: string): string => /[^\\/]*(?=[\\/]*$)/.exec(path)![0]
-/** What a message calls a folder. */
-export const folderLabel = (path: string): string => nameOfPath(path) || path

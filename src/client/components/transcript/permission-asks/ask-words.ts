@@ -1,6 +1,6 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
-import { nameOfPath } from '../../composer/attachments/attached-item.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 
 /** The asks in the order in which they come up: those that can be answered here before those for another computer, oldest first. */
 export const asksInTurn = <Ask extends Pick<PermissionAsk, 'answerable'>>(asks: readonly Ask[]): Ask[] => [
@@ -63,7 +63,7 @@ export function reachLine({ askers, kind }: Pick<PermissionAsk, 'askers' | 'kind
  * `/etc` never looks like a folder of theirs. Right in their own folder the name says it all.
  */
 export function folderPlace(path: string, homeDir = ''): { name: string; trail?: string } {
-  const name = nameOfPath(path) || path
+  const name = nameOf(path)
   const wayFromHome = homeDir && path.startsWith(homeDir) ? path.slice(homeDir.length) : ''
   if (!/^[\\/]+[^\\/]/.test(wayFromHome)) return path === name ? { name } : { name, trail: path }
   const steps = wayFromHome.split(/[\\/]+/).filter((step) => step)

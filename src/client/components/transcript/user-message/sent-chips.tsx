@@ -2,7 +2,7 @@ import { Folder } from 'lucide-react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
-import { folderLabel } from '../../composer/attachments/attached-item.ts'
+import { folderLabel } from '../../../../shared/host-path.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { AttachedFilePreview } from '../../message-part/attached-file.tsx'
 

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { applyFolderPatch, diffFolder, type ComputerEntry, type FolderListing, type ListedFolder } from './computer-folder-patch.ts'
+
+const file = (name: string, size = 1): ComputerEntry => ({
+  kind: 'file',
+  name,
+  path: `/home/ann/${name}`,
+  createdAt: 1.5,
+  modifiedAt: 2.25,
+  size,
+  mimeType: 'text/plain',
+})
+const folder = (...entries: ComputerEntry[]): ListedFolder => ({
+  kind: 'listing',
+  path: '/home/ann',
+  display: '~',
+  entries,
+  total: entries.length,
+  truncated: false,
+})
+const refused: FolderListing = { kind: 'refused', path: '/home/ann', display: '~', reason: 'account' }
+
+test('a window’s copy follows the folder by small changes', () => {
+  const first = folder(file('a'), file('b2'), file('b10'))
+  const next = folder(file('a', 2), file('b3'), file('b10'))
+  const patch = diffFolder(first, next)
+  expect(patch).toMatchObject({ kind: 'patch', removed: ['/home/ann/b2'], upserts: [file('a', 2), file('b3')] })
+  expect(applyFolderPatch(first, patch!)).toEqual(next)
+  // Onto another reading of the same folder, too.
+  expect(applyFolderPatch(folder(file('b3', 9)), patch!)).toMatchObject({ entries: [file('a', 2), file('b3')] })
+  expect(diffFolder(first, structuredClone(first))).toBeUndefined()
+})
+
+test('a head that changes alone is told, and what it no longer holds is gone', () => {
+  const locked = { ...folder(file('a')), appFoldersLocked: true as const }
+  const patch = diffFolder(locked, folder(file('a')))
+  expect(patch).toMatchObject({ removed: [], upserts: [] })
+  expect(applyFolderPatch(locked, patch!)).toEqual(folder(file('a')))
+})
+
+test('a refusal comes and goes as a whole', () => {
+  expect(diffFolder(folder(), refused)).toEqual({ kind: 'snapshot', folder: refused })
+  expect(diffFolder(refused, structuredClone(refused))).toBeUndefined()
+  const patch = diffFolder(folder(), folder(file('a')))!
+  expect([applyFolderPatch(refused, patch), applyFolderPatch(undefined, patch)]).toEqual([undefined, undefined])
+})

@@ -1,0 +1,115 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { compareNames } from './name-order.ts'
+
+// A folder of the computer as the main process reads it, and the changes by which windows keep their copy of it.
+
+type NamedEntry = {
+  /** The name on disk. */
+  name: string
+  /** The entry's own path, also where it leads elsewhere. */
+  path: string
+  hidden?: true
+}
+
+export type FolderEntry = NamedEntry & { kind: 'folder'; createdAt: number; modifiedAt: number }
+
+/** A file; a folder that the system shows as one (`package`); or, without times, what could not be looked at. */
+export type FileEntry = NamedEntry & {
+  kind: 'file'
+  /** In milliseconds with their fractions, as the file system tells them: addresses of files are compared with them as text. */
+  createdAt?: number
+  modifiedAt?: number
+  /** In bytes. Like the type, a package has none. */
+  size?: number
+  mimeType?: string
+  /** The name without the extension that the system hides. */
+  displayName?: string
+  package?: true
+  /** What the system calls this kind of package. */
+  typeName?: string
+}
+
+export type ComputerEntry = FolderEntry | FileEntry
+
+/** What a chat reaches of a path, and by which of its folders. */
+export type ComputerAccess = {
+  access: 'read-write' | 'read-only'
+  /** The path as the agent's shell spells it. */
+  shellPath: string
+  root: string
+}
+
+type Place = {
+  path: string
+  /** The path as the person reads it. */
+  display: string
+}
+
+export type ListedFolder = Place & {
+  kind: 'listing'
+  /** Absent for a folder that the asking chat does not reach. */
+  access?: ComputerAccess
+  /** macOS keeps the app from the folders that apps have in iCloud Drive. */
+  appFoldersLocked?: true
+  /** In the order of `compareEntries`. */
+  entries: ComputerEntry[]
+  /** How many names the folder holds. */
+  total: number
+  /** There are more than are listed; the newest are. */
+  truncated: boolean
+}
+
+export type RefusedFolder = Place & {
+  kind: 'refused'
+  /** It is the app's own data, the person's account may not read it, or the system keeps the app out. */
+  reason: 'app' | 'account' | 'system'
+  package?: true
+  /** The folder above that shuts it off. */
+  refusedBy?: string
+}
+
+export type FolderListing = ListedFolder | RefusedFolder
+
+/** What a live listing sends: the folder first, and then what differs. Entries are named by their paths. */
+export type FolderPatch =
+  | { kind: 'snapshot'; folder: FolderListing }
+  | { kind: 'patch'; head: Omit<ListedFolder, 'entries'>; removed: string[]; upserts: ComputerEntry[] }
+
+/** By name alone, so that an entry keeps its place when only the file changes. */
+export const compareEntries = (one: ComputerEntry, other: ComputerEntry): number => compareNames(one.name, other.name)
+
+/** How long a window takes a folder for current that it no longer follows: whatever it missed is read again at once. */
+export const FOLDER_STALE_MS = 0
+
+/** What turns one reading of a folder into the next; nothing when they are alike. */
+export function diffFolder(previous: FolderListing, next: FolderListing): FolderPatch | undefined {
+  if (previous === next) return undefined
+  if (previous.kind !== 'listing' || next.kind !== 'listing')
+    return deepEqual(previous, next) ? undefined : { kind: 'snapshot', folder: next }
+  const before = new Map(previous.entries.map((entry) => [entry.path, entry]))
+  const upserts = next.entries.filter((entry) => {
+    const known = before.get(entry.path)
+    before.delete(entry.path)
+    return known !== entry && !deepEqual(known, entry)
+  })
+  const removed = Array.from(before.keys())
+  const head = headOf(next)
+  return upserts.length || removed.length || !deepEqual(headOf(previous), head) ? { kind: 'patch', head, removed, upserts } : undefined
+}
+
+/** The folder after an event; nothing when there is no listing that the event could change. */
+export function applyFolderPatch(previous: FolderListing | undefined, event: FolderPatch): FolderListing | undefined {
+  if (event.kind === 'snapshot') return event.folder
+  if (previous?.kind !== 'listing') return undefined
+  const entries = new Map(previous.entries.map((entry) => [entry.path, entry]))
+  for (const path of event.removed) entries.delete(path)
+  const left = entries.size
+  for (const entry of event.upserts) entries.set(entry.path, entry)
+  const held = Array.from(entries.values())
+  return { ...event.head, entries: entries.size > left ? held.toSorted(compareEntries) : held }
+}
+
+function headOf(folder: ListedFolder): Omit<ListedFolder, 'entries'> {
+  const { entries: _entries, ...head } = folder
+  return head
+}

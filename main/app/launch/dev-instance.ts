@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { logger } from '../../base/logger.ts'
-import { isProcessAlive } from './running-process.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
 import { IS_DEVELOPMENT } from './build.ts'
 

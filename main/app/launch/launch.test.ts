@@ -7,7 +7,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readDevInstance, waitForPreviousDevInstance } from './dev-instance.ts'
 import { LAUNCH_OVERRIDES_FILENAME, parseLaunchOverrides, readLaunchOverrides } from './launch-overrides.ts'
 import { resolvePlatformApiBaseUrl, websiteBaseUrl, type PlatformApiServer } from './platform-api.ts'
-import { executableNameOf } from './running-process.ts'
 import { setupDBusEnvironment } from './session-bus.ts'
 import { warnIfRunningX64BuildUnderARM64Translation } from './translation-warning.ts'
 
@@ -103,15 +102,4 @@ test('the website that goes with a server', () => {
   expect(websiteBaseUrl('https://other.example', website)).toBe(website)
   expect(websiteBaseUrl('', website)).toBe(website)
   expect(websiteBaseUrl('http://127.0.0.1:9', website)).toMatch(/^http:\/\/localhost/)
-})
-
-test('the program of a process, as each system tells it', () => {
-  const ask = (output: string) => () => output
-  const row = '"Tesselwick.exe","12","Console","1","9 K"\r\n'
-  expect(executableNameOf(12, { platform: 'win32', ask: ask(row) })).toBe('Tesselwick.exe')
-  expect(executableNameOf(13, { platform: 'win32', ask: ask('INFO: No tasks are running.\r\n') })).toBe('')
-  expect(executableNameOf(12, { platform: 'darwin', ask: ask('/Applications/T.app/Contents/MacOS/T\n') })).toBe('T')
-  expect(executableNameOf(12, { platform: 'linux', readLink: ask('/opt/t/tesselwick (deleted)') })).toBe('tesselwick')
-  expect(executableNameOf(999_999_999)).toBeUndefined()
-  expect(executableNameOf(process.pid)).toBe(path.basename(process.execPath))
 })

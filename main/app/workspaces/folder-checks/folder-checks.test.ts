@@ -174,7 +174,7 @@ test('where a picked folder puts the folder of the app', () => {
 test('a move waits for one under way, but not for one that was cut short nor for ever', () => {
   const machineDir = folder('machine')
   const lock = path.join(machineDir, 'move.lock')
-  const held = () => withMoveLock(machineDir, () => readFileSync(lock, 'utf8'), 0)
+  const held = () => withMoveLock(machineDir, () => readFileSync(lock, 'utf8').split('\n')[0], 0)
   writeFileSync(lock, '999999999')
   expect(held()).toBe(String(process.pid))
   expect(withMoveLock(machineDir, () => withMoveLock(machineDir, () => 'inner'))).toBe('inner')

@@ -41,8 +41,8 @@ test('the first process keeps the mark until it ends, however it ends; a copied 
   expect(openElsewhereBy(folder)).toBeNull()
   markWorkspaceOpen(folder)
   releaseOpenMark()
-  expect(existsSync(path.join(folder, 'open.json'))).toBe(false)
-  writeFileSync(path.join(folder, 'open.json'), 'damaged')
+  expect(existsSync(path.join(folder, 'open.lock'))).toBe(false)
+  writeFileSync(path.join(folder, 'open.lock'), 'damaged')
   expect(openElsewhereBy(folder)).toBeNull()
 })
 
@@ -62,7 +62,7 @@ test('a process that stood beside another takes the mark when that one has ended
   const deviceId = newDeviceId()
   const state = { all: () => ({ deviceId }), change() {} }
   expect(await chooseLaunchDeviceId({ readId: async () => ({ kind: 'unreadable', why: 'none' }), state })).toBe(deviceId)
-  expect(JSON.parse(readFileSync(path.join(machineDir, 'open.json'), 'utf8'))).toMatchObject({ pid: process.pid })
+  expect(readFileSync(path.join(machineDir, 'open.lock'), 'utf8')).toMatch(new RegExp(`^${process.pid}\\n`))
   releaseOpenMark()
 })
 

@@ -10,7 +10,6 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -91,15 +90,15 @@ test('a damaged registry is copied aside before the next change, and what of it 
   }
 })
 
-test('the lock of a crashed process is removed; one that another process took meanwhile is left to it', () => {
+test('a change waits for no process that has ended, and leaves the lock to one that took it meanwhile', () => {
   const lock = `${registryPath(userDataDir)}.lock`
-  writeFileSync(lock, '1')
-  utimesSync(lock, 0, 0)
+  writeFileSync(lock, '999999999')
+  const startedAt = performance.now()
   add('a', '/a')
+  expect(performance.now() - startedAt).toBeLessThan(2000)
   expect(existsSync(lock)).toBe(false)
   withRegistryLock(userDataDir, () => {
-    expect(readFileSync(lock, 'utf8')).toBe(String(process.pid))
-    // This one was slow, so another process took the lock over.
+    expect(readFileSync(lock, 'utf8').split('\n')[0]).toBe(String(process.pid))
     rmSync(lock)
     writeFileSync(lock, '2')
   })

@@ -1,20 +1,16 @@
 import { copyFileSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { withLockFile } from '@tesselwick/shared/processes/lock-file.ts'
 import { z } from 'zod'
 import { writeWholeFile } from '../../../base/write-whole-file.ts'
 import { pathKey } from '../folder-checks/path-key.ts'
-import { readLockFile, removeLeftLock, sleepSync, takeLockFile, type HeldFile } from '../lock-file.ts'
 
 /** The local id of the workspace that opens when nothing else is chosen. */
 export const DEFAULT_WORKSPACE_ID = 'default'
 
 /** A change takes milliseconds; only one that makes a whole workspace takes longer. */
 const LOCK_WAIT_MS = 5000
-/** Longer than any change takes, so that a lock of this age was left by a process that ended. */
-const LOCK_STALE_MS = 20_000
 const LOCK_PAUSE_MS = 10
-/** What no waiting changes: the disk is full, or may only be read. */
-const UNWRITABLE: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT', 'EROFS'])
 
 const EntrySchema = z.looseObject({
   /** It names folders, so it is one plain name. */
@@ -98,29 +94,7 @@ export function changeRegistry(userDataDir: string, change: RegistryChange): Reg
  */
 export function withRegistryLock<Answer>(userDataDir: string, run: () => Answer): Answer {
   mkdirSync(userDataDir, { recursive: true })
-  const held = takeRegistryLock(`${registryPath(userDataDir)}.lock`)
-  try {
-    return run()
-  } finally {
-    held?.release()
-  }
-}
-
-function takeRegistryLock(file: string): HeldFile | undefined {
-  const deadline = performance.now() + LOCK_WAIT_MS
-  for (;;) {
-    try {
-      const held = takeLockFile(file, String(process.pid))
-      if (held) return held
-    } catch (error) {
-      if (UNWRITABLE.has((error as NodeJS.ErrnoException).code)) return undefined
-      // The folder cannot be written, or Windows still lets go of the last lock: the deadline decides.
-    }
-    const other = readLockFile(file)
-    if (other && Date.now() - other.mtimeMs > LOCK_STALE_MS) removeLeftLock(file, other)
-    if (performance.now() > deadline) return undefined
-    sleepSync(LOCK_PAUSE_MS)
-  }
+  return withLockFile(`${registryPath(userDataDir)}.lock`, { waitMs: LOCK_WAIT_MS, lookEveryMs: LOCK_PAUSE_MS }, run)
 }
 
 /** A new local id for a folder, made of its name. */

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
+import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 
 /**
  * Ends a browser that an app left behind, and notes that this process starts the next one. An app that is killed while its
@@ -9,15 +10,14 @@ import path from 'node:path'
  */
 export function endLeftBrowser(profile: string): void {
   const file = path.join(path.dirname(profile), 'started-by')
-  const starter = Number(textOf(file))
-  if (starter === process.pid) return
+  const starter = textOf(file)
+  if (runningPid(starter) !== undefined) return
   if (starter) {
-    if (isAlive(starter)) return
     const holder = holderOf(profile)
     if (holder !== undefined && commandOf(holder).includes(`--user-data-dir=${profile}`)) process.kill(holder, 'SIGKILL')
   }
   mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(file, String(process.pid))
+  writeFileSync(file, processMark())
 }
 
 /** The browser's own lock is a link that names its computer and process. Windows has none, and ends such a browser's hold itself. */
@@ -49,13 +49,5 @@ function textOf(file: string): string {
     return readFileSync(file, 'utf8')
   } catch {
     return '' // There is none.
-  }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

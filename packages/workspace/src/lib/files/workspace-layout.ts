@@ -31,7 +31,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   permissions: 'permissions.json',
   appServers: 'app-servers',
   preferences: 'preferences.json',
-  openMark: 'open.json',
+  openMark: 'open.lock',
   workFolders: 'work-folders.json',
   database: 'workspace.db',
   chatFolders: 'chat-folders.json',

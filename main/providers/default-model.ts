@@ -4,13 +4,23 @@ import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { newestOfTiers } from '@tesselwick/ai-gateway/lib/release-order.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { getAIProviderConfigs } from './configurations/configurations.ts'
+import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations/configurations.ts'
+import { whyConnectionsAreLocked } from './configurations/provider-configs-store.ts'
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
 import { fetchModelResultsForProviders } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
 
 /** Which default may be replaced: whatever is set, only one of our platform's models, or none. */
 export type Replacing = 'any' | 'nothing' | 'ours'
+
+/** After the connections changed: a default that none of them serves any more is replaced, any other stays. */
+export async function settleDefaultModel(): Promise<void> {
+  const current = getDefaultModelURI()
+  const kind = current && readModelURI(current)?.provider
+  // Those behind a locked keyring are not gone.
+  const isServed = whyConnectionsAreLocked() !== undefined || getAllAIProviderConfigs().some(({ type }) => type === kind)
+  await setDefaultModel({ replacing: isServed ? 'nothing' : 'any' })
+}
 
 /** Picks the model that new chats start on, when a connection came or went. */
 export async function setDefaultModel({ replacing }: { replacing: Replacing }): Promise<void> {

@@ -5,6 +5,7 @@ import { connectionName, type AIProviderConfig } from '@tesselwick/ai-gateway/li
 import { routeModel } from '@tesselwick/ai-gateway/lib/route-model.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import type { ModelRoutesStore } from '../base/workspace-config.ts'
+import { connectionProblem } from './configurations/connection-problem.ts'
 import type { ClientOptions, ModelClient } from './clients/client-maker.ts'
 import { fetchModelsForProvider, type ListContext } from './model-lists/fetch-models.ts'
 
@@ -75,8 +76,12 @@ export async function fetchAISDKModel({
   return ok(aiSDKForProviderConfig(config, workspaceServerURL, { fetch, sourceModelIdOf })(providerId))
 }
 
-/** A list that could not be read, as windows show it. */
-export type FailedModelList = { config: Pick<AIProviderConfig, 'id' | 'type'> & { displayName: string }; message: string }
+/** A list that could not be read, as windows show it; `why` says what the person can do about it. */
+export type FailedModelList = {
+  config: Pick<AIProviderConfig, 'id' | 'type'> & { displayName: string }
+  message: string
+  why?: string
+}
 
 const LISTS_AT_ONCE = 10
 
@@ -100,6 +105,7 @@ export async function fetchModelResultsForProviders(
 function failedList(config: AIProviderConfig, error: TypedError): FailedModelList {
   const { id, type } = config
   const displayName = connectionName(config)
-  const message = error instanceof TypedError.Fetch ? `Failed to fetch models for ${displayName}` : error.message
-  return { config: { displayName, id, type }, message }
+  const shown = { displayName, id, type }
+  if (!(error instanceof TypedError.Fetch)) return { config: shown, message: error.message }
+  return { config: shown, message: `Failed to fetch models for ${displayName}`, why: connectionProblem(error, config).why }
 }

@@ -11,8 +11,9 @@ import { z } from 'zod'
 import { captureFor } from '../base/capture-exception.ts'
 import { liveRead } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
 import { liveCatalog, onProviderConfigUpdate } from './catalog.ts'
-import { addProviderConfig, type AddRefusal } from './configurations/add-provider-config.ts'
+import { addProviderConfig, refusalOfCheck, type AddRefusal } from './configurations/add-provider-config.ts'
 import { changeProviderConfig } from './configurations/change-provider-config.ts'
 import { getAllAIProviderConfigs } from './configurations/configurations.ts'
 import {
@@ -22,10 +23,12 @@ import {
   setConnectionEnabled,
   storedConnections,
   whyConnectionsAreLocked,
+  whyKeysAreNotSaved,
 } from './configurations/provider-configs-store.ts'
 import { verifyAPIKey } from './configurations/verify-key.ts'
-import { setDefaultModel } from './default-model.ts'
+import { settleDefaultModel } from './default-model.ts'
 import { liveDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
+import { forgetFailures } from './proxy/fetch-json.ts'
 import { fetchCredits } from './services/credits.ts'
 
 // What the router serves of this room. Keys come in from a window, and never go out to one.
@@ -45,10 +48,20 @@ async function* liveProviderConfigs(signal?: AbortSignal) {
   yield* liveRead({ changes: [onProviderConfigUpdate], read: listProviderConfigs, signal })
 }
 
+/** Which field of the form a refusal is about, where it is about one. */
+const RefusalDataSchema = z.object({ field: z.enum(['apiKey', 'baseURL', 'displayName']).optional() })
+type RefusalData = z.infer<typeof RefusalDataSchema>
 /** Refusals that a form shows; past `UNAUTHORIZED` the person may go by saving without the check. */
-const refusing = procedure.errors({ BAD_REQUEST: {}, UNAUTHORIZED: {} })
-type Refuse = Record<AddRefusal['code'], (given: { cause?: unknown; message: string }) => Error>
-const refusalError = ({ code, ...refusal }: AddRefusal, errors: Refuse) => errors[code](refusal)
+const refusing = procedure.errors({ BAD_REQUEST: { data: RefusalDataSchema }, UNAUTHORIZED: { data: RefusalDataSchema } })
+type Refuse = Record<AddRefusal['code'], (given: { cause?: unknown; data: RefusalData; message: string }) => Error>
+const refusalError = ({ code, field, ...refusal }: AddRefusal, errors: Refuse) => errors[code]({ ...refusal, data: { field } })
+
+const afterChange = () => void settleDefaultModel().catch(captureFor('ai-gateway'))
+/** Has every window's catalog read anew, also what has just failed. */
+function readCatalogAgain() {
+  forgetFailures()
+  publisher.publish('provider-config.updated', null)
+}
 
 const byId = z.object({ id: AIProviderConfigIdSchema })
 const findConfig = (id: AIProviderConfigId) => getAllAIProviderConfigs().find((config) => config.id === id)
@@ -57,8 +70,7 @@ const REMOVED = { message: 'This provider was removed.', cause: undefined }
 const add = refusing
   .input(z.object({ config: NewAIProviderConfigSchema, skipValidation: z.boolean().optional() }))
   .handler(async ({ errors, input }) => {
-    const afterAdd = () => void setDefaultModel({ replacing: 'nothing' }).catch(captureFor('ai-gateway'))
-    const added = await addProviderConfig(input, { verify: verifyAPIKey, afterAdd })
+    const added = await addProviderConfig(input, { verify: verifyAPIKey, afterAdd: afterChange })
     if (!added.ok) throw refusalError(added.error, errors)
   })
 
@@ -67,7 +79,8 @@ const verify = refusing.input(byId).handler(async ({ errors, input }) => {
   const config = findConfig(input.id)
   if (!config) throw errors.NOT_FOUND(REMOVED)
   const verified = await verifyAPIKey(config)
-  if (!verified.ok) throw errors.UNAUTHORIZED({ message: verified.error.message, cause: verified.error })
+  if (!verified.ok) throw refusalError(refusalOfCheck(verified.error), errors)
+  readCatalogAgain()
 })
 
 const update = refusing
@@ -97,10 +110,15 @@ export const providerConfig = {
     list: procedure.handler(({ signal }) => liveProviderConfigs(signal)),
   },
   metadata: { list: procedure.handler(() => PROVIDER_METADATA) },
-  remove: procedure.input(byId).handler(({ input }) => removeConnection(input.id)),
+  remove: procedure.input(byId).handler(({ input }) => {
+    removeConnection(input.id)
+    afterChange()
+  }),
   setEnabled: procedure.input(byId.extend({ enabled: z.boolean() })).handler(({ input }) => setConnectionEnabled(input.id, input.enabled)),
   update,
   verify,
+  /** What keeps new keys from being saved on this computer, or null. */
+  whyKeysAreNotSaved: procedure.handler(async () => (await whyKeysAreNotSaved()) ?? null),
   /** What keeps the saved keys from being read, or null. A keyring that did not answer is asked again. */
   whyLocked: procedure.handler(async () => {
     await connectionsReadable()
@@ -109,7 +127,10 @@ export const providerConfig = {
 }
 
 export const gateway = {
-  models: { live: { list: procedure.handler(({ signal }) => liveCatalog(signal)) } },
+  models: {
+    live: { list: procedure.handler(({ signal }) => liveCatalog(signal)) },
+    readAgain: procedure.handler(readCatalogAgain),
+  },
 }
 
 /** What this room adds to the `preferences` namespace. */

@@ -199,12 +199,59 @@ test.each(['openai', 'anthropic', 'groq'] as const)(
   },
 )
 
+test.each(['openai', 'anthropic', 'groq', 'google', 'vercel'] as const)(
+  '%s: a reply is over once its provider says so, though the connection stays open',
+  async (type) => {
+    const kind = KINDS.find((one) => one.type === type)
+    if (!kind) throw new Error(type)
+    const config = await connect(kind, 'sk-secret-open')
+    const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+    const raw = REPLIES[type]
+    provider.answer(raw ? { ...raw, staysOpen: true } : { parts: ['Größe', CALL], stream: { staysOpen: true } })
+    const reply = streamText({ model, prompt: 'Hello', maxRetries: 0 })
+    expect([(await reply.text).trim(), await reply.finishReason]).toEqual(['Größe', 'tool-calls'])
+    expect((await reply.usage).outputTokens).toBeGreaterThan(0)
+    // The provider is not held either.
+    expect(await provider.requests.at(-1)?.ended).toBe('left')
+  },
+)
+
+test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: no half of a character leaves, wherever it stands', async (type) => {
+  const kind = KINDS.find((one) => one.type === type)
+  if (!kind) throw new Error(type)
+  const config = await connect(kind, 'sk-secret-half')
+  const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+  const half = (name: string) => `${name} \ud83d`
+  provider.answer(REPLIES[type] ?? 'Fine')
+  const ids = { toolCallId: 'call_a', toolName: 'shell' }
+  const reply = streamText({
+    model,
+    instructions: half('system'),
+    messages: [
+      { role: 'user', content: half('person') },
+      { role: 'assistant', content: [{ type: 'tool-call', ...ids, input: { command: half('input') } }] },
+      { role: 'tool', content: [{ type: 'tool-result', ...ids, output: { type: 'text', value: half('output') } }] },
+    ],
+    tools: { shell: tool({ description: half('tool'), inputSchema: z.object({ command: z.string() }) }) },
+    maxRetries: 0,
+  })
+  await reply.text
+  const sent = provider.requests.at(-1)?.text ?? ''
+  expect(sent).not.toMatch(/\\ud83d/)
+  expect(sent.match(/(?:system|person|input|output|tool) \ufffd/g)).toHaveLength(5)
+})
+
 test('a refused key is told without the key, and saved only when the person insists', async () => {
   provider.answerWhen(({ method }) => method === 'GET', { status: 401, body: { error: 'bad key' } })
   const config = { type: 'openai', apiKey: 'sk-secret-wrong' } as const
   const add = (skipValidation: boolean) => call(providerConfig.add, { config, skipValidation }, { context })
   const refusal: unknown = await add(false).catch((error: unknown) => error)
-  expect(refusal).toMatchObject({ code: 'UNAUTHORIZED', defined: true, message: 'Unable to verify OpenAI API key' })
+  expect(refusal).toMatchObject({
+    code: 'UNAUTHORIZED',
+    defined: true,
+    data: { field: 'apiKey' },
+    message: expect.stringMatching(/^Unable to verify OpenAI API key. OpenAI doesn’t accept/),
+  })
   expect(everything(refusal)).not.toContain('sk-secret')
   expect(await call(providerConfig.list, undefined, { context })).toEqual([])
   await add(true)
@@ -288,7 +335,11 @@ test('a window sees the models at once, and anew whenever a connection comes or 
   provider.answerWhen(({ path: at }) => at.includes('nas'), { status: 500 })
   const config = { type: 'openai-compatible', apiKey: 'sk-secret-b', baseURL: 'http://nas/v1', displayName: 'NAS' } as const
   await call(providerConfig.add, { config, skipValidation: true }, { context })
-  const failed = { config: { displayName: 'NAS', id: expect.any(String), type: config.type }, message: 'Failed to fetch models for NAS' }
+  const failed = {
+    config: { displayName: 'NAS', id: expect.any(String), type: config.type },
+    message: 'Failed to fetch models for NAS',
+    why: expect.stringContaining('has a problem'),
+  }
   expect(await next()).toEqual([['OpenAI'], [failed]])
   const [{ id }] = await call(providerConfig.list, undefined, { context })
   await call(providerConfig.setEnabled, { id, enabled: false }, { context })

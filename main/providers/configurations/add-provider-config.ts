@@ -9,6 +9,7 @@ import {
 import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { monotonicFactory } from 'ulid'
+import type { ConnectionField } from './connection-problem.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
@@ -17,12 +18,12 @@ const CACHE_IDENTIFIER_PREFIX = 'tesselwick'
 const nextId = monotonicFactory()
 
 /** `BAD_REQUEST` is final; past `UNAUTHORIZED` the person may go by saving without the check. */
-export type AddRefusal = { code: 'BAD_REQUEST' | 'UNAUTHORIZED'; message: string; cause?: unknown }
+export type AddRefusal = { code: 'BAD_REQUEST' | 'UNAUTHORIZED'; message: string; field?: ConnectionField; cause?: unknown }
 
 /** What adding needs of its neighbours. */
 export type AddSteps = {
   /** Tries the key with its provider. The failure's message is for the person. */
-  verify: (config: AIProviderConfig) => Promise<Result<unknown>>
+  verify: (config: AIProviderConfig) => Promise<Result<unknown, Error & { field?: ConnectionField }>>
   /** Starts what follows a new connection, such as choosing a first default model. Nobody waits for it. */
   afterAdd: (config: AIProviderConfig) => void
 }
@@ -42,7 +43,7 @@ export async function addProviderConfig(
   })
   if (!skipValidation) {
     const verified = await verify(withNewId())
-    if (!verified.ok) return fail({ code: 'UNAUTHORIZED', message: verified.error.message, cause: verified.error })
+    if (!verified.ok) return fail(refusalOfCheck(verified.error))
   }
   // Another one may have been added while this one was being checked.
   const clash = whyNotAdded(given)
@@ -53,16 +54,23 @@ export async function addProviderConfig(
   return ok()
 }
 
+export const refusalOfCheck = (failed: Error & { field?: ConnectionField }): AddRefusal => ({
+  code: 'UNAUTHORIZED',
+  message: failed.message,
+  field: failed.field,
+  cause: failed,
+})
+
 function whyNotAdded(config: NewAIProviderConfig): AddRefusal | undefined {
-  const refuse = (message: string): AddRefusal => ({ code: 'BAD_REQUEST', message })
+  const refuse = (message: string, field?: ConnectionField): AddRefusal => ({ code: 'BAD_REQUEST', message, field })
   if (holdsSecret(config) && !canSaveKeys()) return refuse(new KeysNotSavableError().message)
   const stored = storedConnections()
   const duplicateName = duplicateNameMessage(config, stored)
-  if (duplicateName) return refuse(duplicateName)
+  if (duplicateName) return refuse(duplicateName, 'displayName')
   const { name, requiresAPIKey } = getProviderMetadata(config.type)
   const baseURL = baseURLWithDefault(config)
   const isThere = !requiresAPIKey && stored.some((other) => other.type === config.type && baseURLWithDefault(other) === baseURL)
-  return isThere ? refuse(`A provider of type "${name}" with the base URL "${baseURL}" already exists.`) : undefined
+  return isThere ? refuse(`A provider of type "${name}" with the base URL "${baseURL}" already exists.`, 'baseURL') : undefined
 }
 
 /** Says when the name given to a connection is one that the person already reads for another. */

@@ -6,7 +6,8 @@ import {
   type NewAIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { duplicateNameMessage, type AddRefusal, type AddSteps } from './add-provider-config.ts'
+import { duplicateNameMessage, refusalOfCheck, type AddRefusal, type AddSteps } from './add-provider-config.ts'
+import type { ConnectionField } from './connection-problem.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
@@ -18,17 +19,17 @@ export async function changeProviderConfig(
   { change, id, skipValidation = false }: { change: ProviderConfigChange; id: AIProviderConfigId; skipValidation?: boolean },
   { verify }: Pick<AddSteps, 'verify'>,
 ): Promise<Result<void, AddRefusal>> {
-  const refuse = (message: string) => fail<AddRefusal>({ code: 'BAD_REQUEST', message })
+  const refuse = (message: string, field?: ConnectionField) => fail<AddRefusal>({ code: 'BAD_REQUEST', message, field })
   const find = () => storedConnections().find((config) => config.id === id)
   const before = find()
   if (!before) return refuse('This provider was removed.')
   const changed = applied(before, change)
   if (holdsSecret(changed)) await keyProtector().answered?.()
   const refusal = whyNotChanged(before, changed, change)
-  if (refusal) return refuse(refusal)
+  if (refusal) return refuse(refusal.message, refusal.field)
   if (!isReachedAlike(changed, before) && !skipValidation) {
     const verified = await verify(changed)
-    if (!verified.ok) return fail({ code: 'UNAUTHORIZED', message: verified.error.message, cause: verified.error })
+    if (!verified.ok) return fail(refusalOfCheck(verified.error))
   }
   // It may have been removed or changed while it was being checked.
   const now = find()
@@ -37,7 +38,7 @@ export async function changeProviderConfig(
   if (!isReachedAlike(now, before)) return refuse('This provider was changed meanwhile. Try again.')
   const changedNow = applied(now, change)
   const clash = whyNotChanged(now, changedNow, change)
-  if (clash) return refuse(clash)
+  if (clash) return refuse(clash.message, clash.field)
   saveConnection(changedNow)
   return ok()
 }
@@ -54,12 +55,19 @@ function applied(config: AIProviderConfig, { apiKey, baseURL, displayName }: Pro
   }
 }
 
-function whyNotChanged(before: AIProviderConfig, changed: AIProviderConfig, { apiKey }: ProviderConfigChange): string | undefined {
-  if (holdsSecret(changed) && !canSaveKeys()) return new KeysNotSavableError().message
+function whyNotChanged(
+  before: AIProviderConfig,
+  changed: AIProviderConfig,
+  { apiKey }: ProviderConfigChange,
+): Pick<AddRefusal, 'field' | 'message'> | undefined {
+  if (holdsSecret(changed) && !canSaveKeys()) return { message: new KeysNotSavableError().message }
   // Windows never see a key, so none may have it sent to a place of their choice either.
   const originOf = (config: AIProviderConfig) => URL.parse(baseURLWithDefault(config))?.origin
-  const isKeyKept = apiKey === undefined && before.apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED
-  if (isKeyKept && originOf(before) !== originOf(changed)) return 'Enter the key again to use it at another address.'
+  const isKeyKept = apiKey === undefined && before.apiKey !== '' && before.apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED
+  if (isKeyKept && originOf(before) !== originOf(changed)) {
+    return { field: 'apiKey', message: 'Enter the key again to use it at another address.' }
+  }
   const others = storedConnections().filter(({ id }) => id !== before.id)
-  return duplicateNameMessage(changed, others)
+  const message = duplicateNameMessage(changed, others)
+  return message === undefined ? undefined : { field: 'displayName', message }
 }

@@ -12,7 +12,7 @@ import { z } from 'zod'
 import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { keyProtector } from './key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
 import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from './key-file.ts'
 
 export const ProviderConfigsStoreSchema = z.object({
@@ -61,10 +61,17 @@ export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey'
 /** How long a window waits for a keyring that is asking the person, before it shows what is there without it. */
 const KEYRING_ANSWERS_WITHIN_MS = 5_000
 
+const keyringAnswered = () => Promise.race([keyProtector().answered?.(), wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
+
 /** Settles once saved connections can be told from none: at the app's start the keyring may answer later than a window asks. */
 export async function connectionsReadable(): Promise<void> {
-  if (!existsSync(getProviderConfigsStore().file)) return
-  await Promise.race([keyProtector().answered?.(), wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
+  if (existsSync(getProviderConfigsStore().file)) await keyringAnswered()
+}
+
+/** What keeps a new key from being saved, in words for the person; nothing while it can be. */
+export async function whyKeysAreNotSaved(): Promise<string | undefined> {
+  await keyringAnswered()
+  return canSaveKeys() ? undefined : new KeysNotSavableError().message
 }
 
 /** What keeps the connections with a key from being read, in words for the person; nothing where there are none. */

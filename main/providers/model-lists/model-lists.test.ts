@@ -185,13 +185,25 @@ test('the cache writes only news, and starts anew from a damaged file', async ()
 
 test.each<[AIProviderType, number | 'down', string | true]>([
   ['openai', 200, true],
-  ['openai', 401, 'Unable to verify OpenAI API key'],
-  ['ollama', 'down', "Ollama doesn't appear to be running"],
+  ['openai', 401, 'Unable to verify OpenAI API key. OpenAI doesn’t accept the key. Copy the whole key again, or make a new one.'],
+  [
+    'ollama',
+    'down',
+    "Ollama doesn't appear to be running. Nothing answers at http://127.0.0.1:1. Start the server there, or check the base URL.",
+  ],
   ['opencode-zen', 403, true],
-  ['opencode-zen', 401, 'Unable to verify OpenCode API key'],
+  [
+    'opencode-zen',
+    401,
+    'Unable to verify OpenCode API key. OpenCode Zen doesn’t accept the key. Copy the whole key again, or make a new one.',
+  ],
   ['opencode-go', 403, 'This OpenCode key has no Go subscription'],
-  ['opencode-go', 'down', 'Unable to verify OpenCode API key'],
-  ['openrouter', 500, 'Unable to verify OpenRouter API key'],
+  [
+    'opencode-go',
+    'down',
+    'Unable to verify OpenCode API key. Nothing answers at http://127.0.0.1:1. Start the server there, or check the base URL.',
+  ],
+  ['openrouter', 500, 'Unable to verify OpenRouter API key. OpenRouter has a problem of its own right now. Try again in a while.'],
 ])('a key of %s whose check gets %s: %s', async (type, status, expected) => {
   if (status !== 'down') provider.answerWhen(() => true, { status, body: {} })
   const config = { ...configOf(type), ...(status === 'down' && { baseURL: 'http://127.0.0.1:1' }) }

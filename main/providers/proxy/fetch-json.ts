@@ -31,6 +31,11 @@ export async function fetchJson({ cache = true, headers, url }: Request): Promis
   return answer
 }
 
+/** Has the next readings ask anew where the last one failed. */
+export function forgetFailures(): void {
+  for (const [key, { answer }] of cached) if (!answer.ok) cached.delete(key)
+}
+
 async function read(url: string, headers: Headers): Promise<Answer> {
   const shown = publicAddress(url)
   try {

@@ -33,6 +33,11 @@ export function baseURLWithDefault({ baseURL, type }: Pick<AIProviderConfig, 'ba
   return (baseURL?.trim() || getProviderMetadata(type).api.defaultBaseURL).replace(/\/+$/, '')
 }
 
+/** Whether a connection can't work for want of a key. A server at an address of the person's own may take none. */
+export function lacksKey({ apiKey, baseURL, type }: Pick<AIProviderConfig, 'apiKey' | 'baseURL' | 'type'>): boolean {
+  return getProviderMetadata(type).requiresAPIKey && !apiKey.trim() && !baseURL?.trim()
+}
+
 /** An address as it may be shown and logged: without what signs in to it, before the host or in the query. */
 export function publicAddress(address: string): string {
   return address.replace(/^(\s*[a-z][\w+.-]*:[/\\]+)?[^/\\]*@/i, '$1').replace(/[?#].*$/s, '')

@@ -4,6 +4,7 @@ import type { AsyncEntry } from '@napi-rs/keyring'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System } from '../types/system.ts'
 import { KEY_BYTES, lockText, unlockText } from './locked-text.ts'
+import { withoutKeyring } from './without-keyring.ts'
 
 /** What is used of the system's keyring: texts by name. */
 export type Keyring = {
@@ -60,7 +61,7 @@ export function createSealing({
     try {
       return await work()
     } catch (error) {
-      return fail(new Error(WITHOUT_KEYRING[platform] ?? WITHOUT_KEYRING.linux, { cause: error }))
+      return fail(new Error(withoutKeyring({ error, platform }), { cause: error }))
     }
   }
 
@@ -92,12 +93,6 @@ function open(text: string, key: Buffer): string | undefined {
   } catch {
     return undefined
   }
-}
-
-const WITHOUT_KEYRING: Partial<Record<NodeJS.Platform, string>> & { linux: string } = {
-  linux: 'This computer’s keyring does not answer: unlock it, or install and start gnome-keyring or KWallet.',
-  darwin: 'The keychain does not answer: unlock it and allow Tesselwick to use it.',
-  win32: 'The Windows credential store does not answer.',
 }
 
 async function inTime<Value>(answer: Promise<Value>): Promise<Value> {

@@ -12,6 +12,7 @@ import type { Screen, System } from '../types/system.ts'
 import { createSystem, type SystemSurroundings } from './create-system.ts'
 import type { Keyring } from './sealing.ts'
 import { watchSystem } from './watch-system.ts'
+import { withoutKeyring } from './without-keyring.ts'
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'system-'))
 const ended = (change: Partial<RunOutcome> = {}): RunOutcome => ({
@@ -216,8 +217,18 @@ test('the keyring opens what any process sealed with it, and nothing else', asyn
   }
   expect((await open().unseal(sealed[0].replace(/.{6}$/, 'AAAAA='))).ok).toBe(false)
   keyring.isLocked = true
-  const locked = { ok: false, error: new Error('This computer’s keyring does not answer: unlock it, or install and start gnome-keyring or KWallet.') } // prettier-ignore
+  const locked = { ok: false, error: new Error('This computer’s keyring does not answer. Unlock it, then try again.') }
   expect([await open().sealing(), await open().unseal(sealed[0]), await open().seal('x')]).toEqual([locked, locked, locked])
+})
+
+test.each([
+  ['org.freedesktop.secrets was not provided by any .service files', 'ID=ubuntu\nID_LIKE=debian', '\nsudo apt-get install gnome-keyring\n'],
+  ['org.freedesktop.secrets was not provided by any .service files', 'ID=fedora', '\nsudo dnf install gnome-keyring\n'],
+  ['org.freedesktop.secrets was not provided by any .service files', 'ID=other', 'Install the package gnome-keyring.'],
+  ['autolaunch was disabled, set your DBUS_SESSION_BUS_ADDRESS instead', '', 'Start it from there.'],
+  ['The prompt was dismissed', '', 'Unlock it'],
+])('where the keyring says “%s”, the person is told what to do: %s', (said, release, way) => {
+  expect(withoutKeyring({ error: new Error(`Platform failure: ${said}`), platform: 'linux', release })).toContain(way)
 })
 
 test('where the keyring lost or garbled its key, new secrets can be sealed', async () => {

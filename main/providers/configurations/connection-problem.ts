@@ -1,0 +1,59 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import { baseURLWithDefault, lacksKey, publicAddress, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { UnreachableError } from '../proxy/send-to-provider.ts'
+
+/** The field of a connection's form that a refusal is about. */
+export type ConnectionField = 'apiKey' | 'baseURL' | 'displayName'
+
+/** What keeps a connection from answering and what helps, in whole sentences for the person. */
+export type ConnectionProblem = { field?: ConnectionField; why: string }
+
+/** Reads out of a failed request to a connection's provider what the person can do about it. */
+export function connectionProblem(error: unknown, config: Pick<AIProviderConfig, 'apiKey' | 'baseURL' | 'type'>): ConnectionProblem {
+  const name = config.type === 'openai-compatible' ? 'The server' : getProviderMetadata(config.type).name
+  if (lacksKey(config)) return { field: 'apiKey', why: `The key is missing. Paste your ${name} key.` }
+  const address = publicAddress(baseURLWithDefault(config))
+  const isLocal = isLocalServer(config.type)
+  const { code, isLate, isUnreached, status } = readFailure(error)
+  const atAddress = (why: string): ConnectionProblem => ({ field: 'baseURL', why })
+
+  if (status === 401 || status === 403) {
+    return isLocal
+      ? atAddress(`The server at ${address} asks for a key. Add it as “OpenAI-compatible” instead.`)
+      : { field: 'apiKey', why: `${name} doesn’t accept the key. Copy the whole key again, or make a new one.` }
+  }
+  if (status === 402) return { why: 'The account has no credit left. Add some, then try again.' }
+  if (status === 429) return { why: `${name} gets too many requests from this account. Wait a moment, then try again.` }
+  if (status !== undefined && status >= 500) return { why: `${name} has a problem of its own right now. Try again in a while.` }
+  if (isLate) return { why: `${name} didn’t answer in time. Try again in a moment.` }
+
+  if (isUnreached) {
+    const isHere = /^https?:\/\/(localhost|127\.|\[::1\])/i.test(address)
+    if (OFFLINE.has(code) && !isHere) return { why: 'This computer is offline. Connect it to the internet, then try again.' }
+    // Its kind's own address is right: what is wrong lies between here and there.
+    if (!isLocal && !config.baseURL) return { why: `${name} can’t be reached. Check your internet connection, then try again.` }
+    if (code === 'ENOTFOUND') return atAddress(`No computer is found at ${address}. Check the base URL.`)
+    return atAddress(`Nothing answers at ${address}. Start the server there, or check the base URL.`)
+  }
+  if (!isLocal && !config.baseURL) return { field: 'apiKey', why: `${name} doesn’t take the request. Copy the whole key again.` }
+  return atAddress(`No models are served at ${address}. Check the base URL.`)
+}
+
+const OFFLINE: ReadonlySet<string | undefined> = new Set(['EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH'])
+const LATE: ReadonlySet<string | undefined> = new Set(['ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'])
+
+type Failure = { code?: string; isLate?: boolean; isUnreached?: boolean; status?: number }
+
+/** The provider's status where it answered, else what the network tells. */
+function readFailure(error: unknown): Failure {
+  for (let at = error; at instanceof Error; at = at.cause) {
+    if (at instanceof TypedError.Fetch && at.status !== undefined) return { status: at.status }
+    if (at.name === 'TimeoutError') return { isLate: true }
+    if (at instanceof UnreachableError) {
+      const { code } = at.cause as NodeJS.ErrnoException
+      return LATE.has(code) ? { isLate: true } : { code, isUnreached: true }
+    }
+  }
+  return {}
+}

@@ -1,0 +1,35 @@
+import { existsSync, readFileSync } from 'node:fs'
+
+type Trouble = { error: unknown; platform: NodeJS.Platform; release?: string }
+
+/**
+ * Why the system's keyring does not serve, and what comes next, for the person who has just been refused. A command stands in a
+ * line of its own.
+ */
+export function withoutKeyring({ error, platform, release = readRelease() }: Trouble): string {
+  if (platform === 'darwin') return 'The keychain does not answer. Unlock it, allow Tesselwick to use it, then try again.'
+  if (platform === 'win32') return 'The Windows credential store does not answer. Try again in a moment.'
+  const said = error instanceof Error ? error.message : ''
+  if (NOT_INSTALLED.test(said)) {
+    const install = INSTALLERS.find(([family]) => family.test(release))?.[1]
+    const first = install ? `Install one in a terminal:\n${install} ${KEYRING_PACKAGE}\n` : `Install the package ${KEYRING_PACKAGE}. `
+    return `This computer has no keyring to keep them in. ${first}Then try again. The keyring starts by itself and asks you for a new password.`
+  }
+  if (NO_SESSION.test(said)) return 'The keyring belongs to your desktop, and Tesselwick was started outside of it. Start it from there.'
+  return 'This computer’s keyring does not answer. Unlock it, then try again.'
+}
+
+/** It serves every desktop, and the session's bus starts it at its first use. */
+const KEYRING_PACKAGE = 'gnome-keyring'
+const NOT_INSTALLED = /org\.freedesktop\.secrets was not provided/
+/** There is no session's bus, or it has ended. */
+const NO_SESSION = /DBUS_SESSION_BUS_ADDRESS|autolaunch|No such file or directory|Connection refused/i
+/** By what `/etc/os-release` says of a system and its relatives. */
+const INSTALLERS: [RegExp, string][] = [
+  [/^ID(_LIKE)?=.*(debian|ubuntu)/m, 'sudo apt-get install'],
+  [/^ID(_LIKE)?=.*(fedora|rhel)/m, 'sudo dnf install'],
+  [/^ID(_LIKE)?=.*arch/m, 'sudo pacman -S'],
+  [/^ID(_LIKE)?=.*suse/m, 'sudo zypper install'],
+]
+
+const readRelease = () => (existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : '')

@@ -199,7 +199,7 @@ test.each(['openai', 'anthropic', 'groq'] as const)(
   },
 )
 
-test.each(['openai', 'anthropic', 'groq', 'google', 'vercel'] as const)(
+test.each(['openai', 'anthropic', 'openai-compatible', 'google', 'vercel'] as const)(
   '%s: a reply is over once its provider says so, though the connection stays open',
   async (type) => {
     const kind = KINDS.find((one) => one.type === type)
@@ -212,7 +212,7 @@ test.each(['openai', 'anthropic', 'groq', 'google', 'vercel'] as const)(
     expect([(await reply.text).trim(), await reply.finishReason]).toEqual(['Größe', 'tool-calls'])
     expect((await reply.usage).outputTokens).toBeGreaterThan(0)
     // The provider is not held either.
-    expect(await provider.requests.at(-1)?.ended).toBe('left')
+    expect(await provider.requests.findLast(({ method }) => method === 'POST')?.ended).toBe('left')
   },
 )
 

@@ -18,11 +18,13 @@ export type Reply = {
     pauseMs?: number
     /** The connection breaks after this many bytes; 0 breaks it before any answer. */
     dropAt?: number
+    /** After its last event the connection stays open, and nothing more comes. */
+    staysOpen?: true
   }
 }
 
 /** An answer as it goes over the wire: refusals, broken bodies, event streams written by hand. */
-export type RawAnswer = { status: number; headers?: Record<string, string>; body?: string | object }
+export type RawAnswer = { status: number; headers?: Record<string, string>; body?: string | object; staysOpen?: true }
 
 /** What one way of speaking makes of a reply. Promises stay where they stand between the events. */
 export type Speech = {

@@ -123,10 +123,11 @@ async function readRequest(incoming: IncomingMessage, outgoing: ServerResponse):
   return { method: incoming.method ?? 'GET', path: incoming.url ?? '/', headers: incoming.headers, text, body, ended }
 }
 
-function sendRaw(outgoing: ServerResponse, { status, headers, body = '' }: RawAnswer) {
+function sendRaw(outgoing: ServerResponse, { status, headers, body = '', staysOpen }: RawAnswer) {
   const isText = typeof body === 'string'
   outgoing.writeHead(status, { 'content-type': isText ? 'text/plain' : 'application/json', ...headers })
-  outgoing.end(isText ? body : JSON.stringify(body))
+  outgoing.write(isText ? body : JSON.stringify(body))
+  if (!staysOpen) outgoing.end()
 }
 
 async function stream(outgoing: ServerResponse, events: (string | Promise<unknown>)[], how: NonNullable<Reply['stream']> = {}) {
@@ -163,7 +164,7 @@ async function stream(outgoing: ServerResponse, events: (string | Promise<unknow
     if (typeof event !== 'string') await Promise.race([event, left])
     if (outgoing.destroyed) return
   }
-  if (await flush()) outgoing.end()
+  if ((await flush()) && !how.staysOpen) outgoing.end()
 }
 
 /** Providers of the messages kind name themselves by a header and list their models in a form of their own. */

@@ -2,6 +2,8 @@ import type { OpenAIProvider } from '@ai-sdk/openai'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
+import { withWholeText } from '@tesselwick/shared/whole-text.ts'
+import { wrapLanguageModel, type LanguageModelMiddleware } from 'ai'
 import { adapterSettings, getAISDKProviderInfo } from './adapters.ts'
 import { createOpenAISDK } from './openai.ts'
 import { createOpenCodeLanguageModel } from './opencode.ts'
@@ -43,14 +45,27 @@ export function registerClientMaker(type: AIProviderType, make: MakeClients) {
   makers.set(type, make)
 }
 
+/** A chat that was stored with half a character in it, or a text cut for a question beside it, would be refused whole. */
+const wholeTextAlone: LanguageModelMiddleware = {
+  specificationVersion: 'v4',
+  transformParams: ({ params }) => Promise.resolve(withWholeText(params)),
+}
+
 /** The clients of a connection's models. They hold no key of a provider: the proxy puts it on their requests. */
 export function aiSDKForProviderConfig(config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions = {}): ClientMaker {
-  const make = makers.get(config.type)
-  if (make) return make(config, workspaceServerURL, options)
-  if (isWorkersAiProviderConfig(config)) {
-    const openAI = createOpenAISDK(config, workspaceServerURL, options.fetch)
-    return (id) => openAI.chat(id)
+  const client = (makers.get(config.type) ?? makerOf(config))(config, workspaceServerURL, options)
+  return (id) => wrapLanguageModel({ model: client(id), middleware: wholeTextAlone })
+}
+
+function makerOf(kind: AIProviderConfig): MakeClients {
+  if (isWorkersAiProviderConfig(kind)) {
+    return (config, workspaceServerURL, { fetch }) => {
+      const openAI = createOpenAISDK(config, workspaceServerURL, fetch)
+      return (id) => openAI.chat(id)
+    }
   }
-  const adapter = getAISDKProviderInfo(config.type).create(adapterSettings(config, workspaceServerURL, options.fetch), config.type)
-  return (id) => adapter.languageModel(id)
+  return (config, workspaceServerURL, { fetch }) => {
+    const adapter = getAISDKProviderInfo(config.type).create(adapterSettings(config, workspaceServerURL, fetch), config.type)
+    return (id) => adapter.languageModel(id)
+  }
 }

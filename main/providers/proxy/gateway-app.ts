@@ -9,6 +9,7 @@ import { CLIENT_SESSION_ID_HEADER, headersForClient, headersForProvider, setClie
 import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
 import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'
 import { sendToProvider, UnreachableError, type ProviderRequest } from './send-to-provider.ts'
+import { wholeAnswer } from './whole-answer.ts'
 
 type GatewayRequest = Context<GatewayEnv>
 
@@ -41,11 +42,13 @@ async function forward(context: GatewayRequest): Promise<Response> {
   setProviderAuthHeaders(headers, config)
   const request: ProviderRequest = { url: apiURL({ config, path }) + query, method, headers, signal }
   const isResponses = method === 'POST' && path.endsWith('/responses')
-  const send = () => (isResponses ? sendResponses(context, config, request) : sendToProvider({ ...request, body: context.req.raw.body }))
+  const send = () => (isResponses ? sendResponses(context, config, request) : askProvider({ ...request, body: context.req.raw.body }))
   const response = config.type === 'tesselwick' ? await sendToPlatform(context, request, path, send) : await send()
   const body = response.body && cutWhenItFails(response.body, () => context.env.outgoing.destroy())
   return new Response(body, { status: response.status, statusText: response.statusText, headers: headersForClient(response) })
 }
+
+const askProvider = async (request: ProviderRequest) => wholeAnswer(await sendToProvider(request))
 
 /** A body that breaks off must break off for the client too, and not look complete: `cut` drops the connection. */
 function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): ReadableStream<Uint8Array> {
@@ -82,7 +85,7 @@ async function sendResponses(context: GatewayRequest, config: AIProviderConfig, 
   request.headers.delete('content-length')
   const onEndedEarly = (report: EndedEarlyReport) =>
     context.var.captureException(new Error('A provider ended a reply early'), { providerId: config.type, data: report })
-  const response = await guardResponsesStream({ send: () => sendToProvider({ ...request, body }), onEndedEarly, signal })
+  const response = await guardResponsesStream({ send: () => askProvider({ ...request, body }), onEndedEarly, signal })
   return mustCollapse ? collapseResponsesStream(response) : response
 }
 

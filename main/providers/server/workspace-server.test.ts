@@ -187,24 +187,36 @@ test('a cut answer is cut for the client, and a client that leaves ends the requ
   expect(workspace.captureException).not.toHaveBeenCalled()
 })
 
-test('an answer without end takes no memory', async () => {
-  const chunk = Buffer.alloc(256 * 1024, 'x')
-  const TOTAL = 300 * 1024 * 1024
+test.each([
+  ['reply', 200, `data: ${'x'.repeat(2000)}\n\n`, 256, 'fails in the end'],
+  ['line', 200, 'x', 64, 'fails in the end'],
+  ['page in place of a refusal', 502, '<p>Sorry</p>\n', 0.25, 'is cut'],
+])('a %s without end takes no memory', async (_, status, text, megabytes, end) => {
+  const chunk = Buffer.alloc(256 * 1024, text)
   let sent = 0
   let received = 0
   let mostHeld = 0
   provider.answer = async (outgoing) => {
-    for (; sent < TOTAL; sent += chunk.length) if (!outgoing.write(chunk)) await once(outgoing, 'drain')
-    outgoing.end()
+    outgoing.writeHead(status)
+    const left = once(outgoing, 'close')
+    while (!outgoing.destroyed) {
+      sent += chunk.length
+      if (!outgoing.write(chunk)) await Promise.race([new Promise((resolve) => outgoing.once('drain', resolve)), left])
+    }
   }
   const response = await ask('/x')
-  for await (const piece of response.body ?? []) {
-    received += piece.length
-    mostHeld = Math.max(mostHeld, sent - received)
-    // At first the client is slower than its provider.
-    if (received < chunk.length * 40) await wait(1)
+  const read = async () => {
+    for await (const piece of response.body ?? []) {
+      received += piece.length
+      mostHeld = Math.max(mostHeld, sent - received)
+      // At first the client is slower than its provider.
+      if (received < chunk.length * 40) await wait(1)
+    }
+    return 'is cut'
   }
-  expect(received).toBe(TOTAL)
+  expect(await read().catch(() => 'fails in the end')).toBe(end)
+  expect(received).toBeLessThanOrEqual(megabytes * 1024 * 1024)
+  expect(received).toBeGreaterThan((megabytes - 1) * 1024 * 1024)
   expect(mostHeld).toBeLessThan(16 * 1024 * 1024)
 })
 

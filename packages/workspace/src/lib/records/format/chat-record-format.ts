@@ -1,9 +1,10 @@
+import { wholeJSON } from '@tesselwick/shared/whole-text.ts'
 import { readLogLine, readSettingsLine, type NewRecord } from './record-schemas.ts'
 import type { RecordFormat } from './record-writer.ts'
 
 /** The format of a chat's log or settings file: nothing is written that a reader would pass over. */
 export function chatRecordFormat(kind: 'log' | 'settings', path: string): RecordFormat<NewRecord> {
-  const line = ({ t, at, ...rest }: NewRecord, seq: number) => JSON.stringify({ t, at, seq, ...rest })
+  const line = ({ t, at, ...rest }: NewRecord, seq: number) => wholeJSON(JSON.stringify({ t, at, seq, ...rest }))
   return {
     line,
     misplaced({ t }, lastSeq) {

@@ -333,6 +333,25 @@ test.each([
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
 })
 
+test('a character that arrives in halves is one, and a half alone spoils no later request', async () => {
+  const answered = { execute: async () => ok({ cut: 'output \ud83d' }), readOnly: true }
+  await open({ tools: { look: answered } })
+  const headers = { 'content-type': 'text/event-stream' }
+  const says = (delta: object) => `data: ${JSON.stringify({ id: 'a', choices: [{ index: 0, delta }] })}\n\n`
+  const calls = { index: 0, id: 'c', type: 'function', function: { name: 'look', arguments: '{"name":"input \\ud83d"}' } }
+  const body = [{ content: 'A \ud83d' }, { content: '\ude00 and \ud83d' }, { tool_calls: [calls] }].map(says).join('')
+  const end = 'data: {"id":"a","choices":[{"index":0,"delta":{},"finish_reason":"tool_calls"}]}\n\ndata: [DONE]\n\n'
+  turns.provider.answer({ status: 200, headers, body: body + end }, 'Fine.')
+  await turns.say('person \ud83d')
+  await turns.rest()
+  const { text } = turns.provider.requests.at(-1)!
+  expect(text).not.toMatch(/\\ud83d/i)
+  expect(text).toContain('A 😀 and \ufffd')
+  expect(text.match(/(?:input|output|person) \ufffd/g)).toHaveLength(3)
+  const stored = await turns.transcript()
+  expect(JSON.stringify(stored).isWellFormed() && stored.map(textForMessage)).toEqual(['person \ufffd', 'A 😀 and \ufffd', 'Fine.'])
+})
+
 test('a model may be silent for longer than requests usually wait', async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))

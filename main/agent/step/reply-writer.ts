@@ -1,3 +1,4 @@
+import { withoutOpenHalf } from '@tesselwick/shared/whole-text.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type {
@@ -145,7 +146,7 @@ export class ReplyWriter {
     const part: TextPart = before ?? { type: 'text', text: '', state: 'streaming', metadata: this.#metadata() }
     const grown = { ...part, text: part.text + delta, ...withProvider(providerMetadata, part.providerMetadata) }
     this.#texts.set(id, grown)
-    this.#save(grown)
+    this.#save({ ...grown, text: withoutOpenHalf(grown.text) })
   }
 
   #endText(id: string, providerMetadata?: ProviderMetadata) {
@@ -162,7 +163,7 @@ export class ReplyWriter {
     const part: ReasoningPart = before ?? { type: 'reasoning', text: '', state: 'streaming', metadata: this.#metadata() }
     const grown = { ...part, text: part.text + delta, ...withProvider(providerMetadata, part.providerMetadata) }
     this.#thoughts.set(id, grown)
-    if (grown.text || grown.state === 'done') this.#save(grown)
+    if (grown.text || grown.state === 'done') this.#save({ ...grown, text: withoutOpenHalf(grown.text) })
   }
 
   #endThought(id: string, providerMetadata?: ProviderMetadata) {

@@ -1,5 +1,6 @@
 import { lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
@@ -124,11 +125,8 @@ const MAX_NAME_LENGTH = 80
 
 /** A name that every file system takes and that no folder reading passes over; empty when nothing of it is left. */
 function safeFolderName(name: string): string {
-  const safe = name
-    .replace(/[\s\p{Cc}\\/:*?"<>|]+/gu, ' ')
-    .replace(/^[\s.]+/, '')
-    .slice(0, MAX_NAME_LENGTH)
-    .replace(/[\s.]+$/, '')
+  const plain = name.replace(/[\s\p{Cc}\\/:*?"<>|]+/gu, ' ').replace(/^[\s.]+/, '')
+  const safe = startOfText(plain, MAX_NAME_LENGTH).replace(/[\s.]+$/, '')
   return /^(con|prn|aux|nul|com\d|lpt\d)(\..*)?$/i.test(safe) ? `${safe}_` : safe
 }
 

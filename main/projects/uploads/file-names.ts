@@ -11,7 +11,7 @@ const DEVICE_NAME = /^(?:con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³])$/i
 
 /** The name under which a file that the person sent is kept: it works on every computer that shares the workspace. */
 export function sanitizeFilename(given: string): string {
-  const last = given.split(/[/\\]/).at(-1) ?? ''
+  const last = given.toWellFormed().split(/[/\\]/).at(-1) ?? ''
   const { ext, stem } = splitName(last)
   const plain = stem.replace(REFUSED, '-').replace(/\s+/g, ' ').replace(/-{2,}/g, '-')
   const kept = cutToBytes(plain, MAX_FILENAME_BASE_BYTES)

@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
@@ -104,9 +105,7 @@ export async function ensureChatSession(id: string, opening?: string): Promise<R
 async function createSession({ chatId, opening, sessionId }: Omit<NewChat, 'place'>): Promise<Result<SessionRow, TypedError>> {
   const now = new Date()
   const row = { id: sessionId, createdAt: now, updatedAt: now, title: await generateSessionTitle(chatId) }
-  const startedAs = plainWords(opening ?? '')
-    .trim()
-    .slice(0, MAX_OPENING_LENGTH)
+  const startedAs = startOfText(plainWords(opening ?? '').trim(), MAX_OPENING_LENGTH)
   return ChatWrites.saveSession(row, chatId, startedAs || undefined)
 }
 

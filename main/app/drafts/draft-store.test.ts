@@ -23,6 +23,7 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-'))) 
     },
     onChange: () => {},
     logger: silentLogger,
+    retryAfterMs: 50,
   })
   await store.load()
   let seq = 0
@@ -63,8 +64,7 @@ test('a batch that could not be written says so; its words stay and are written 
   expect(store.snapshot().acks).toEqual({ w: 3 })
   await expect(store.stage({ draftId: 'a', itemId: 'i', name: 'x', content: '' })).rejects.toThrow('Could not make a folder for draft a')
   rmSync(draftsDir)
-  await store.reconcile()
-  expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/)
+  await vi.waitFor(() => expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/))
 })
 
 test('an empty draft has no folder until something is pasted into it, under a name that leads nowhere else', async () => {

@@ -37,6 +37,8 @@ export type DraftStoreOptions = {
   moveToTrash: (path: string) => Promise<void>
   onChange: (snapshot: DraftsSnapshot) => void
   logger: Pick<Logger, 'error'>
+  /** A draft that could not be written is written after this, with or without another change. */
+  retryAfterMs?: number
   /** Hears the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
@@ -49,13 +51,14 @@ type Found = FoundDraftFile & { form: DraftFile; namesNoId: boolean }
 /** What a reading found, with a stamp of the file and its folder; none while they may change again within the clock's resolution. */
 type Looked = Found & { stamp?: string }
 const QUIET_AFTER_MS = 2000
+const RETRY_AFTER_MS = 5000
 
 /**
  * The drafts of a workspace. Each batch of a window is in the files when `apply` answers; file managers, sync services and other
  * devices change the same files, and `reconcile` takes that in.
  */
 export function createDraftStore(options: DraftStoreOptions) {
-  const { rootDir, timeZone, moveToTrash, onChange, logger, keepProjectId = () => {} } = options
+  const { rootDir, timeZone, moveToTrash, onChange, logger, retryAfterMs = RETRY_AFTER_MS, keepProjectId = () => {} } = options
   let drafts: Draft[] = []
   let acks: Acks = {}
   let areAllHere = false
@@ -73,6 +76,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** Files that name no id get one, which must stay the same until it is written. */
   const newIds = new Map<string, string>()
   const settled = new Map<string, Looked>()
+  let retry: NodeJS.Timeout | undefined
   let reading: Promise<void> | undefined
   let isReadingAgain = false
 
@@ -290,10 +294,19 @@ export function createDraftStore(options: DraftStoreOptions) {
       unwritten.delete(id)
       return written
     } catch (error) {
+      // Tried again for as long as the disk is full, and told once.
+      if (!unwritten.has(id)) logger.error(`Could not write draft ${id}`, error)
       unwritten.add(id)
-      logger.error(`Could not write draft ${id}`, error)
-      throw new Error(`Could not write draft ${id}`, { cause: error })
+      retry ??= setTimeout(retryWriting, retryAfterMs).unref()
+      throw new Error(`Could not write draft ${id}: ${error instanceof Error ? error.message : ''}`, { cause: error })
     }
+  }
+  function retryWriting() {
+    retry = undefined
+    const before = drafts
+    for (const id of Array.from(unwritten)) write(id)
+    // They have a folder now.
+    if (drafts !== before) onChange(snapshot())
   }
 
   function write(id: string) {

@@ -8,5 +8,9 @@ test.each([
   ['EPERM: operation not permitted, write', ''],
 ])('of a refusal for %j a person hears %j', (message, told) => {
   expect(reasonOf(new ORPCError('NOT_FOUND', { defined: true, message }))).toBe(told)
-  expect(reasonOf(new Error(message))).toBe('')
+})
+
+test('of a fault a person hears nothing but what they can mend', () => {
+  expect(reasonOf(new Error('The chat is being moved to the trash.'))).toBe('')
+  expect(reasonOf(new Error('Could not write draft 1: ENOSPC: no space left on device, write'))).toBe('The disk is full.')
 })

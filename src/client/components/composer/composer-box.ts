@@ -19,8 +19,8 @@ type Ties = {
 /** Words that were sent while files of theirs were being read. */
 type Leaving = { prompt: string; parcel: Parcel }
 
-/** What is written and attached in one composer, and what is on its way out of it. */
-export function createComposerBox(first: ComposerSnapshot) {
+/** What is written and attached in one composer, and what is on its way out of it, also while no field shows it. */
+export function createComposerBox(first: ComposerSnapshot = EMPTY) {
   const listeners = new Set<() => void>()
   let ties: Ties = {}
   let prompt = first.prompt
@@ -75,13 +75,15 @@ export function createComposerBox(first: ComposerSnapshot) {
   }
 
   return {
-    /** The composer's field and its owner, as they are now. */
-    tie: (next: Ties) => void (ties = next),
+    /** The composer's field and its owner, as they are now; what is not given stays. */
+    tie: (next: Ties) => void (ties = { ...ties, ...next }),
     subscribe: (listener: () => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
     shown: () => shown,
+    /** What a field that begins to show it is to hold. */
+    words: () => prompt,
     /** The attachments of the message that is being written. */
     parcel: () => parcel,
     /** Whether a parcel is that message's, and none before it waits to be sent. */

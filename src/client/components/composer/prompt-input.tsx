@@ -12,7 +12,7 @@ import { pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachm
 import type { LooseFile } from './attachments/draft-folder.ts'
 import { useAttach } from './attachments/use-attach.ts'
 import { BarButton, pressProps } from './bar-button.tsx'
-import { createComposerBox, EMPTY, type ComposerSnapshot } from './composer-box.ts'
+import { createComposerBox, type ComposerBox, type ComposerSnapshot } from './composer-box.ts'
 import { ComposerServicesContext } from './composer-services.ts'
 import { useFileDropRegion } from './drop-region.tsx'
 import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
@@ -42,6 +42,8 @@ export type PromptInputProps = MenuSource & {
   onChange?: (content: ComposerSnapshot) => void
   /** What it starts from. Give another `key` for another draft. */
   defaultContent?: ComposerSnapshot
+  /** What it holds, in the place of that, where its words live longer than it is drawn. */
+  box?: ComposerBox
   /** Nothing is sent without a model. */
   modelURI?: string
   /** Refuses a send besides; `onRefused` hears of each that the model's absence or this has stopped. */
@@ -83,17 +85,17 @@ export type PromptInputProps = MenuSource & {
 
 /** The box in which a person writes to an agent and sends. What a send does is its owner's. */
 export function PromptInput(props: PromptInputProps) {
-  const { defaultContent = EMPTY, onFolders, onLooseFile, onShowItem, ref } = props
+  const { defaultContent, onFolders, onLooseFile, onShowItem, ref } = props
   const services = useContext(ComposerServicesContext)
   const editor = useRef<PromptEditorHandle>(null)
   const [frame, frameRef] = useElement()
   const picker = useRef<HTMLInputElement>(null)
 
-  const [box] = useState(() => createComposerBox(defaultContent))
+  const [box] = useState(() => props.box ?? createComposerBox(defaultContent))
   const { hasWords, isReading, items } = useSyncExternalStore(box.subscribe, box.shown)
   useLayoutEffect(() => {
     const { onChange } = props
-    box.tie({ editor: editor.current, onChange })
+    box.tie({ editor: editor.current, ...(onChange && { onChange }) })
   })
   const insertText = (text: string) => editor.current?.insertText(text)
   const attach = useAttach({ box, insertText, onFolders, onLooseFile })
@@ -166,7 +168,7 @@ export function PromptInput(props: PromptInputProps) {
             autoFocus={props.autoFocus}
             bounds={frame}
             commands={props.commands}
-            defaultValue={defaultContent.prompt}
+            defaultValue={box.words()}
             dictating={props.dictating}
             dictatingWords={props.dictatingWords}
             disabled={props.isLoading}

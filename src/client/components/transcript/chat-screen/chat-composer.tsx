@@ -1,9 +1,9 @@
 import { useAtomValue, useStore } from 'jotai'
-import { useContext, useEffect, useReducer, useState, type ReactNode, type RefObject } from 'react'
+import { useContext, useEffect, useReducer, useState, useSyncExternalStore, type ReactNode, type RefObject } from 'react'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
-import type { ComposerSnapshot } from '../../composer/composer-box.ts'
+import { createComposerBox, type ComposerBox } from '../../composer/composer-box.ts'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { useFolderItems } from '../../composer/use-folder-items.ts'
 import { ReplyNoteButton } from '../composer-dock/index.ts'
@@ -11,13 +11,16 @@ import type { ConversationSends } from '../contexts.ts'
 import { createReplyDraft, type ReplyDraft } from '../sending/reply-draft.ts'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
-/** The reply draft of one composer. */
-export function useReplyDraft(chatId: ChatId): { draft: ReplyDraft; opened: ComposerSnapshot } {
+/** What the person is writing in a chat, and its draft. Both outlive the composer, which an archived chat does not show. */
+export function useReplyDraft(chatId: ChatId): { box: ComposerBox; draft: ReplyDraft; isEmpty: boolean } {
   const store = useStore()
-  const [{ draft, opened }] = useState(() => {
+  const [{ box, draft }] = useState(() => {
     const made = createReplyDraft({ chatId, store })
-    return { draft: made, opened: made.open() }
+    const written = createComposerBox(made.open())
+    written.tie({ onChange: made.keep })
+    return { box: written, draft: made }
   })
+  const isEmpty = useSyncExternalStore(box.subscribe, () => !box.shown().hasWords && !box.shown().items.length)
   useEffect(() => {
     addEventListener('pagehide', draft.flush)
     return () => {
@@ -25,7 +28,7 @@ export function useReplyDraft(chatId: ChatId): { draft: ReplyDraft; opened: Comp
       draft.flush()
     }
   }, [draft])
-  return { draft, opened }
+  return { box, draft, isEmpty }
 }
 
 type ChatComposerProps = {
@@ -34,7 +37,6 @@ type ChatComposerProps = {
   isUp: boolean
   modelPicker: ReactNode
   modelURI: AIGatewayModelURI | undefined
-  onEmptyChange: (isEmpty: boolean) => void
   onRefused: () => void
   onStop?: () => void
   onSubmit: ConversationSends['onSubmit']
@@ -43,9 +45,9 @@ type ChatComposerProps = {
 
 /** The box in which the person replies. It keeps what they write as the chat's draft. */
 export function ChatComposer(props: ChatComposerProps) {
-  const { chatId, composer, isUp, onEmptyChange, reply } = props
+  const { chatId, composer, isUp, reply } = props
   const { dictation, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
-  const { draft, opened } = reply
+  const { box, draft } = reply
   const drafts = useAtomValue(draftsAtom)
   useEffect(() => {
     const shown = draft.follow()
@@ -78,7 +80,7 @@ export function ChatComposer(props: ChatComposerProps) {
         </>
       }
       autoFocus={isUp}
-      defaultContent={opened}
+      box={box}
       dictation={dictation?.(chatId)}
       hasMore={hasMarkedAsks?.(chatId)}
       isKeyboardHome
@@ -86,10 +88,6 @@ export function ChatComposer(props: ChatComposerProps) {
       maxHeight="calc(var(--conversation-height, 600px) * 0.4)"
       modelPicker={props.modelPicker}
       modelURI={props.modelURI}
-      onChange={(content) => {
-        draft.keep(content)
-        onEmptyChange(content.prompt.trim() === '' && !content.items.length)
-      }}
       onLooseFile={draft.keepFile}
       onRefused={props.onRefused}
       onStop={props.onStop}

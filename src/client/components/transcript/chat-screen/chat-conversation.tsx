@@ -68,7 +68,6 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
 
   const composer = useRef<PromptInputHandle>(null)
   const reply = useReplyDraft(chatId)
-  const [isBoxEmpty, setBoxEmpty] = useState(reply.opened.prompt.trim() === '' && !reply.opened.items.length)
   const slideToSentRef = useRef(() => {})
   const questions = useQuestions(chatId)
   // An archived chat has no place over its foot where they could be answered.
@@ -92,6 +91,19 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     showPending,
     takeAsks: () => services.takeMarkedAsks?.(chatId),
   })
+  const { onContinue: sendContinue, onRetry: sendAgain } = sends
+  // The view goes to what is sent here, wherever the reader is.
+  const onContinue = useCallback(() => {
+    slideToSentRef.current()
+    sendContinue()
+  }, [sendContinue])
+  const onRetry = useCallback(
+    (prompt: string) => {
+      slideToSentRef.current()
+      sendAgain(prompt)
+    },
+    [sendAgain],
+  )
   const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
   const stop = () => {
     const stopping = rpcClient.workspace.agent.stop.call({ id: chatId })
@@ -116,7 +128,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
 
   const lines = services.nextSteps?.(chatId) ?? NO_LINES
   const { onSend } = sends
-  const nextSteps = useMemo(() => ({ isBoxEmpty, lines, onSend }), [isBoxEmpty, lines, onSend])
+  const nextSteps = useMemo(() => ({ isBoxEmpty: reply.isEmpty, lines, onSend }), [lines, onSend, reply.isEmpty])
   // A card that goes asks for it while the box itself is being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
 
@@ -138,10 +150,10 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
             messages={shown}
             onBranch={services.branchChat && ((messageId) => services.branchChat!({ id: chatId, messageId: messageId as MessageId }))}
             onChooseModel={chooseModel}
-            onContinue={isArchived || isStopped ? undefined : sends.onContinue}
+            onContinue={isArchived || isStopped ? undefined : onContinue}
             onLoadOlder={() => void feed.loadOlder()}
             onModelChange={sends.onModelChange}
-            onRetry={sends.onRetry}
+            onRetry={onRetry}
             onRunAgain={sends.onRunAgain}
             sessionId={sessionId}
             slideToSentRef={slideToSentRef}
@@ -161,7 +173,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         data-slot="chat-conversation"
         ref={conversation}
       >
-        <LiveTranscript chatId={chatId} onRetry={sends.onRetry}>
+        <LiveTranscript chatId={chatId} onRetry={onRetry}>
           <MessageScrollerProvider autoScroll={isRunning || isSettling || hasCard}>
             <MessageScroller className="flex-1">
               {/* The column's width is a track's: were it the rows' own, the browser would not hold the view while it changes. */}
@@ -217,7 +229,6 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               isUp={isUp}
               modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />}
               modelURI={modelURI}
-              onEmptyChange={setBoxEmpty}
               onRefused={() => !modelURI && askForModel('send', chooseModel)}
               onStop={isAgentRunning || isFollowingSubmit ? stop : undefined}
               onSubmit={sends.onSubmit}

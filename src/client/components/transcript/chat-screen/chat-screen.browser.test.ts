@@ -127,6 +127,25 @@ test('the notice that a chat is archived leaves the way back in sight', async ()
   await expect.poll(gap).toBeGreaterThan(8)
 })
 
+test('a reply that was begun is in its box again once its chat is back from the archive, and one that was sent is not', async () => {
+  const { box, page, send, toasts } = await openChat()
+  const thereAndBack = async () => {
+    await page.evaluate(() => window.archive())
+    await page.getByText('This chat is archived.').waitFor()
+    await toasts.filter({ hasText: 'Archived' }).getByRole('button', { name: 'Undo' }).click()
+    await box.waitFor()
+  }
+  await box.fill('half a thought')
+  await thereAndBack()
+  expect(await box.innerText()).toBe('half a thought')
+  await box.press('ControlOrMeta+End')
+  await page.keyboard.type(' more')
+  await expect.poll(() => page.evaluate(() => window.drafts())).toMatchObject([{ words: 'half a thought more' }])
+  await send('all of it')
+  await thereAndBack()
+  expect((await box.innerText()).trim()).toBe('')
+})
+
 test('what cannot be read of the window keeps a message back, with its words', async () => {
   const { box, page, send, toasts } = await openChat('Chat', { expectedErrors: /no view/ })
   await page.evaluate(() => (window.view.wait = true))

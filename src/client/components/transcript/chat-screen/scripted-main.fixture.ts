@@ -114,7 +114,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
       },
       chats: {
         archive: answer('archive', () => ({ at: { epoch: 'a', rev: 2 } })),
-        unarchive: answer('unarchive', () => ({})),
+        unarchive: answer('unarchive', () => ({ at: { epoch: 'a', rev: 3 } })),
         read: answer('read', () => ({})),
         session: answer('session', () => lookup.answer()),
         setModel: answer('setModel', () => ({})),

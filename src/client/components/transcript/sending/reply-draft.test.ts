@@ -1,6 +1,7 @@
 import { createStore } from 'jotai'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { DraftOp } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { createReplyDraft } from './reply-draft.ts'
 
@@ -11,6 +12,8 @@ const words = (prompt: string) => ({ prompt, items: [] })
 function twoBoxes() {
   const store = createStore()
   store.sub(draftsAtom, () => {})
+  const left = store.get(draftsAtom).map(({ id }) => ({ type: 'remove', id }) as const)
+  void store.set(applyDraftOpsAtom, left)
   const boxes = [createReplyDraft({ chatId, store }), createReplyDraft({ chatId, store })]
   for (const box of boxes) box.open()
   const kept = () => store.get(draftsAtom).map(({ sendingTo, words: prompt }) => (sendingTo ? `sending ${prompt}` : prompt))
@@ -23,7 +26,7 @@ beforeEach(() => {
 })
 
 test('another window shows what is written here until somebody writes there, and clears when it is sent', async () => {
-  const { boxes, kept, store } = twoBoxes()
+  const { boxes, kept } = twoBoxes()
   const [here, there] = boxes
   here.keep(words('Hello'))
   await vi.runAllTimersAsync()
@@ -42,10 +45,6 @@ test('another window shows what is written here until somebody writes there, and
   await vi.runAllTimersAsync()
   expect([here.follow(), there.follow()]).toEqual([undefined, undefined])
   expect(kept().toSorted()).toEqual(['Mine', 'Yours'])
-  await store.set(
-    applyDraftOpsAtom,
-    store.get(draftsAtom).map(({ id }) => ({ type: 'remove', id }) as const),
-  )
 })
 
 test('a box that was emptied shows again what is written elsewhere, but not what was put aside before', async () => {
@@ -110,4 +109,61 @@ test('words that cannot be written stay in their box, and are written with the n
   box.keep(words('Hello, you'))
   await vi.runAllTimersAsync()
   expect(store.get(draftsAtom)).toContainEqual(expect.objectContaining({ words: 'Hello, you' }))
+})
+
+/** The drafts as the main process keeps them on a full disk: it has the words, holds no claim, and says that they are not written. */
+function fillDisk(store: ReturnType<typeof createStore>) {
+  const { set } = store
+  const refuse = async (_target: unknown, ops: readonly DraftOp[]) => {
+    const asHeld = ops.flatMap((op) => (op.type === 'claim' ? { type: 'update' as const, id: op.id, set: { words: op.words } } : op))
+    await set(applyDraftOpsAtom, asHeld)
+    if (ops.some(({ type }) => type !== 'remove' && type !== 'sent')) throw new Error('ENOSPC: no space left on device, write')
+  }
+  store.set = refuse as typeof set
+  return { makeRoom: () => void (store.set = set) }
+}
+
+test('a full disk leaves words that were not sent in the box alone, and once there is room they go as they are', async () => {
+  for (const since of ['', 'Second']) {
+    const { boxes, kept, store } = twoBoxes()
+    const [box] = boxes
+    const disk = fillDisk(store)
+    box.keep(words('First'))
+    await vi.runAllTimersAsync()
+    const { claimed, draftId } = box.beginReplySend(words('First'))
+    await expect(claimed).rejects.toThrow('ENOSPC')
+    expect(box.others()).toEqual([])
+    if (since) {
+      box.keep(words(since))
+      await vi.runAllTimersAsync()
+    }
+    const back = since ? `First\n${since}` : 'First'
+    box.keep(words(back))
+    await box.settleReplySend({ draftId, ok: false })
+    expect(box.others()).toEqual([])
+    expect(box.held()?.words).toBe(back)
+    expect(box.follow()).toBeUndefined()
+
+    disk.makeRoom()
+    const again = box.beginReplySend(words(back))
+    await again.claimed
+    expect(kept()).toContain(`sending ${back}`)
+    await box.settleReplySend({ draftId: again.draftId, ok: true })
+    expect([box.others(), kept()]).toEqual([[], []])
+  }
+})
+
+test('what another window writes into a draft as it is sent from here is kept', async () => {
+  const { boxes, kept } = twoBoxes()
+  const [here, there] = boxes
+  here.keep(words('Hello'))
+  await vi.runAllTimersAsync()
+  there.follow()
+  there.keep(words('Hello, all'))
+  await vi.runAllTimersAsync()
+  const { claimed, draftId } = here.beginReplySend(words('Hello'))
+  await claimed
+  await here.settleReplySend({ draftId, ok: true })
+  expect(kept()).toEqual(['Hello, all'])
+  expect(there.follow()).toBeUndefined()
 })

@@ -25,13 +25,16 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   let inBox: DraftContent = EMPTY
   /** When the box was emptied. What lay aside by then does not come into it by itself. */
   let emptiedAt = -Infinity
-  /** Sends that may still give their words back to the box. */
-  let underWay = 0
+  /** The drafts of sends that may still give their words back to the box. */
+  const underWay = new Set<string>()
+  /** Drafts whose words the box has taken in. Each stays on the disk until the box's own draft is there. */
+  const takenIn = new Set<string>()
   const unsaved = createUnsavedContent(() => flush().catch(captureException), now)
   const folder = createDraftFolder()
 
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
-  const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined)
+  const isOther = ({ id }: Draft) => !underWay.has(id) && !takenIn.has(id)
+  const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined && isOther(draft))
   const held = () => unsent().find(({ id }) => id === bound)
   /** Whether the box shows something that lies in a draft's own folder, and goes with it. */
   const showsFileOf = ({ folder: its }: Draft) => inBox.items.some((item) => isInside(pathOf(item), its))
@@ -42,7 +45,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   }
   /** The draft that the box is to show. While it is empty, that is what is being written in another window. */
   const toShow = () => {
-    const isFree = bound === undefined && !underWay && inBox.prompt.trim() === '' && !inBox.items.length
+    const isFree = bound === undefined && !underWay.size && inBox.prompt.trim() === '' && !inBox.items.length
     return isFree ? newest(unsent().filter(({ updatedAt }) => updatedAt > emptiedAt)) : held()
   }
   const bind = (draft: Draft | undefined): ComposerSnapshot => {
@@ -60,29 +63,46 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 
   async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
-    agreed = content
     const ops: DraftOp[] = []
     if (isEmpty(content)) {
       bound = undefined
       emptiedAt = now()
       if (draft) ops.push({ type: 'remove', id: draft.id })
     } else if (draft) {
-      ops.push({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
+      ops.push(updateOf(draft, content))
     } else {
       const made = newDraft(content)
       bound = made.id
       ops.push({ type: 'create', draft: made })
     }
+    await write(content, ops)
+  }
+  const updateOf = (draft: Draft, content: DraftContent): DraftOp => ({
+    type: 'update',
+    id: draft.id,
+    at: now(),
+    set: fieldsOf(draft, content),
+  })
+  async function write(content: DraftContent, ops: readonly DraftOp[]): Promise<void> {
+    agreed = content
     try {
       await apply(ops)
+      await dropTakenIn()
     } catch (error) {
-      if (agreed === content) agreed = undefined
+      // A full disk keeps them from their file alone: the draft has them, and its file will.
+      const draft = held()
+      if (agreed === content && !(draft && isSame(contentOf(draft), content))) agreed = undefined
       throw error
     }
   }
-  /** Writes what waits to be written, now. */
+  async function dropTakenIn(): Promise<void> {
+    const dropped = store.get(draftsAtom).filter((draft) => takenIn.has(draft.id) && !showsFileOf(draft))
+    await apply(dropped.map(({ id }) => ({ type: 'remove', id })))
+    for (const { id } of dropped) takenIn.delete(id)
+  }
+  /** Writes what waits to be written, now, and what could not be written before. */
   async function flush(): Promise<void> {
-    const content = unsaved.take()
+    const content = unsaved.take() ?? (agreed ? undefined : inBox)
     if (content) await save(content)
   }
 
@@ -138,33 +158,36 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */
     beginReplySend(content: DraftContent): { draftId: string; claimed: Promise<void> } {
       unsaved.take()
-      underWay++
-      const draft = held() ?? newDraft(content)
-      const ops: DraftOp[] = [{ type: 'claim', id: draft.id, chatId, at: now(), words: content.prompt }]
-      if (!held()) ops.unshift({ type: 'create', draft })
+      const known = heldAlone()
+      const draft = known ?? newDraft(content)
+      const ops: DraftOp[] = [
+        known ? updateOf(known, content) : { type: 'create', draft },
+        { type: 'claim', id: draft.id, chatId, at: now(), words: content.prompt },
+      ]
+      underWay.add(draft.id)
       bind(undefined)
       return { draftId: draft.id, claimed: Promise.all([apply(ops), folder.whenTidy()]).then(() => {}) }
     },
     /** Ends a send. One that failed has given its words back to the box before. */
     async settleReplySend({ draftId, ok }: { draftId: string; ok: boolean }): Promise<void> {
-      underWay--
+      underWay.delete(draftId)
       try {
-        if (ok) return await apply([{ type: 'sent', id: draftId }])
-        const [failed, since] = [store.get(draftsAtom).find(({ id }) => id === draftId), held()]
-        // What was pasted into it lies in its folder: then the box goes on with it.
-        const goesOn = failed && showsFileOf(failed)
-        if (goesOn) {
-          bound = draftId
-          agreed = contentOf(failed)
-          await apply([{ type: 'release', id: draftId }])
+        if (ok) {
+          await apply([{ type: 'sent', id: draftId }])
+          return await dropTakenIn()
         }
-        await flush()
-        const left = goesOn ? since : failed
-        if (left && !showsFileOf(left)) await apply([{ type: 'remove', id: left.id }])
+        const [failed, since] = [store.get(draftsAtom).find(({ id }) => id === draftId), heldAlone()]
+        if (!failed) return await flush()
+        // One draft has all that the box shows now. What was pasted into the failed one lies in its folder: then it is that.
+        const [kept, other] = since && !showsFileOf(failed) ? [since, failed] : [failed, since]
+        const content = unsaved.take() ?? inBox
+        if (other) takenIn.add(other.id)
+        bound = kept.id
+        await write(content, [{ type: 'release', id: draftId }, updateOf(kept, content)])
+        // Only a marked place went with it.
+        if (isEmpty(content) && bound === kept.id) await save(content)
       } catch (error) {
         captureException(error)
-        // The words are worth more than a tidy list: they stay as a draft.
-        if (!ok) await apply([{ type: 'release', id: draftId }]).catch(captureException)
       }
     },
     /** Puts the box's words aside and answers another reply in their place. */

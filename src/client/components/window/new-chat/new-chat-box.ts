@@ -97,7 +97,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   }
   /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
   function leave(): void {
-    const content = unsaved.take()
+    const content = unsaved.take() ?? (agreed ? undefined : inBox)
     const draft = heldAlone()
     if (!content || (!draft && isEmpty(content))) return
     const written = draft ? update(draft, content) : apply({ type: 'create', draft: newDraft(content) })

@@ -222,7 +222,9 @@ export class SessionActor {
           this.#leave()
           return
         }
-        const wait = action.type === 'wait' ? CAPACITY_WAIT_FACTOR * baseLLMRetryDelayMs : retryWait(failed, baseLLMRetryDelayMs)
+        const asked = step.message.metadata.error?.retryAfterMs
+        const wait = action.type === 'wait' ? CAPACITY_WAIT_FACTOR * baseLLMRetryDelayMs : retryWait(failed, baseLLMRetryDelayMs, asked)
+        await this.#tellWait(step, wait)
         await abortedOrAfter(this.#signal, wait)
         continue
       }
@@ -281,6 +283,13 @@ export class SessionActor {
     if (!this.#stopNotice) this.heard = Array.from(step.heard).toSorted().slice(-HEARD_KEPT)
     this.#queued = this.#queued.filter(({ message }) => !step.heard.has(message.id))
     return step
+  }
+
+  /** Whoever reads along sees that the turn waits, and until when. */
+  async #tellWait({ message }: SettledStep, wait: number) {
+    const metadata = { ...message.metadata, retryAt: new Date(Date.now() + wait) }
+    const saved = await ChatWrites.saveMessage({ ...message, metadata }, this.chatId)
+    if (!saved.ok) capture(saved.error, { chatId: this.chatId, sessionId: this.sessionId })
   }
 
   /** Runs the calls of a reply, in its order, until they are done or the run is cut off. */

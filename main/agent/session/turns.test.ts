@@ -352,6 +352,18 @@ test('a character that arrives in halves is one, and a half alone spoils no late
   expect(JSON.stringify(stored).isWellFormed() && stored.map(textForMessage)).toEqual(['person \ufffd', 'A 😀 and \ufffd', 'Fine.'])
 })
 
+test('a turn tells until when it waits for a provider that limits requests', async () => {
+  await open()
+  turns.provider.answer(refused(429, { message: 'slow' }, { 'retry-after-ms': '300' }), 'Here.')
+  await turns.say('Hello')
+  await turns.rest()
+  const [limited, answered] = repliesOf(await turns.transcript())
+  const { finishedAt, retryAt } = limited.metadata
+  expect(retryAt!.getTime() - finishedAt!.getTime()).toBeGreaterThanOrEqual(300)
+  expect(answered.metadata.createdAt.getTime()).toBeGreaterThanOrEqual(retryAt!.getTime() - 1)
+  expect(textForMessage(answered)).toBe('Here.')
+})
+
 test('a model may be silent for longer than requests usually wait', async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))

@@ -9,6 +9,8 @@ import { z } from 'zod'
 /** The first attempt included. */
 export const MAX_ATTEMPT_COUNT = 6
 const LONGEST_RETRY_WAIT_MS = 10_000
+/** A provider may ask for more, up to this: limits are mostly counted by the minute. */
+const LONGEST_ASKED_WAIT_MS = 120_000
 /** A wait for one of the person's other requests to end, as a multiple of the first wait before a retry. */
 export const CAPACITY_WAIT_FACTOR = 10
 export const MAX_CAPACITY_WAITS = 30
@@ -76,7 +78,8 @@ function readGatewayError(body: string | undefined) {
   }
 }
 
-/** How long to wait before the retry of that number, the first being 1. */
-export function retryWait(retry: number, baseDelayMs: number): number {
-  return Math.min(baseDelayMs * 2 ** (retry - 1), LONGEST_RETRY_WAIT_MS)
+/** How long to wait before the retry of that number, the first being 1. `askedMs`: as long as the provider asked for, within reason. */
+export function retryWait(retry: number, baseDelayMs: number, askedMs = 0): number {
+  const own = Math.min(baseDelayMs * 2 ** (retry - 1), LONGEST_RETRY_WAIT_MS)
+  return askedMs > LONGEST_ASKED_WAIT_MS ? own : Math.max(own, askedMs)
 }

@@ -43,7 +43,8 @@ test.each<[string, ReturnType<typeof reply>, string]>([
   ['a missing key', reply({ kind: 'api-key' }), 'stop'],
 ])('after %s the run does this', (_, message, action) => expect(getErrorAction(message).type).toBe(action))
 
-test('waits double up to ten seconds', () => {
+test('waits double up to ten seconds, or last as long as the provider asks for within reason', () => {
+  expect([500, 60_000, 3_600_000].map((asked) => retryWait(1, 1000, asked))).toEqual([1000, 60_000, 1000])
   expect([1, 2, 3, 4, 5].map((retry) => retryWait(retry, 1000))).toEqual([1000, 2000, 4000, 8000, 10_000])
   expect(isOurConcurrencyLimit(reply({ responseBody: '<html>' }, ours))).toBe(false)
 })

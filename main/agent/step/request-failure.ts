@@ -1,5 +1,6 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { classifyProviderError, refusesOneFile } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
 import type { PreparedMessages } from '../contracts.ts'
@@ -36,15 +37,16 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     return { error: { kind: 'unknown', message, classification, ...causeOf(thrown) }, ...refusedMedia }
   }
   const { responseBody, responseHeaders, statusCode, url } = thrown
-  const { shouldRetry } = readRetryHeaders(responseHeaders)
+  const { retryAfterMs, shouldRetry } = readRetryHeaders(responseHeaders)
   return {
     error: {
       kind: 'api-call',
       message,
       classification,
       ...(statusCode !== undefined && { statusCode }),
-      ...(responseBody && { responseBody: responseBody.slice(0, MAX_BODY_CHARS) }),
+      ...(responseBody && { responseBody: startOfText(responseBody, MAX_BODY_CHARS) }),
       ...(shouldRetry !== undefined && { shouldRetry }),
+      ...(retryAfterMs !== undefined && { retryAfterMs }),
       ...(url && { url: url.split('?', 1)[0] }),
     },
     ...refusedMedia,

@@ -34,6 +34,8 @@ export const MessageErrorSchema = z.looseObject({
   statusCode: z.number().optional(),
   responseBody: z.string().optional(),
   shouldRetry: z.boolean().optional(),
+  /** How long the provider asked to be left alone, in milliseconds. */
+  retryAfterMs: z.number().optional(),
   url: z.string().optional(),
   toolName: z.string().optional(),
 })
@@ -74,6 +76,8 @@ export const MessageMetadataSchema = z.looseObject({
   finishedAt: z.date().optional(),
   endedAt: z.date().optional(),
   error: MessageErrorSchema.optional(),
+  /** On a failed reply: when the turn goes on by itself. */
+  retryAt: z.date().optional(),
   synthetic: z.boolean().optional(),
   /** Digests of the media that the provider refused; later requests leave them out. */
   refusedMedia: z.array(z.string()).optional(),
@@ -94,7 +98,7 @@ export const MessageMetadataSchema = z.looseObject({
 })
 export type MessageMetadata = z.infer<typeof MessageMetadataSchema>
 /** The times in a message's metadata; a log keeps them as text. */
-export const MESSAGE_DATE_KEYS = ['createdAt', 'finishedAt', 'endedAt'] as const
+export const MESSAGE_DATE_KEYS = ['createdAt', 'finishedAt', 'endedAt', 'retryAt'] as const
 
 /** A message as a log records it: its parts are records of their own. */
 const Schema = z.object({

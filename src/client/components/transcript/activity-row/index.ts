@@ -1,6 +1,7 @@
 export { Badges } from './badges.tsx'
 export { countsLine, FoldedActivityView } from './folded-activity-view.tsx'
 export { currentStep, getToolStreamingLabel, liveDetail, rollKeyOf } from './live-detail.ts'
+export { waitWords } from './provider-wait.ts'
 export { RollingText } from './rolling-text.tsx'
 export { MidDot, RowLine, RowThread } from './row-line.tsx'
 export { isWarned, StepMark, toolOf } from './step-mark.tsx'

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { SessionMarkdown } from '../session-markdown.tsx'
-import { MidDot, RowLine } from '../activity-row/index.ts'
+import { MidDot, RowLine, waitWords } from '../activity-row/index.ts'
 import { formatClock, usePassed, useTicking } from '../time.ts'
 import { WorkingMark } from '../working-mark/working-mark.tsx'
 import type { Thinking } from './use-thinking.ts'
@@ -10,19 +10,20 @@ import type { Thinking } from './use-thinking.ts'
 /** Most gaps between the things that an agent does are shorter than this, and too short to read a word. */
 export const THINKING_AFTER_MS = 700
 
-/** The model thinks. Once the row has shown, it stays until something takes its place. */
-export function ThinkingRow({ isOver = false, since, thought }: Thinking) {
+/** The model thinks, or its provider keeps it from that. Once the row has shown, it stays until something takes its place. */
+export function ThinkingRow({ isOver = false, since, thought, waitsFor }: Thinking) {
   const isDue = usePassed(isOver ? undefined : since.getTime() + THINKING_AFTER_MS)
   const [wasDue] = useState(isDue)
   const [hasShown, setHasShown] = useState(isDue)
   if (isDue && !hasShown) setHasShown(true)
-  return hasShown ? <ShownThinkingRow fadesIn={!wasDue} since={since} thought={thought} /> : null
+  return hasShown ? <ShownThinkingRow fadesIn={!wasDue} since={since} thought={thought} waitsFor={waitsFor} /> : null
 }
 
-function ShownThinkingRow({ fadesIn, since, thought }: Thinking & { fadesIn: boolean }) {
+function ShownThinkingRow({ fadesIn, since, thought, waitsFor }: Thinking & { fadesIn: boolean }) {
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const now = useTicking(true)
+  const wait = waitsFor && waitWords(waitsFor, now)
   const toggle = () => {
     releaseAutoScroll()
     setOpen(!isOpen)
@@ -32,13 +33,13 @@ function ShownThinkingRow({ fadesIn, since, thought }: Thinking & { fadesIn: boo
       <RowLine
         isLive
         isOpen={isOpen && thought !== undefined}
-        label="Thinking"
+        label={wait?.why ?? 'Thinking'}
         mark={<WorkingMark />}
         onClick={thought === undefined ? undefined : toggle}
         places={
           <span className="flex shrink-0 items-center text-xs font-normal text-muted-foreground tabular-nums">
             <MidDot />
-            {formatClock(now - since.getTime())}
+            {wait?.next ?? formatClock(now - since.getTime())}
           </span>
         }
       >

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import type { ProviderWait, Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
 
 /** Thinking as the reader sees it. `isOver`: words are about to take its place. */
-export type Thinking = { since: Date; thought?: string; isOver?: boolean }
+export type Thinking = { since: Date; thought?: string; waitsFor?: ProviderWait; isOver?: boolean }
 type Seen = { isWorking: boolean; thinking?: Thinking }
 
 /**
@@ -27,5 +27,6 @@ export function thinkingAfter(seen: Seen | undefined, { live, phase }: Pick<Turn
   // A turn that is tried again after an hour has not thought for an hour.
   const isTakenUp = seen !== undefined && !seen.isWorking
   const since = goesOn ? before.since : isTakenUp ? new Date() : live.since
-  return { isWorking, thinking: { since, ...(live.thought !== undefined && { thought: live.thought }) } }
+  const { thought, waitsFor } = live
+  return { isWorking, thinking: { since, ...(thought !== undefined && { thought }), ...(waitsFor && { waitsFor }) } }
 }

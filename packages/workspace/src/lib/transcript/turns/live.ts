@@ -1,6 +1,6 @@
 import { joinedMidTurn } from '../../session-message/predicates.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
-import type { TurnLive, TurnRow } from './turn.ts'
+import type { ProviderWait, TurnLive, TurnRow } from './turn.ts'
 
 /** What a turn under way is doing, or nothing while a task card stands last and says so itself. */
 export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessage[], first: TranscriptMessage): TurnLive | undefined {
@@ -10,7 +10,20 @@ export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessag
   const words = thoughtOf(body)
   const thought = words === undefined ? {} : { thought: words }
   if (row?.kind === 'activity') return { kind: 'activity', activityId: row.id, ...thought }
-  return { kind: 'thinking', since: lastEventAt(body) ?? first.metadata.createdAt, ...thought }
+  const waitsFor = providerWaitOf(body)
+  return { kind: 'thinking', since: lastEventAt(body) ?? first.metadata.createdAt, ...thought, ...(waitsFor && { waitsFor }) }
+}
+
+/** Whether the turn stands still because its provider is down or limits requests, until that has said something again. */
+function providerWaitOf(body: readonly TranscriptMessage[]): ProviderWait | undefined {
+  const last = body.at(-1)
+  const isAsking = last?.role === 'assistant' && !last.metadata.error && !last.parts.length
+  const failed = isAsking ? body.at(-2) : last
+  const { aiGatewayModel, error, providerAsked, retryAt } = failed?.metadata ?? {}
+  if (!error || !retryAt || (error.classification !== 'rate-limit' && error.classification !== 'transient')) return undefined
+  const provider = aiGatewayModel?.params?.provider ?? providerAsked
+  const providerName = aiGatewayModel?.providerName
+  return { error, ...(provider && { provider }), ...(providerName && { providerName }), ...(!isAsking && { until: retryAt }) }
 }
 
 /** The words of the thought that is going on. Only the newest message can hold it. */

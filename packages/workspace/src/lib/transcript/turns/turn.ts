@@ -1,5 +1,6 @@
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import type { StepFacts } from '../../session-message/data-parts/turn-notes.ts'
+import type { MessageError } from '../../session-message/message.ts'
 import type { DataPart, SourceDocumentPart, SourceUrlPart, TextPart, ToolPart } from '../../session-message/part.ts'
 import type { ErrorOutcome } from '../error-outcome.ts'
 import type { StepPart } from '../step-part.ts'
@@ -46,11 +47,14 @@ export type NoteRow = { kind: 'note'; id: string; part: DataPart }
 export type ErrorRow = { kind: 'error'; id: string } & ErrorOutcome
 export type TurnRow = ActivityRow | AskRow | ErrorRow | NoteRow | TaskRow | TextRow
 
+/** A provider that did not take the last request, and is asked again: at `until`, or now. */
+export type ProviderWait = { error: MessageError; provider?: string; providerName?: string; until?: Date }
+
 /** What a turn under way is doing. `thought`: the words of the thought that is going on. */
 export type TurnLive =
   | { kind: 'activity'; activityId: string; thought?: string }
   | { kind: 'writing' }
-  | { kind: 'thinking'; since: Date; thought?: string }
+  | { kind: 'thinking'; since: Date; thought?: string; waitsFor?: ProviderWait }
 
 export type TurnPhase = 'working' | 'interrupted' | 'done'
 

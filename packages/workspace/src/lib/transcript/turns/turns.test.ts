@@ -140,6 +140,23 @@ test('a turn under way says what it is doing', () => {
   expect(live(work())).not.toHaveProperty('endedAt')
 })
 
+test('a turn under way says that its provider holds it up, until that says something', () => {
+  const error = { kind: 'api-call', message: 'slow', classification: 'rate-limit' } as const
+  const retryAt = new Date(Date.UTC(2026, 4, 4, 1))
+  const live = (before: Parameters<Session['agent']>[0][], ...after: Parameters<Session['agent']>[0][]) =>
+    written(({ agent, user }) => {
+      user('Go')
+      for (const parts of before) agent(parts)
+      agent([], { error, retryAt, providerAsked: 'openai' })
+      for (const parts of after) agent(parts, { finishedAt: undefined })
+    }, true)[0].live
+  expect(live([])).toMatchObject({ kind: 'thinking', waitsFor: { error, provider: 'openai', until: retryAt } })
+  expect(live([[work()]])).toMatchObject({ waitsFor: { until: retryAt } })
+  expect(live([[work()]], [])).toMatchObject({ kind: 'thinking', waitsFor: { error } })
+  expect(live([], [])).not.toHaveProperty('waitsFor.until')
+  expect(live([], [thought('Hm', 'streaming')])).not.toHaveProperty('waitsFor')
+})
+
 test('words that a model says again are drawn once', () => {
   const said = (...parts: [string, ('streaming' | 'done')?][]) => {
     const [turn] = written(({ agent, user }) => [user('Go'), agent(parts.flatMap(([words, state]) => [text(words, state), work()]))])

@@ -1,0 +1,21 @@
+import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import type { ProviderWait } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { formatClock } from '../time.ts'
+
+/** Why a turn stands still that its provider holds up, and when it goes on. */
+export function waitWords({ error, provider, providerName, until }: ProviderWait, now: number): { why: string; next: string } {
+  const metadata = PROVIDER_METADATA.find(({ type }) => type === provider)
+  const name = providerName?.trim() || metadata?.name || 'The provider'
+  const left = until ? until.getTime() - now : 0
+  return {
+    why: `${name} ${whatItDoes(error, metadata !== undefined && isLocalServer(metadata.type))}`,
+    next: left > 0 ? `trying again in ${formatClock(left + 999)}` : 'trying again',
+  }
+}
+
+function whatItDoes(error: ProviderWait['error'], isOnThisComputer: boolean): string {
+  if (error.classification === 'rate-limit') return 'limits requests'
+  if (!isConnectionFailure(error)) return 'has a problem'
+  return isOnThisComputer ? 'doesn’t answer' : 'can’t be reached'
+}

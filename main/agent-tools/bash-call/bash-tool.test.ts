@@ -169,6 +169,18 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
   expect(existsSync(path.join(disk.work, 'a'))).toBe(false)
 }, 30_000)
 
+test('a program that detached itself is told of, listed and stopped by its number', async () => {
+  const { call } = openChat()
+  // Twice removed from its parent, in a session of its own, and with none of its environment.
+  const daemon = `import os,time\nif os.fork(): os._exit(0)\nos.setsid()\nif os.fork(): os._exit(0)\nos.execve("/bin/sleep", ["sleep", "613"], {})`
+  const first = await call(`python3 -c '${daemon}' > /dev/null 2>&1`)
+  const { pid } = (first.output?.['leftRunning'] as { pid: number }[] | undefined)?.[0] ?? {}
+  expect(first.text).toContain(`[It left a program running: ${String(pid)} (\`sleep 613\`).`)
+  expect((await call('jobs')).text).toMatch(new RegExp(`^${String(pid)} +running +- +sleep 613$`, 'm'))
+  expect((await call(`kill ${String(pid)}`)).text).toContain(`Stopped ${pid}.`)
+  expect((await call('jobs')).text).toContain('No background processes.')
+}, 30_000)
+
 test('a message for the session ends the wait and not the command; a stop ends the command', async () => {
   const { call } = openChat()
   await call('true')

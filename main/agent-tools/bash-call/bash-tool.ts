@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
@@ -12,9 +13,11 @@ import {
 import type { ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/labels.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
 import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
 import { rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
+import { firstOnes, leftOfSession } from '../../shell/processes/left/left-of-session.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { callerRole } from '../capabilities/availability.ts'
@@ -39,6 +42,8 @@ import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
 const AMPERSAND_SETTLE_MS = 500
 /** For a command that never starts a program. */
 const AMPERSAND_START_MS = 3000
+
+const MAX_LEFT_COMMAND_LENGTH = 200
 
 const AMPERSAND_REFUSAL =
   'Nothing ran: a command may leave one thing running, with a single `&` at its very end. Give each thing that is to keep running a call of its own, without `nohup`, `disown` or a shell inside; each gets a process id for `fg`, `jobs` and `kill`.'
@@ -116,8 +121,18 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     const { commands, exitCode, output, stderr } = outcome.result
     const { omittedBytes, text } = boundedOutput(output)
     const followed = await followBrowser(call, layout, left)
+    const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
     await settleFacts(text)
-    return ok({ ...told(output), commands, exitCode, output: text, stderr, ...(omittedBytes > 0 && { truncated: true }), ...followed })
+    return ok({
+      ...told(output),
+      commands,
+      exitCode,
+      output: text,
+      stderr,
+      ...(omittedBytes > 0 && { truncated: true }),
+      ...(leftRunning.length > 0 && { leftRunning }),
+      ...followed,
+    })
   }
 
   const promoted = promoteBackgroundProcess({ chatId, sessionId, handle })
@@ -147,6 +162,14 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
     ...(await followBrowser(call, layout, left)),
   })
+}
+
+const toldOf = new Set<number>()
+/** What finished commands left running that the agent was not told of yet. */
+async function newlyLeft(sessionId: SessionId): Promise<NonNullable<BashOutput['leftRunning']>> {
+  const left = firstOnes(await leftOfSession(sessionId)).filter(({ pid }) => !toldOf.has(pid))
+  for (const { pid } of left) toldOf.add(pid)
+  return left.map(({ command, pid }) => ({ pid, command: startOfText(command, MAX_LEFT_COMMAND_LENGTH) }))
 }
 
 type Waited = { kind: 'done'; outcome: RunOutcome<CallRunAnswer> } | { kind: 'still-running' } | { kind: 'interrupted'; from: string }

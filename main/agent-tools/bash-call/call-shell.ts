@@ -55,7 +55,7 @@ function mainThreadCommands(
     browser ?? noBrowser,
     createFgCommand({ interruptibleWait, remainingYieldMs, sessionId }),
     createKillCommand({ sessionId }),
-    defineCommand(JOBS_COMMAND, async (args) => ({ exitCode: 0, stdout: listJobs(args, sessionId), stderr: '' })),
+    defineCommand(JOBS_COMMAND, async (args) => ({ exitCode: 0, stdout: await listJobs(args, sessionId), stderr: '' })),
   ]
 }
 

@@ -20,6 +20,7 @@ export function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { t
   const notes = [
     truncated && '[The middle of the output was left out. Search it with `rg`, or send it to a file, to see the rest.]',
     exitCode !== undefined && `[exit code ${exitCode}]`,
+    ...leftNotes(output),
     ...runningNotes(output),
   ].filter(Boolean)
   const parts = [
@@ -30,6 +31,11 @@ export function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { t
   ]
   return { type: exitCode ? 'error-text' : 'text', value: parts.filter(Boolean).join('\n\n') }
 }
+
+const leftNotes = ({ leftRunning = [] }: BashOutput) =>
+  leftRunning.map(
+    ({ command, pid }) => `[It left a program running: ${pid} (\`${command}\`). \`kill ${pid}\` stops it; it ends with the app.]`,
+  )
 
 function runningNotes({
   backgrounded,

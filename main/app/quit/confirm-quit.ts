@@ -7,7 +7,7 @@ export type RunningWork = {
   /** Agents in a turn. */
   countRunningAgents: () => number | Promise<number>
   /** The commands that chats left running. */
-  runningJobNames: () => readonly string[]
+  runningJobNames: () => readonly string[] | Promise<readonly string[]>
 }
 /** Answers whether the person wants to quit. */
 export type AskToQuit = (prompt: QuitPrompt) => Promise<boolean>
@@ -20,15 +20,14 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
       return ask({ message: 'Quit while dictating?', detail: 'Your dictation will be lost.' })
     },
     confirmQuitWithRunningWork: async (): Promise<boolean> => {
-      let agentCount: number
+      let prompt: QuitPrompt | undefined
       try {
-        agentCount = await work.countRunningAgents()
+        prompt = quitPrompt({ agentCount: await work.countRunningAgents(), jobNames: await work.runningJobNames() })
       } catch (error) {
         // A quit is never held up by a fault of ours.
         captureFor('quit')(error)
         return true
       }
-      const prompt = quitPrompt({ agentCount, jobNames: work.runningJobNames() })
       return prompt ? ask(prompt) : true
     },
   }

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
@@ -13,7 +14,9 @@ import { publisher } from '../../base/publisher.ts'
 import { createComputerFileHost } from '../../files/computer-file-host.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
-import { runningJobNames } from '../../shell/processes/background/session-processes.ts'
+import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/background/session-processes.ts'
+import { endOwnPrograms, endProgramsOfKilledRuns } from '../../shell/processes/left/end-left-programs.ts'
+import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
 import { finishDrafts } from '../drafts/drafts.ts'
 import { flushKeptState } from '../kept-state/kept-state.ts'
@@ -79,7 +82,10 @@ export function openApp(ground: AppGround): App {
   const work: RunningWork = {
     isDictationInProgress: () => false,
     countRunningAgents,
-    runningJobNames,
+    runningJobNames: async () => [
+      ...runningJobNames(),
+      ...(await leftPrograms()).map(({ command }) => startOfText(command, MAX_JOB_NAME_LENGTH)),
+    ],
     ...ground.work,
   }
   const { confirmQuitWhileDictating, confirmQuitWithRunningWork } = createQuitConfirmations(work, (prompt) => askInFront(windows, prompt))
@@ -94,6 +100,7 @@ export function openApp(ground: AppGround): App {
     { name: 'drafts', withinMs: 1000, run: finishDrafts },
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
     { name: 'agents and chats', withinMs: 5000, run: close },
+    { name: 'programs', withinMs: 5000, run: () => endOwnPrograms(getUserDataDir()) },
     // From here on the next start is a first one again.
     { name: 'launches', withinMs: 500, run: () => launches.release() },
     { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },
@@ -199,6 +206,7 @@ export function openApp(ground: AppGround): App {
 
   // The browser starts and its windows load while the workspace opens. Their pages run once it has.
   const workspaceOpened = startPlaced()
+  endProgramsOfKilledRuns(getUserDataDir()).catch(captureFor('programs'))
   async function open() {
     await openDesktop()
     const { withoutGuests } = getDesktop().capabilities

@@ -5,6 +5,7 @@ import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../contracts.ts'
+import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
 import { watchSubprocessTree } from '../processes/process-trees.ts'
 import { unnamedFile } from '../sandbox/unnamed-file.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
@@ -89,7 +90,7 @@ export function launchNative(start: ProgramStart): StartedProgram {
     const isOpenedInside = wrapped.kind === 'sandboxed' && wrapped.opensInput
     const child = spawn(wrapped.file, wrapped.args, {
       cwd: start.cwd,
-      env: wrapped.kind === 'sandboxed' ? wrapped.env : env,
+      env: { ...(wrapped.kind === 'sandboxed' ? wrapped.env : env), ...programVariable() },
       detached: process.platform !== 'win32',
       stdio: [
         input ?? (stdin instanceof Uint8Array ? 'pipe' : isOpenedInside ? 'ignore' : (stdin ?? 'ignore')),
@@ -103,6 +104,7 @@ export function launchNative(start: ProgramStart): StartedProgram {
       windowsVerbatimArguments: start.windowsVerbatimArguments ?? false,
     })
     const exited = endOf(child, program, args)
+    if (child.pid !== undefined) void exited.then(noteProgram(child.pid))
     const settle = watchSubprocessTree({ ...(child.pid !== undefined && { pid: child.pid }), ...(signal && { signal }) })
     if (stdin instanceof Uint8Array && input === undefined) give(child.stdin, stdin)
     if (start.tokenLine !== undefined) give(child.stdio[3] as Socket, `${start.tokenLine}\n`)

@@ -272,7 +272,9 @@ test('nothing that the agent sets or puts on its PATH takes part in starting the
   // Each program that it is loaded into complains once.
   const { stderr } = await run('LD_PRELOAD=/nowhere.so /bin/true')
   expect(stderr.match(/cannot be preloaded/g)).toHaveLength(1)
-  expect((await run(`A='a\nb' /usr/bin/env | grep -A1 ^A=; /bin/cat /proc/1/environ`)).stdout).toBe('A=a\nb\n')
+  expect((await run(`A='a\nb' /usr/bin/env | grep -A1 ^A=; /bin/cat /proc/1/environ`)).stdout).toMatch(
+    /^A=a\nb\nTESSELWICK_PROGRAM=[\w/-]*\0$/,
+  )
 })
 
 test('what a program may only read stays as it is, by whatever name its input has', async () => {

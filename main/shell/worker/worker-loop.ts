@@ -61,7 +61,13 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     const controller = new AbortController()
     runs.set(id, controller)
     const commandRuns = new CommandRuns(() => post({ type: 'ran', id, rows: commandRuns.rows() }))
-    const call = { commandRuns, execId: id, ...(stream && { outputSink: (text: string) => sendChunk(id, text) }) }
+    const { chatId, sessionId } = bashEnv
+    const call = {
+      commandRuns,
+      execId: id,
+      turn: { chatId, sessionId },
+      ...(stream && { outputSink: (text: string) => sendChunk(id, text) }),
+    }
     try {
       setWorkspaceConfig(workerConfig(config, captureException))
       // Spelled out, since the interpreter guards this object while any chat's command runs, and takes nothing less.

@@ -54,7 +54,7 @@ test('a message for the session ends a wait, and the process goes on', async () 
   const waiting = fg()
   message.abort()
   expect((await waiting).stdout).toMatch(/^bg_1 is still running[^]*\n\n\[A message arrived for you/)
-  expect(listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
+  expect(await listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
 })
 
 test('a process is stopped once; afterwards it had finished', async () => {
@@ -63,7 +63,7 @@ test('a process is stopped once; afterwards it had finished', async () => {
   expect((await kill(String(pid))).stdout).toMatch(new RegExp(`^Stopped ${pid} \\(bg_1\\) \\(\`sh -c sleep 99\`\\) after \\d+m?s\\.\n$`))
   expect((await kill('bg_1')).stdout).toBe('bg_1 (`sh -c sleep 99`) had already finished.\n')
   expect((await kill('-0', 'bg_1')).stderr).toBe('kill: bg_1 is no longer running.\n')
-  expect(listJobs([], chat.sessionId)).toMatch(/^bg_1 {2}stopped by you {2}1s {2}sh -c sleep 99\n$/)
+  expect(await listJobs([], chat.sessionId)).toMatch(/^bg_1 {2}stopped by you {2}1s {2}sh -c sleep 99\n$/)
 })
 
 test('another signal reaches the programs, which make of it what they want', async () => {

@@ -3,27 +3,41 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { MAX_RUNNING_AGE_MS } from '../../processes/background/background-processes.ts'
 import type { BackgroundProcessInfo } from '../../processes/background/process-record.ts'
 import { listBackgroundProcesses, markBackgroundProcessesReported } from '../../processes/background/registry.ts'
+import { firstOnes, leftOfSession } from '../../processes/left/left-of-session.ts'
 import { atLeastOneSecond, stopper } from './process-words.ts'
 
 export const JOBS_COMMAND = 'jobs'
 
-/** What `jobs` prints. It tells the agent of every end, so none is told again. */
-export function listJobs(args: readonly string[], sessionId: SessionId): string {
+/**
+ * What `jobs` prints: the background processes, then the programs that finished commands left running, each by its number. It
+ * tells the agent of every end, so none is told again.
+ */
+export async function listJobs(args: readonly string[], sessionId: SessionId): Promise<string> {
   const processes = listBackgroundProcesses(sessionId)
   const ended = processes.filter(({ status }) => status !== 'running').map(({ id }) => id)
   markBackgroundProcessesReported(sessionId, ended)
-  if (args.includes('--json')) return `${JSON.stringify(processes, undefined, 2)}\n`
+  const left = firstOnes(await leftOfSession(sessionId))
+  if (args.includes('--json')) {
+    const programs = left.map(({ command, pid }) => ({ id: String(pid), command, status: 'running', pids: [pid] }))
+    return `${JSON.stringify([...processes, ...programs], undefined, 2)}\n`
+  }
 
   const flags = args.filter((argument) => /^-[a-z]+$/.test(argument)).join('')
-  if (flags.includes('p')) return processes.flatMap(({ pids }) => pids.map((pid) => `${pid}\n`)).join('')
-  if (!processes.length) return 'No background processes.\n'
-  const rows = processes.map((process) => [
-    process.id,
-    ...(flags.includes('l') ? [process.pids.join(',') || '-'] : []),
-    describeStatus(process),
-    shortDuration(atLeastOneSecond(process.durationMs)),
-    process.command,
-  ])
+  if (flags.includes('p'))
+    return [...processes.flatMap(({ pids }) => pids), ...left.map(({ pid }) => pid)].map((pid) => `${pid}\n`).join('')
+  if (!processes.length && !left.length) return 'No background processes.\n'
+  const inLong = (pids: readonly number[]) => (flags.includes('l') ? [pids.join(',') || '-'] : [])
+  const rows = [
+    ...processes.map((process) => [
+      process.id,
+      ...inLong(process.pids),
+      describeStatus(process),
+      shortDuration(atLeastOneSecond(process.durationMs)),
+      process.command,
+    ]),
+    // How long it has run is not known: it may have started long after its command.
+    ...left.map(({ command, pid }) => [String(pid), ...inLong([pid]), 'running', '-', command]),
+  ]
   const widths = rows[0].map((_cell, column) => Math.max(...rows.map((row) => row[column].length)))
   const padded = (row: string[]) => row.map((cell, column) => (column === row.length - 1 ? cell : cell.padEnd(widths[column])))
   return rows.map((row) => `${padded(row).join('  ')}\n`).join('')

@@ -3,7 +3,8 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { killBackgroundProcess } from '../../processes/background/background-processes.ts'
 import { listBackgroundProcesses, sessionPrograms } from '../../processes/background/registry.ts'
-import { jobOwning } from '../../processes/job-owning.ts'
+import { jobOwning, type Job } from '../../processes/job-owning.ts'
+import { leftOfSession } from '../../processes/left/left-of-session.ts'
 import { readProcessTable, type ProcessTable } from '../../processes/process-table.ts'
 import { terminateProcess } from '../../processes/process-trees.ts'
 import { isLauncher, processExists, programGroup, signalProcess, signalPrograms } from '../../processes/signals.ts'
@@ -109,13 +110,19 @@ async function stopJob(id: string, sessionId: SessionId, pid?: number): Promise<
 async function signalPid(pid: number, sessionId: SessionId, signal: Signal, table: ProcessTable | undefined): Promise<Line[]> {
   if (table ? !table.has(pid) : !processExists(pid)) return [failed(`kill: (${pid}) - No such process`)]
   if (signal === '0') return []
-  const owner = jobOwning(pid, sessionPrograms(sessionId), table)
+  const owner = jobOwning(pid, sessionPrograms(sessionId), table) ?? (await leftJob(pid, sessionId))
   if (!owner) return [failed(notOwnProcess(pid))]
   if (!STOP_SIGNALS.has(signal)) return deliver(`kill: (${pid}) - `, () => signalOne(pid, signal, table))
   if (owner.id && owner.running.has(pid)) return [await stopJob(owner.id, sessionId, pid)]
   const name = owner.id ? `${pid} (in ${owner.id})` : String(pid)
   const isGone = await terminateProcess(pid)
   return [told(isGone ? `Stopped ${name}.` : `Could not confirm ${name} stopped; it may still be running.`)]
+}
+
+/** A program that left its group and its parent is still the session's. */
+async function leftJob(pid: number, sessionId: SessionId): Promise<Job | undefined> {
+  const left = await leftOfSession(sessionId)
+  return left.some((program) => program.pid === pid) ? { running: new Set(), ended: new Set() } : undefined
 }
 
 const fullName = (signal: Signal) => `SIG${signal}` as NodeJS.Signals

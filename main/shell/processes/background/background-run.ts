@@ -124,6 +124,8 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
 
 /** Programs have groups of their own, and would outlive the app. */
 const runningPrograms = new Set<ReadonlySet<number>>()
+/** The first process of everything that a command runs now. */
+export const runningLeaders = (): Set<number> => new Set([...runningPrograms].flatMap((programs) => [...programs]))
 process.on('exit', () => {
   for (const programs of runningPrograms) programs.forEach(killTreeAtOnce)
 })

@@ -82,7 +82,7 @@ export const leftRunning = (sessionId: SessionId): LeftRunning[] =>
 export const describeLeftRunning = ({ id, command, runningForMs }: LeftRunning): string =>
   `${id} (\`${command}\`, running for ${longDuration(Math.max(1000, runningForMs))})`
 
-const MAX_JOB_NAME_LENGTH = 80
+export const MAX_JOB_NAME_LENGTH = 80
 
 /** What chats left running, by the words in which the agent explained it or by the command's first line, oldest first. */
 export const runningJobNames = (): string[] =>

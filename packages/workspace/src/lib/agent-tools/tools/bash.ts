@@ -90,6 +90,8 @@ export const BashOutputSchema = z.object({
   stderr: z.string().optional(),
   durationMs: z.number(),
   truncated: z.boolean().optional(),
+  /** What the command's programs started and left running. */
+  leftRunning: z.array(z.object({ pid: z.number(), command: z.string() })).optional(),
 
   // of a command that went on in the background
   processId: z.string().optional(),

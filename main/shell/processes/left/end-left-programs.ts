@@ -1,0 +1,69 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { logger } from '../../../base/logger.ts'
+import { GRACEFUL_EXIT_MS, terminateSubprocessTree, waitForExit } from '../process-trees.ts'
+import { isLauncher, processExists, signalProcess } from '../signals.ts'
+import { readMarkedPrograms } from './marked-programs.ts'
+import { APP_NOTE, programNotesDir, runName } from './program-marks.ts'
+
+/** A program may start others while it is being ended. */
+const MAX_ROUNDS = 5
+
+/** Ends what the programs of this run left running, before the app goes. */
+export async function endOwnPrograms(userDataDir: string): Promise<void> {
+  await endRun(path.join(programNotesDir(userDataDir), runName()))
+}
+
+/** Ends what still runs of runs of the app that were killed: nobody else would, and it goes on changing the person's files. */
+export async function endProgramsOfKilledRuns(userDataDir: string): Promise<void> {
+  const folder = programNotesDir(userDataDir)
+  // There is none before the first program, nor after a quit.
+  const runs = await readdir(folder).catch(() => [])
+  for (const run of runs) {
+    if (run === runName()) continue
+    const app = await readFile(path.join(folder, run, APP_NOTE), 'utf8').catch(() => '')
+    if (runningPid(app) === undefined) await endRun(path.join(folder, run))
+  }
+}
+
+async function endRun(folder: string) {
+  const notes = await readdir(folder).catch(() => undefined)
+  if (!notes) return
+  const programs = notes.filter((note) => note !== APP_NOTE)
+  const marks = await Promise.all(programs.map((note) => readFile(path.join(folder, note), 'utf8').catch(() => '')))
+  const leaders = marks.flatMap((mark) => runningPid(mark) ?? [])
+  const ended = process.platform === 'win32' ? await endTrees(leaders) : await endMarked(path.basename(folder), leaders)
+  if (ended.length) logger.info(`Ended what programs had left running: ${ended.join(', ')}`)
+  await rm(folder, { recursive: true, force: true })
+}
+
+async function endTrees(leaders: readonly number[]): Promise<string[]> {
+  await Promise.all(leaders.map(terminateSubprocessTree))
+  return leaders.map(String)
+}
+
+/** Asks them to end, and then sees to it. Answers their commands. */
+async function endMarked(run: string, leaders: readonly number[]): Promise<string[]> {
+  const known = new Map(leaders.map((pid) => [pid, run]))
+  const ended = new Map<number, string>()
+  for (let round = 0; round < MAX_ROUNDS; round++) {
+    const left = (await readMarkedPrograms({ known })).filter((program) => program.run === run)
+    if (!left.length) break
+    const programs = left.filter((program) => !isLauncher(program))
+    for (const { command, pid } of programs) ended.set(pid, command)
+    // The sandbox's launcher would take the programs down with it before they could save.
+    const asked = round === 0 ? programs : left
+    for (const { pid } of asked) attempt(() => signalProcess(pid, round === 0 ? 'SIGTERM' : 'SIGKILL'))
+    await waitForExit(() => !asked.some(({ pid }) => processExists(pid)), GRACEFUL_EXIT_MS)
+  }
+  return [...ended.values()]
+}
+
+function attempt(signal: () => boolean) {
+  try {
+    signal()
+  } catch {
+    // It is another account's.
+  }
+}

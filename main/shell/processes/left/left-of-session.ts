@@ -1,0 +1,28 @@
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { runningLeaders } from '../background/background-run.ts'
+import { jobOwning } from '../job-owning.ts'
+import { isLauncher } from '../signals.ts'
+import { readMarkedPrograms, type MarkedProgram } from './marked-programs.ts'
+import { runName } from './program-marks.ts'
+
+/** The processes that finished commands of a session left running, and of each tree the first one first. */
+export async function leftOfSession(sessionId: SessionId): Promise<MarkedProgram[]> {
+  return (await leftRunning()).filter((program) => program.sessionId === sessionId)
+}
+
+/** The first process of each program that this run's finished commands left running. */
+export async function leftPrograms(): Promise<MarkedProgram[]> {
+  return firstOnes(await leftRunning())
+}
+
+export const firstOnes = (programs: readonly MarkedProgram[]): MarkedProgram[] => {
+  const pids = new Set(programs.map(({ pid }) => pid))
+  return programs.filter(({ ppid }) => !pids.has(ppid))
+}
+
+async function leftRunning() {
+  const own = (await readMarkedPrograms()).filter(({ run }) => run === runName())
+  const table = new Map(own.map((program) => [program.pid, program]))
+  const running = [{ running: runningLeaders(), ended: new Set<number>() }]
+  return own.filter((program) => !isLauncher(program) && !jobOwning(program.pid, running, table))
+}

@@ -1,0 +1,68 @@
+import { readFile } from 'node:fs/promises'
+import { runProgram } from '../../../base/run-program.ts'
+import { readProcTable, type ProcessRow } from '../process-table.ts'
+import { PROGRAM_VARIABLE } from './program-marks.ts'
+
+/** A process of a program that the app started, however far it has gone from it. */
+export type MarkedProgram = ProcessRow & { run: string; sessionId: string; command: string }
+
+const PS_TIMEOUT_MS = 5000
+const MARK = new RegExp(`(?:^|[\\0 ])${PROGRAM_VARIABLE}=([\\w-]+)/([\\w-]*)`)
+
+type Source = {
+  /** The run of programs that are known by other means than their environment, by the process that leads their group. */
+  known?: ReadonlyMap<number, string>
+  platform?: NodeJS.Platform
+  run?: typeof runProgram
+}
+
+/** Every such process of this computer. Windows shows nobody another process's environment. */
+export async function readMarkedPrograms({ known = new Map(), platform = process.platform, run = runProgram }: Source = {}): Promise<
+  MarkedProgram[]
+> {
+  if (platform === 'win32') return []
+  if (platform === 'linux') return withDescendants(await readProc(), known)
+  const listed = await run('/bin/ps', ['-A', '-E', '-ww', '-o', 'pid=,ppid=,pgid=,stat=,command='], { timeoutMs: PS_TIMEOUT_MS })
+  return listed.code === 0 ? withDescendants(parsePs(listed.stdout), known) : []
+}
+
+type Row = ProcessRow & { command: string; mark?: RegExpExecArray | null }
+
+async function readProc(): Promise<Row[]> {
+  const table = await readProcTable()
+  return Promise.all(
+    Array.from(table.values(), async (row) => {
+      // Another user's process is not to be read, and one that has ended has nothing to be read.
+      const [environment, words] = await Promise.all(
+        ['environ', 'cmdline'].map((file) => readFile(`/proc/${row.pid}/${file}`, 'utf8').catch(() => '')),
+      )
+      return { ...row, command: words.replaceAll('\0', ' ').trim() || (row.name ?? ''), mark: MARK.exec(environment) }
+    }),
+  )
+}
+
+/** The environment stands behind the command's own words. */
+function parsePs(text: string): Row[] {
+  return text.split('\n').flatMap((line) => {
+    const [, pid, ppid, pgid, state, words] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? []
+    if (pid === undefined) return []
+    const command = words.replace(/ [A-Za-z_]\w*=.*$/, '')
+    return [{ pid: Number(pid), ppid: Number(ppid), pgid: Number(pgid), isZombie: state.startsWith('Z'), command, mark: MARK.exec(words) }]
+  })
+}
+
+/** What a marked process started is the same program's, also where it was given another environment. */
+function withDescendants(rows: readonly Row[], known: ReadonlyMap<number, string>): MarkedProgram[] {
+  const children = Map.groupBy(rows, ({ ppid }) => ppid)
+  const found = new Map<number, MarkedProgram>()
+  const take = ({ mark: _mark, ...row }: Row, owner: Pick<MarkedProgram, 'run' | 'sessionId'>) => {
+    if (!found.has(row.pid)) found.set(row.pid, { ...row, run: owner.run, sessionId: owner.sessionId })
+  }
+  for (const row of rows) {
+    const run = row.mark?.[1] ?? known.get(row.pgid)
+    if (run !== undefined) take(row, { run, sessionId: row.mark?.[2] ?? '' })
+  }
+  // The map grows while it is gone through.
+  for (const program of found.values()) for (const child of children.get(program.pid) ?? []) take(child, program)
+  return [...found.values()].filter(({ isZombie }) => !isZombie)
+}

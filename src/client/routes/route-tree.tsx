@@ -1,12 +1,14 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { createRootRouteWithContext, createRoute, HeadContent, Outlet, redirect } from '@tanstack/react-router'
-import { INBOX_HREF, SCREEN_ROUTES } from '../../shared/screen-routes.ts'
-import { Spinner } from '../components/ui/spinner.tsx'
-import { api } from '../lib/bridge-api.ts'
-import { useIsActiveTab } from '../hooks/active-tab.ts'
+import { INBOX_HREF } from '../../shared/screen-routes.ts'
+import { SCREENS, type ScreenName } from '../../shared/screens/screens.ts'
 import { ChatView } from '../components/window/tab-content/chat-view.tsx'
 import { TabContent } from '../components/window/tab-content/tab-content.tsx'
+import { Spinner } from '../components/ui/spinner.tsx'
+import { useIsActiveTab } from '../hooks/active-tab.ts'
+import { api } from '../lib/bridge-api.ts'
 import { EmptyScreen } from './empty-screen.tsx'
+import { WINDOW_SCREENS } from './screens/window-screens.tsx'
 
 /** A window of tabs is named by its strip; any other takes its name from what it shows. */
 function RootComponent() {
@@ -33,9 +35,6 @@ const rootRoute = createRootRouteWithContext<{ queryClient: QueryClient }>()({
 /** The screens of the app's windows. */
 const appRoute = createRoute({ getParentRoute: () => rootRoute, id: '_app', component: TabContent })
 
-const screen = (path: string, component: () => React.ReactNode) => createRoute({ getParentRoute: () => appRoute, path, component })
-const { app, apps, browser, chat, computer, inbox, newTab, site } = SCREEN_ROUTES
-
 const homeRoute = createRoute({
   getParentRoute: () => appRoute,
   path: '/',
@@ -44,18 +43,12 @@ const homeRoute = createRoute({
   },
 })
 
-/** Each capability puts its screen in the place of the empty one. */
-export const routeTree = rootRoute.addChildren([
-  appRoute.addChildren([
-    homeRoute,
-    // The tab's own content draws chats, as it does pages.
-    screen(inbox, () => null),
-    screen(chat, () => null),
-    screen(newTab, () => <ChatView />),
-    screen(computer, () => <EmptyScreen place="files" />),
-    screen(browser, () => <EmptyScreen place="browser" />),
-    screen(site, () => null),
-    screen(apps, () => <EmptyScreen place="apps" />),
-    screen(app, () => <EmptyScreen place="apps" />),
-  ]),
-])
+const screenRoutes = (Object.keys(SCREENS) as ScreenName[]).map((name) => {
+  const { place, Screen = () => place && <EmptyScreen place={place} /> } = WINDOW_SCREENS[name]
+  const { path, under } = SCREENS[name] as { path: string; under?: boolean }
+  // Chats and sites are drawn by their tab itself, and so is a new tab, but for one beside a chat.
+  const component = name === 'newTab' ? () => <ChatView /> : Screen
+  return createRoute({ getParentRoute: () => appRoute, path: under ? `${path}/$` : path, component })
+})
+
+export const routeTree = rootRoute.addChildren([appRoute.addChildren([homeRoute, ...screenRoutes])])

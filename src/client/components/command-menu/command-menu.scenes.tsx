@@ -83,7 +83,6 @@ function Desk() {
     back: () => say('back'),
     forward: () => say('forward'),
     search: () => say('search'),
-    hasScreen: () => true,
     toggleInbox: () => undefined,
     openScreen: say,
   })

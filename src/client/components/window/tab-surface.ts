@@ -2,7 +2,7 @@ import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { atom, useSetAtom } from 'jotai'
 import { useLayoutEffect, useState } from 'react'
 import { useTabId } from '../../hooks/active-tab.ts'
-import type { ScreenLocation } from './screen-presentation.tsx'
+import type { ScreenLocation } from '../../routes/screens/window-screen.ts'
 import { useGroupTab } from './tab-content/group-tab.ts'
 
 type WalkedFolder = {

@@ -1,6 +1,6 @@
 import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { matchScreen } from '../../../shared/screen-routes.ts'
-import { folderPathOf } from './screen-presentation.tsx'
+import { folderPathOf } from '../../routes/screens/files.tsx'
 
 /** The way to the folder in which a tab's file or folder lies; none for what is no file and lies in no folder. */
 export function folderCrumbs(address: string, title: string, homeDir: string | undefined): string | undefined {

@@ -1,6 +1,7 @@
 import { Globe } from 'lucide-react'
 import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
-import { screenPresentation, type ScreenNames } from '../screen-presentation.tsx'
+import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
+import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'

@@ -17,8 +17,6 @@ export type ViewHandlers = Record<Direction, () => void> & {
   search: () => void
   toggleInbox: () => void
   openScreen: (href: string) => void
-  /** Whether the window has a screen at a path. */
-  hasScreen: (path: string) => boolean
 }
 
 type Ground = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
@@ -50,7 +48,7 @@ export function windowActions({ appTabs, handlers, store }: Ground): WindowActio
     find: openFindForKeyboard,
     findAgain: findAgainForKeyboard,
     openSettings: openGeneralSettings,
-    showActivity: () => handlers.hasScreen(SCREEN_ROUTES.activity) && handlers.openScreen(SCREEN_ROUTES.activity),
+    showActivity: () => handlers.openScreen(SCREEN_ROUTES.activity),
     zoom: (command) => store.set(zoomAtom, (zoom) => appZoomAfter(command, zoom)),
   }
 }

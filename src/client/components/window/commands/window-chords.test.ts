@@ -33,7 +33,6 @@ function press(chord: OwnChordId) {
     back: say('back'),
     forward: say('forward'),
     search: say('search'),
-    hasScreen: () => true,
     toggleInbox: () => undefined,
     openScreen: (href: string) => void said.push(href),
   }

@@ -9,8 +9,9 @@ import {
   tasksOfHref,
   versionHref,
 } from '../../../../shared/screen-routes.ts'
-import type { ShownPart, ShownParts } from '../../../../shared/shown-parts.ts'
+import type { ShownParts } from '../../../../shared/shown-parts.ts'
 import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { pagePlacementOf, screenPlacementOf, tasksPlacementOf, type OpenOptions, type Placing } from '../placement.ts'
@@ -171,7 +172,7 @@ export function createOpeners(ground: OpenersGround) {
   }
 
   function placeScreen(href: string, options: OpenOptions): void {
-    const part = PART_OF_SCREEN[matchScreen(href).kind]
+    const { part } = windowScreenAt(href).of
     if (part && !shows[part]) return tellMissing()
     const group = groupOnScreen()
     const isChatOnScreen = group !== undefined && chatOfGroup(group) !== undefined
@@ -253,14 +254,6 @@ export function createOpeners(ground: OpenersGround) {
   }
 
   return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, showGroup }
-}
-
-const PART_OF_SCREEN: Partial<Record<Screen['kind'], ShownPart>> = {
-  activity: 'activity',
-  app: 'apps',
-  apps: 'apps',
-  browser: 'browser',
-  computer: 'files',
 }
 
 /** The group in which a page stands; for one that is drawn inside a tab, that tab's. */

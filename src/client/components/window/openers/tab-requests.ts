@@ -1,7 +1,7 @@
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import { followStream } from '../../../rpc/follow-stream.ts'
-import { screenPresentation } from '../screen-presentation.tsx'
+import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { tabsIn } from '../tab-model/group-model.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'

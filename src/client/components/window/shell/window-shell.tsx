@@ -7,6 +7,7 @@ import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
+import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { CommandMenu } from '../../command-menu/command-menu.tsx'
@@ -40,7 +41,6 @@ import { useDrawnAlert } from './drawn-alert.tsx'
 import { useDrawnMenu } from './drawn-menu.tsx'
 import { usePageContextMenu } from './page-context-menu.ts'
 import { useLaunchSweep } from './use-launch-sweep.ts'
-import { placeOfHref } from './place-of-href.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
 /** The window around the tab that is up, and what it does for every screen. */
@@ -52,7 +52,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const { goToPlace } = useStripActions()
   const filesStart = useFilesStartHref()
-  const current = placeOfHref(tab.pathname)
+  const current = windowScreenAt(tab.pathname).of.place
   const isNewTab = matchScreen(tab.pathname).kind === 'newTab'
   const inbox = useInbox()
   const shell = useMemo(
@@ -93,7 +93,6 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     search,
     toggleInbox,
     openScreen: openers.openScreen,
-    hasScreen: (path) => Object.hasOwn(router.routesByPath, path),
   })
   useKeyboardHome(`${tab.id} ${tab.pathname}`)
   usePageContextMenu(menu.show, window)

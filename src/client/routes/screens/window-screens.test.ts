@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { projectOfLink } from './project-links.ts'
-import { folderTitle, screenLocation, screenPresentation } from './screen-presentation.tsx'
+import { projectOfLink } from '../../components/window/project-links.ts'
+import { folderTitle } from './files.tsx'
+import { screenLocation, screenPresentation } from './window-screens.tsx'
 
 const SESSION = 'ses_01JAAAAAAAAAAAAAAAAAAAAAAA'
 const CHAT = '2026-10-14-plans-x1'

@@ -1,0 +1,48 @@
+import { File } from 'lucide-react'
+import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { osConventions } from '../../../shared/os-conventions.ts'
+import type { ShownScreen } from '../../../shared/screens/screens.ts'
+import { PlaceIcon } from '../../components/window/place-icon.tsx'
+import { api } from '../../lib/bridge-api.ts'
+import type { ScreenNames, WindowScreen } from './window-screen.ts'
+
+type ComputerScreen = Extract<ShownScreen, { kind: 'computer' }>
+type FolderScreen = Pick<ComputerScreen, 'path' | 'root'>
+
+export const computer: WindowScreen<ComputerScreen> = {
+  place: 'files',
+  part: 'files',
+  icon: ({ file }) => (file ? <File /> : <PlaceIcon place="files" />),
+  title: (screen, names) => (screen.file ? (names.fileTitles?.[screen.file] ?? nameOfFile(screen.file)) : folderTitle(screen, names)),
+  location: (screen) =>
+    screen.file ? { kind: 'file', name: nameOfFile(screen.file), path: screen.file } : { kind: 'folder', path: folderPathOf(screen) },
+}
+
+/** The last name that the location row gives a folder. */
+export function folderTitle(tab: FolderScreen, { volumes = [] }: Pick<ScreenNames, 'volumes'> = {}): string {
+  if (tab.root === 'recents:') return 'Recents'
+  const conventions = osConventions()
+  if (tab.root === 'computer:') return conventions.computer
+  const path = expandHomePath(folderPathOf(tab), api?.homeDir)
+  const volume = volumes.find((one) => withoutEnd(one.path) === withoutEnd(path))
+  if (volume) return volume.name
+  // The top of a disk that is not known by name yet.
+  return /^(?:[a-z]:)?[/\\]*$/i.test(path) ? conventions.computer : (lastNameOf(path) ?? conventions.computer)
+}
+
+/** The whole path of a folder screen, whose address has a root and the way down from there. */
+export function folderPathOf({ path, root }: FolderScreen): string {
+  if (!path) return root
+  const separator = isWindowsPath(root) && root.includes('\\') ? '\\' : '/'
+  return root.endsWith(separator) ? root + path : root + separator + path
+}
+
+const withoutEnd = (path: string) => path.replace(isWindowsPath(path) ? /[/\\]+$/ : /\/+$/, '')
+
+const nameOfFile = (path: string) => lastNameOf(path) ?? path
+
+const lastNameOf = (path: string): string | undefined =>
+  path
+    .split(isWindowsPath(path) ? /[/\\]/ : '/')
+    .filter(Boolean)
+    .at(-1)

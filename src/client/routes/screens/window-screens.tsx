@@ -1,0 +1,47 @@
+import { Activity, Bug, Plus, Puzzle, Sparkles } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { screenKindAt } from '../../../shared/screen-routes.ts'
+import type { SCREENS, ScreenName, ShownScreen } from '../../../shared/screens/screens.ts'
+import { app, apps } from './apps.tsx'
+import { browser, site } from './browser.tsx'
+import { chat, inbox } from './chat.tsx'
+import { computer } from './files.tsx'
+import { task } from './task.tsx'
+import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
+
+const newTab: WindowScreen<unknown> = { place: 'chat', icon: () => <Plus />, title: () => 'New tab' }
+
+/** What a window knows of every kind of screen that a tab can stand at. */
+export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<ReturnType<(typeof SCREENS)[Name]['read']>> } = {
+  newTab,
+  browser,
+  computer,
+  apps,
+  app,
+  inbox,
+  chat,
+  site,
+  task,
+  activity: { part: 'activity', icon: () => <Activity />, title: () => 'Activity' },
+  releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new' },
+  extensions: { icon: () => <Puzzle />, title: () => 'Extensions', location: () => ({ kind: 'screen', screen: 'extensions' }) },
+  debug: { icon: () => <Bug />, title: () => 'Debug' },
+}
+
+/** What a window knows of the screen at an address, with what the address says of it; a new tab for what no tab shows. */
+export function windowScreenAt(href: string): { of: WindowScreen<ShownScreen>; screen: ShownScreen } {
+  const found = screenKindAt(href)
+  if (!found) return { of: newTab, screen: { kind: 'newTab' } }
+  return { of: WINDOW_SCREENS[found.name] as WindowScreen<ShownScreen>, screen: found.kind.read(found.at) }
+}
+
+export function screenLocation(href: string, names: ScreenNames): ScreenLocation {
+  const { of, screen } = windowScreenAt(href)
+  return of.location?.(screen, names) ?? { kind: 'newTab' }
+}
+
+/** How a screen's tab is named and marked in the strip and in a chat's pane. */
+export function screenPresentation(href: string, names: ScreenNames = {}): { title: string; icon: ReactNode } {
+  const { of, screen } = windowScreenAt(href)
+  return { title: of.title(screen, names), icon: of.icon(screen) }
+}

@@ -31,7 +31,8 @@ function knownCatalog(): Catalog | undefined {
   return isKnown ? { errors: [], models: lists.flatMap((list) => list ?? []) } : undefined
 }
 
-async function readCatalog(): Promise<Catalog> {
+/** Asks every connection in use for its models. */
+export async function readCatalog(): Promise<Catalog> {
   const context = { captureException: captureFor('ai-gateway'), modelCache: diskModelCache }
   const lists = await fetchModelResultsForProviders(getAIProviderConfigs(), context)
   return {

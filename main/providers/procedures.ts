@@ -12,7 +12,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { liveRead } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
-import { liveCatalog, onProviderConfigUpdate } from './catalog.ts'
+import { liveCatalog, onProviderConfigUpdate, readCatalog } from './catalog.ts'
 import { addProviderConfig, refusalOfCheck, type AddRefusal } from './configurations/add-provider-config.ts'
 import { changeProviderConfig } from './configurations/change-provider-config.ts'
 import { getAllAIProviderConfigs } from './configurations/configurations.ts'
@@ -81,6 +81,7 @@ const verify = refusing.input(byId).handler(async ({ errors, input }) => {
   const verified = await verifyAPIKey(config)
   if (!verified.ok) throw refusalError(refusalOfCheck(verified.error), errors)
   readCatalogAgain()
+  afterChange()
 })
 
 const update = refusing
@@ -93,6 +94,7 @@ const update = refusing
   .handler(async ({ errors, input }) => {
     const changed = await changeProviderConfig(input, { verify: verifyAPIKey })
     if (!changed.ok) throw refusalError(changed.error, errors)
+    afterChange()
   })
 
 export const providerConfig = {
@@ -129,7 +131,11 @@ export const providerConfig = {
 export const gateway = {
   models: {
     live: { list: procedure.handler(({ signal }) => liveCatalog(signal)) },
-    readAgain: procedure.handler(readCatalogAgain),
+    /** Settles once every connection was asked again. */
+    readAgain: procedure.handler(async () => {
+      readCatalogAgain()
+      await readCatalog()
+    }),
   },
 }
 

@@ -1,4 +1,5 @@
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import type { ConnectionField } from '../../../../main/providers/configurations/connection-problem.ts'
 
 export type AddProviderState = {
   selectedProviderType?: AIProviderType
@@ -7,6 +8,8 @@ export type AddProviderState = {
   displayName: string
   /** What the last save was refused with. */
   errorMessage: string | null
+  /** The field that it is about, where it is about one. */
+  errorField?: ConnectionField
   /** The person may save without having the key checked. */
   allowBypass: boolean
   validationFailed: boolean
@@ -15,10 +18,10 @@ export type AddProviderState = {
 export type AddProviderAction =
   | { type: 'SELECT_PROVIDER'; providerType: AIProviderType; baseURL?: string; displayName?: string }
   | { type: 'SET_API_KEY' | 'SET_BASE_URL' | 'SET_DISPLAY_NAME'; value: string }
-  | { type: 'SET_ERROR'; message: string; allowBypass: boolean; validationFailed: boolean }
+  | { type: 'SET_ERROR'; message: string; field?: ConnectionField; allowBypass: boolean; validationFailed: boolean }
   | { type: 'CLEAR_ERROR' }
 
-const NO_ERROR = { errorMessage: null, allowBypass: false, validationFailed: false }
+const NO_ERROR = { errorMessage: null, errorField: undefined, allowBypass: false, validationFailed: false }
 export const EMPTY_FORM: AddProviderState = { apiKey: '', baseURL: '', displayName: '', ...NO_ERROR }
 
 export function addProviderReducer(state: AddProviderState, action: AddProviderAction): AddProviderState {
@@ -33,8 +36,10 @@ export function addProviderReducer(state: AddProviderState, action: AddProviderA
       return { ...state, ...NO_ERROR, baseURL: action.value }
     case 'SET_DISPLAY_NAME':
       return { ...state, displayName: action.value }
-    case 'SET_ERROR':
-      return { ...state, errorMessage: action.message, allowBypass: action.allowBypass, validationFailed: action.validationFailed }
+    case 'SET_ERROR': {
+      const { allowBypass, field, message, validationFailed } = action
+      return { ...state, errorMessage: message, errorField: field, allowBypass, validationFailed }
+    }
     case 'CLEAR_ERROR':
       return { ...state, ...NO_ERROR }
     default:

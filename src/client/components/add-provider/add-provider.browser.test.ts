@@ -32,6 +32,30 @@ test('a new chat without a model offers the form; a wrong key says so, stays, an
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
 })
 
+test('an empty key is asked for, and is not saved anyway', async () => {
+  const page = await openScene(import.meta.url, 'NewChat')
+  await choose(page, 'Anthropic')
+  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('alert').filter({ hasText: 'Paste your Anthropic key' }).waitFor()
+  await expect.poll(() => page.getByLabel('API key').evaluate((field) => field === document.activeElement)).toBe(true)
+  expect(await page.getByRole('button', { name: 'Save anyway' }).count()).toBe(0)
+  expect(await page.getByLabel('Base URL').count()).toBe(0)
+})
+
+test('without a keyring the form says how to get one before a key is typed, and takes the key once there is one', async () => {
+  const page = await openScene(import.meta.url, 'WithoutKeyring')
+  await choose(page, 'Anthropic')
+  const notice = page.getByRole('alert')
+  await notice.getByText('sudo apt-get install gnome-keyring').waitFor()
+  expect(await page.getByLabel('API key').count()).toBe(0)
+  await choose(page, 'Ollama')
+  await page.getByLabel('Base URL').waitFor()
+  expect(await notice.count()).toBe(0)
+  await choose(page, 'Anthropic')
+  await notice.getByRole('button', { name: 'Try again' }).click()
+  await page.getByLabel('API key').waitFor()
+})
+
 test('where saved keys are locked away, a new chat says so, and goes on once they are open', async () => {
   const page = await openScene(import.meta.url, 'LockedNewChat')
   await page.getByRole('alert').filter({ hasText: 'The keyring is locked.' }).waitFor()

@@ -16,6 +16,9 @@ let defaultModelURI: string | undefined
 /** A keyring that opens when it is asked for the second time. */
 let whyLocked: string | null = null
 let lockedReads = 0
+/** What keeps new keys from being saved, until it is asked for the second time. */
+let whyNoKeys: string | null = null
+let keyReads = 0
 const readers = new Set<() => void>()
 const slowAnswer = Promise.withResolvers<void>()
 
@@ -54,19 +57,23 @@ function modelsOf({ displayName, id, type }: Shown): AIGatewayModel[] {
   })
 }
 
+const refusedField = z.object({ field: z.enum(['apiKey', 'baseURL', 'displayName']).optional() })
 serveInPage({
   providerConfig: {
     add: os
-      .errors({ BAD_REQUEST: {}, UNAUTHORIZED: {} })
+      .errors({ BAD_REQUEST: { data: refusedField }, UNAUTHORIZED: { data: refusedField } })
       .input(z.object({ config: NewAIProviderConfigSchema, skipValidation: z.boolean().optional() }))
       .handler(async ({ errors, input }) => {
         added.push(input)
         const { apiKey, baseURL, displayName, type } = input.config
         if (type === 'openai-compatible' && !baseURL)
-          throw errors.UNAUTHORIZED({ message: 'Please enter a base URL for OpenAI-compatible' })
+          throw errors.UNAUTHORIZED({ message: 'Please enter a base URL for OpenAI-compatible', data: { field: 'baseURL' } })
         if (baseURL?.includes('slow')) await slowAnswer.promise
-        if (displayName === 'Taken') throw errors.BAD_REQUEST({ message: 'A provider named "Taken" already exists.' })
-        if (apiKey.includes('wrong') && !input.skipValidation) throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key' })
+        if (displayName === 'Taken')
+          throw errors.BAD_REQUEST({ message: 'A provider named "Taken" already exists.', data: { field: 'displayName' } })
+        if (!apiKey) throw errors.UNAUTHORIZED({ message: 'The key is missing. Paste your Anthropic key.', data: { field: 'apiKey' } })
+        if (apiKey.includes('wrong') && !input.skipValidation)
+          throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key', data: { field: 'apiKey' } })
         if (apiKey.includes('crash')) throw new Error('something of ours')
         providers = [...providers, { id: `config-${providers.length}`, type, displayName }]
         changed()
@@ -76,6 +83,7 @@ serveInPage({
         }, 300)
       }),
     live: { list: live(() => providers) },
+    whyKeysAreNotSaved: os.handler(() => (keyReads++ ? null : whyNoKeys)),
     whyLocked: os.handler(() => {
       if (whyLocked && lockedReads++) haveTwo()
       return whyLocked
@@ -164,6 +172,14 @@ function lockKeys() {
 }
 export function LockedNewChat() {
   useState(lockKeys)
+  return <NewChat />
+}
+
+function loseKeyring() {
+  whyNoKeys = 'Keys can’t be saved right now. Install a keyring in a terminal:\nsudo apt-get install gnome-keyring\nThen try again.'
+}
+export function WithoutKeyring() {
+  useState(loseKeyring)
   return <NewChat />
 }
 

@@ -7,6 +7,7 @@ import { useDefaultModelURI } from '../model-picker/model-picker.tsx'
 import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { useModelCatalog, useProviderConfigs } from './connections.ts'
+import { WordsWithCommands } from './words-with-commands.tsx'
 
 const AddProviderForm = late(async () => (await import('./add-provider-form.tsx')).AddProviderForm)
 
@@ -38,9 +39,9 @@ export function FirstProvider({ children }: { children: ReactNode }) {
         </div>
         {locked.data ? (
           <>
-            <p className="text-base text-balance text-muted-foreground" role="alert">
-              {locked.data}
-            </p>
+            <div className="text-base text-pretty text-muted-foreground" role="alert">
+              <WordsWithCommands text={locked.data} />
+            </div>
             <Button disabled={locked.isFetching} onClick={() => void locked.refetch()} variant="outline">
               {locked.isFetching && <Spinner className="size-3.5" delay={0} />}
               Try again

@@ -2,6 +2,7 @@ import { ORPCError } from '@orpc/client'
 import { AI_GATEWAY_API_KEY_NOT_NEEDED, type NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, PROVIDER_METADATA, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import type { ConnectionField } from '../../../../main/providers/configurations/connection-problem.ts'
 import type { AddProviderAction, AddProviderState } from './add-provider-reducer.ts'
 import { fixURL } from './fix-url.ts'
 
@@ -39,13 +40,34 @@ export function connectionOf(
   return { config, shownURL: address || baseURL }
 }
 
+/** What the form changes of a connection, and nothing else: another key or address is checked with its provider. */
+export function changeOf(
+  { baseURL, displayName, type }: Pick<NewAIProviderConfig, 'baseURL' | 'displayName' | 'type'>,
+  state: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
+): { change: Partial<Omit<NewAIProviderConfig, 'type'>>; shownURL: string } {
+  const { config, shownURL } = connectionOf(type, state)
+  const name = displayName ?? getProviderMetadata(type).name
+  const change = {
+    ...(getProviderMetadata(type).requiresAPIKey && config.apiKey && { apiKey: config.apiKey }),
+    ...((config.baseURL ?? '') !== fixURL(baseURL ?? '') && { baseURL: config.baseURL ?? '' }),
+    ...((config.displayName ?? '') !== name && { displayName: config.displayName ?? '' }),
+  }
+  return { change, shownURL }
+}
+
 /** What a refused save says. A name or an address that is taken is final; a failed check can be passed over. */
 export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'SET_ERROR' }> {
   const refusal = error instanceof ORPCError && error.defined ? error : undefined
   return {
     type: 'SET_ERROR',
-    message: refusal?.message ?? 'Failed to validate provider',
+    message: refusal ? typographic(refusal.message) : 'Failed to validate provider',
+    field: (refusal?.data as { field?: ConnectionField } | undefined)?.field,
     allowBypass: refusal !== undefined && refusal.code !== 'BAD_REQUEST',
     validationFailed: true,
   }
 }
+
+/** Whether a refusal is about what stands under "Name and address". */
+export const isOfAdvanced = ({ field }: { field?: ConnectionField }): boolean => field === 'baseURL' || field === 'displayName'
+
+const typographic = (words: string) => words.replace(/(?<=\p{L})'(?=\p{L})/gu, '’')

@@ -1,30 +1,36 @@
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-import { Check, Plus } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { Check, Plus, SlidersHorizontal, type LucideIcon } from 'lucide-react'
+import { useMemo, useState, type KeyboardEvent, type ReactNode } from 'react'
+import type { FailedModelList } from '../../../../main/providers/fetch-model.ts'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../ui/command.tsx'
+import { FailedConnection } from './failed-connection.tsx'
 import { modelGroups } from './model-groups.ts'
 
 type ModelListProps = {
   current?: AIGatewayModelURI
-  /** How many connections did not tell their models. */
-  failed: number
+  /** The connections that did not tell their models. */
+  failed: readonly FailedModelList[]
   isLoading: boolean
   models: readonly AIGatewayModel[]
   onAdd: () => void
   onChoose: (uri: AIGatewayModelURI) => void
+  /** Absent while the person has no connection of their own. */
+  onEdit?: () => void
+  onRetry: () => Promise<unknown>
 }
 
 /** The models to choose from, by provider, and the way to a further provider. */
-export function ModelList({ current, failed, isLoading, models, onAdd, onChoose }: ModelListProps) {
+export function ModelList({ current, failed, isLoading, models, onAdd, onChoose, onEdit, onRetry }: ModelListProps) {
   const [search, setSearch] = useState('')
   const groups = useMemo(() => modelGroups(models, { current, search }), [current, models, search])
   return (
     <Command className="min-h-0" label="Models" shouldFilter={false}>
       <CommandInput autoFocus onValueChange={setSearch} placeholder="Search models" value={search} />
       <CommandList className="max-h-none min-h-0 flex-1">
-        {!groups.length && <CommandEmpty>{emptyWords(isLoading, search)}</CommandEmpty>}
+        {!groups.length && (!failed.length || search.trim()) && <CommandEmpty>{emptyWords(isLoading, search)}</CommandEmpty>}
         {groups.map((group) => (
           <CommandGroup
             heading={
@@ -50,29 +56,45 @@ export function ModelList({ current, failed, isLoading, models, onAdd, onChoose 
             {group.hidden > 0 && <p className="px-2 py-1 text-xs text-muted-foreground">{group.hidden} more. Type to find them.</p>}
           </CommandGroup>
         ))}
-        {failed > 0 && (
-          <p className="px-3 py-2 text-xs text-muted-foreground">
-            {failed === 1
-              ? 'One provider didn’t answer. Its models are missing here.'
-              : `${failed} providers didn’t answer. Their models are missing here.`}
-          </p>
-        )}
+        <div onKeyDown={keepEnter} role="presentation">
+          {failed.map((error) => (
+            <FailedConnection
+              error={error}
+              isOurs={error.config.type === OUR_MODELS.providerType}
+              key={error.config.id}
+              onRetry={onRetry}
+            />
+          ))}
+        </div>
       </CommandList>
       <div className="border-t border-border p-1">
-        <button
-          className="flex min-h-7 w-full items-center gap-2 rounded-sm px-2 py-1 text-left hover:bg-accent"
-          onClick={onAdd}
-          // The list around it would choose the lit model.
-          onKeyDown={(event) => event.key === 'Enter' && event.stopPropagation()}
-          type="button"
-        >
-          <Plus className="text-muted-foreground" size={16} />
+        <FootRow icon={Plus} onClick={onAdd}>
           Add provider…
-        </button>
+        </FootRow>
+        {onEdit && !failed.length && (
+          <FootRow icon={SlidersHorizontal} onClick={onEdit}>
+            Edit providers…
+          </FootRow>
+        )}
       </div>
     </Command>
   )
 }
+
+const FootRow = ({ children, icon: Icon, onClick }: { children: ReactNode; icon: LucideIcon; onClick: () => void }) => (
+  <button
+    className="flex min-h-7 w-full items-center gap-2 rounded-sm px-2 py-1 text-left hover:bg-accent"
+    onClick={onClick}
+    onKeyDown={keepEnter}
+    type="button"
+  >
+    <Icon className="text-muted-foreground" size={16} />
+    {children}
+  </button>
+)
+
+/** The list around a button would choose the lit model. */
+const keepEnter = (event: KeyboardEvent) => void (event.key === 'Enter' && event.stopPropagation())
 
 function emptyWords(isLoading: boolean, search: string): string {
   if (isLoading) return 'Asking your providers…'

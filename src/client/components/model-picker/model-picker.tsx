@@ -1,8 +1,11 @@
 import { useQuery } from '@tanstack/react-query'
 import { AIGatewayModelURI, modelNameFromURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { useAtomValue } from 'jotai'
 import { ChevronDown } from 'lucide-react'
 import { useImperativeHandle, useRef, useState, type Ref } from 'react'
+import type { FailedModelList } from '../../../../main/providers/fetch-model.ts'
+import { openSettings, settingsModalAtom } from '../../atoms/settings-modal.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { AddProviderDialog } from '../add-provider/add-provider-dialog.tsx'
 import { useModelCatalog, useProviderConfigs } from '../add-provider/connections.ts'
@@ -14,6 +17,7 @@ import { toast } from '../ui/toast/index.ts'
 const ModelList = late(async () => (await import('./model-list.tsx')).ModelList)
 
 const NONE: AIGatewayModel[] = []
+const NO_FAILURES: FailedModelList[] = []
 
 /** The model that new chats start on; undefined until it is known, and while there is none. */
 export const useDefaultModelURI = (): AIGatewayModelURI | undefined =>
@@ -45,6 +49,9 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
   const providers = useProviderConfigs()
   const [isOpen, setOpen] = useState(false)
   const [isAdding, setAdding] = useState(false)
+  const isSettingsUp = useAtomValue(settingsModalAtom) !== null
+  // What was opened out of the list takes its place.
+  if (isOpen && isSettingsUp) setOpen(false)
   const before = useRef<HTMLElement | null>(null)
   useImperativeHandle(ref, () => ({ open: () => setOpen(true) }), [])
 
@@ -73,13 +80,13 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
           align="end"
           className="flex w-76 flex-col p-0"
           // The dialog that comes next takes the keyboard itself.
-          finalFocus={() => !isAdding && (before.current ?? true)}
+          finalFocus={() => !isAdding && !isSettingsUp && (before.current ?? true)}
           maxHeight="26rem"
           side="top"
         >
           <ModelList
             current={current}
-            failed={catalog?.errors.length ?? 0}
+            failed={catalog?.errors ?? NO_FAILURES}
             isLoading={!catalog}
             models={models}
             onAdd={() => {
@@ -90,6 +97,8 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
               setOpen(false)
               onChoose(uri)
             }}
+            onEdit={providers?.length ? () => openSettings({ kind: 'page', tab: 'Providers' }) : undefined}
+            onRetry={() => rpcClient.gateway.models.readAgain.call()}
           />
         </PopoverContent>
       </Popover>

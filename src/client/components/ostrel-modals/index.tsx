@@ -1,5 +1,16 @@
+import { useAtom } from 'jotai'
+import { settingsModalAtom } from '../../atoms/settings-modal.ts'
+import { late } from '../late.tsx'
+
+const ProvidersModal = late(async () => (await import('./providers-modal.tsx')).ProvidersModal)
+
 /**
  * The dialogs that any place of the window can open. Each reads its own slot (`ostrelModalAtom`) and draws nothing until it is opened;
  * opening one takes the place of another.
  */
-export const OstrelModals = () => null
+export function OstrelModals() {
+  const [target, setTarget] = useAtom(settingsModalAtom)
+  // Of Settings there is this page so far.
+  const isProviders = target !== null && target.kind !== 'search' && target.tab === 'Providers'
+  return <ProvidersModal onClose={() => setTarget(null)} target={isProviders ? target : null} />
+}

@@ -6,6 +6,8 @@ import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
+import { openSettings } from '../../atoms/settings-modal.ts'
+import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
 
 const hostPaths = createHostPathReads(({ filePaths, id }) =>
@@ -27,12 +29,19 @@ const useNextSteps = (chatId: ChatId): readonly string[] =>
   useQuery(liveOptions(rpcClient.workspace.chats.nextMessage.live)({ input: { id: chatId } })).data ?? NO_STEPS
 const chatScreenServices: ChatScreenServices = { nextSteps: useNextSteps }
 
+const errorServices: ErrorServices = {
+  openProviderSettings: (id) =>
+    openSettings(id ? { kind: 'row', mark: `provider:${id}`, tab: 'Providers' } : { kind: 'page', tab: 'Providers' }),
+}
+
 /** What the window's screens ask of the main process through contexts, so that each of them can be drawn without it. */
 export const WindowServices = ({ children }: { children: ReactNode }) => (
   <HostPathsContext value={hostPaths}>
     <ComputersHoldingContext value={computersHolding}>
       <ComposerServicesContext value={composerServices}>
-        <ChatScreenServicesContext value={chatScreenServices}>{children}</ChatScreenServicesContext>
+        <ChatScreenServicesContext value={chatScreenServices}>
+          <ErrorServicesContext value={errorServices}>{children}</ErrorServicesContext>
+        </ChatScreenServicesContext>
       </ComposerServicesContext>
     </ComputersHoldingContext>
   </HostPathsContext>

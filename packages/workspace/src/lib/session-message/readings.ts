@@ -61,7 +61,7 @@ const BY_CLASSIFICATION = new Map<string | undefined, ErrorDescription>(
 const BY_KIND: Record<MessageError['kind'], ErrorDescription> = {
   aborted: { summary: 'The reply was stopped', detail: 'It ended before it was finished.' },
   'api-call': { summary: 'The request to the model failed', detail: 'Try again, or switch to another model.' },
-  'api-key': { summary: 'The provider has no working key', detail: 'Check the key in Settings, or switch to another model.' },
+  'api-key': { summary: 'The provider has no working key', detail: 'Check its key, or switch to another model.' },
   'disk-full': { summary: 'The disk is full', detail: 'Free some space, then try again.' },
   'invalid-tool-input': { summary: 'The model made a call that could not be read', detail: 'Try again, or switch to another model.' },
   'no-such-tool': { summary: 'The model called a tool that does not exist', detail: 'Try again, or switch to another model.' },

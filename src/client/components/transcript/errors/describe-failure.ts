@@ -1,5 +1,11 @@
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { errorInBody, isConnectionFailure, type ErrorDescription } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import {
+  describeMessageError,
+  errorInBody,
+  isConnectionFailure,
+  type ErrorDescription,
+} from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 
 /** What is said of the person's own accounts, by provider type and class of failure. */
@@ -33,6 +39,26 @@ export function describeForProvider({
   provider?: string
 }): ErrorDescription {
   return OF_ACCOUNTS[`${provider}/${classification}`] ?? described
+}
+
+/** The general description, with the provider's name where the way out depends on whose failure it is. */
+export function describeFailure(
+  error: MessageError,
+  { provider, providerName }: { provider?: string; providerName?: string },
+): ErrorDescription {
+  const described = describeMessageError(error)
+  const metadata = PROVIDER_METADATA.find(({ type }) => type === provider)
+  const name = providerName?.trim() || metadata?.name
+  if (!metadata || !name) return described
+  if (isConnectionFailure(error)) {
+    return isLocalServer(metadata.type)
+      ? { summary: `${name} doesn’t answer`, detail: 'Start it on this computer, then try again.' }
+      : { summary: `${name} can’t be reached`, detail: 'Check your internet connection, then try again.' }
+  }
+  if (error.classification === 'auth' && metadata.requiresAPIKey) {
+    return { summary: `${name} refused the key`, detail: 'Give it another key, or switch to another model.' }
+  }
+  return described
 }
 
 /** What the provider said of a failed request, in its own words. */

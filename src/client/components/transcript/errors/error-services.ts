@@ -7,7 +7,8 @@ export type FailureReport = { chatId: string; surface: 'model-error'; title: str
 
 /** What a failed reply needs of the window. Each is optional: without it the row leaves out the action that needs it. */
 export type ErrorServices = {
-  openProviderSettings?: () => void
+  /** Given the connection that was asked, where one was. */
+  openProviderSettings?: (providerConfigId?: string) => void
   /** Logs in to the app's own platform. */
   logIn?: () => void
   /** How the person signs in to their own account with a provider again. */

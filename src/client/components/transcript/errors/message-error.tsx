@@ -1,14 +1,15 @@
 import { useState } from 'react'
 import type { MessageError as FailedWith } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { describeMessageError, isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isConcurrencyRefusal, type ErrorDraws } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { WordsWithCommands } from '../../add-provider/words-with-commands.tsx'
 import { Button } from '../../ui/button.tsx'
 import { WarningMark } from '../../warning-mark.tsx'
 import { useTranscriptActions } from '../turn/actions-context.ts'
-import { describeForProvider, detailsText, isRetryable, providerSentence } from './describe-failure.ts'
+import { describeFailure, describeForProvider, detailsText, isRetryable, providerSentence } from './describe-failure.ts'
 import { errorActions } from './error-actions.ts'
 import { ErrorDetails } from './error-details.tsx'
 import { useErrorServices } from './error-services.ts'
@@ -60,8 +61,13 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   const actions = useTranscriptActions()
   const { logIn, modelToSwitchTo, openProviderSettings, signInAgain } = useErrorServices()
   const { classification, kind } = error
-  const provider = message.metadata.aiGatewayModel?.params?.provider ?? message.metadata.providerAsked
-  const { detail, summary } = describeForProvider({ classification, described: describeMessageError(error), provider })
+  const model = message.metadata.aiGatewayModel
+  const provider = model?.params?.provider ?? message.metadata.providerAsked
+  const { detail, summary } = describeForProvider({
+    classification,
+    described: describeFailure(error, { provider, providerName: model?.providerName }),
+    provider,
+  })
   const said = providerSentence(error)
   // What helps is said for as long as it can be done: not while the agent tries again, and not of what lies behind.
   const canHelp = isLast && !actions?.isRunning
@@ -71,7 +77,7 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
         kind,
         provider,
         logIn,
-        openProviderSettings,
+        openProviderSettings: openProviderSettings && (() => openProviderSettings(model?.params?.providerConfigId)),
         chooseModel: actions?.onChooseModel,
         onModelChange: actions?.onModelChange,
         onRunAgain: actions?.onRunAgain,
@@ -87,7 +93,11 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
       <div className="flex min-w-0 flex-1 flex-col gap-2">
         <div className="text-base select-text">
           <p className="font-medium">{summary}</p>
-          {canHelp && <p className="text-soft-foreground">{detail}</p>}
+          {canHelp && (
+            <div className="text-soft-foreground">
+              <WordsWithCommands text={detail} />
+            </div>
+          )}
           {kind === 'api-call' && said && <p className="line-clamp-3 pt-0.5 text-xs wrap-anywhere text-muted-foreground">“{said}”</p>}
         </div>
         <div className="flex flex-wrap items-center gap-2">

@@ -1,0 +1,119 @@
+import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { ChevronRight } from 'lucide-react'
+import { useEffect, useId, useRef, type Dispatch } from 'react'
+import type { ConnectionField } from '../../../../main/providers/configurations/connection-problem.ts'
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../ui/collapsible.tsx'
+import { Input } from '../ui/input.tsx'
+import type { AddProviderAction, AddProviderState } from './add-provider-reducer.ts'
+import { LabeledField } from './labeled-field.tsx'
+import { WordsWithCommands } from './words-with-commands.tsx'
+
+type ConnectionFieldsProps = {
+  dispatch: Dispatch<AddProviderAction>
+  isAdvanced: boolean
+  isSaving: boolean
+  /** In the empty field of the key. */
+  keyHint?: string
+  onAdvancedChange: (isAdvanced: boolean) => void
+  state: AddProviderState
+  type: AIProviderType
+}
+
+/** A connection's key, name and address, with what was wrong with them. The cursor goes to where the person goes on. */
+export function ConnectionFields({ dispatch, isAdvanced, isSaving, keyHint, onAdvancedChange, state, type }: ConnectionFieldsProps) {
+  const { apiKey, baseURL, displayName, errorField, errorMessage } = state
+  const { api, name, requiresAPIKey } = getProviderMetadata(type)
+  const fields = useRef<Partial<Record<ConnectionField, HTMLInputElement | null>>>({})
+  const errorId = useId()
+  const refused = errorMessage === null || (errorField === 'apiKey' && !requiresAPIKey) ? undefined : errorField
+
+  // A property alone: a value of React's would be written into the page as an attribute.
+  useEffect(() => {
+    const { apiKey: field } = fields.current
+    if (field && field.value !== apiKey) field.value = apiKey
+  })
+  // A new kind begins with its name where it needs one, else with the key.
+  useEffect(() => focusIn(() => [fields.current.displayName, fields.current.apiKey, fields.current.baseURL].find(isNext)), [type])
+  useEffect(() => (refused ? focusIn(() => fields.current[refused]) : undefined), [errorMessage, refused])
+
+  const fieldProps = (field: ConnectionField) => ({
+    'aria-describedby': refused === field ? errorId : undefined,
+    'aria-invalid': refused === field || undefined,
+    readOnly: isSaving,
+    ref: (element: HTMLInputElement | null) => void (fields.current[field] = element),
+  })
+  const refusal = errorMessage !== null && (
+    <div className="text-sm wrap-anywhere text-destructive-ink" id={errorId} role="alert">
+      <WordsWithCommands text={errorMessage} />
+    </div>
+  )
+  return (
+    <>
+      {requiresAPIKey && (
+        <LabeledField htmlFor="api-key" label="API key">
+          <Input
+            {...fieldProps('apiKey')}
+            autoComplete="off"
+            className="font-mono placeholder:font-sans"
+            id="api-key"
+            onChange={({ target }) => dispatch({ type: 'SET_API_KEY', value: target.value })}
+            placeholder={keyHint ?? api.keyFormat}
+            spellCheck={false}
+            type="password"
+          />
+          {refused === 'apiKey' && refusal}
+        </LabeledField>
+      )}
+      <Collapsible onOpenChange={onAdvancedChange} open={isAdvanced}>
+        <CollapsibleTrigger className="group/advanced flex items-center gap-1 text-sm text-muted-foreground hover:text-foreground">
+          <ChevronRight className="transition-transform group-data-[state=open]/advanced:rotate-90" size={14} />
+          Name and address
+        </CollapsibleTrigger>
+        <CollapsibleContent className="grid gap-4 pt-3">
+          <LabeledField htmlFor="display-name" label="Name">
+            <Input
+              {...fieldProps('displayName')}
+              id="display-name"
+              onChange={({ target }) => dispatch({ type: 'SET_DISPLAY_NAME', value: target.value })}
+              placeholder={name}
+              value={displayName}
+            />
+            {refused === 'displayName' && refusal}
+          </LabeledField>
+          <LabeledField description={addressHelp(type)} htmlFor="base-url" label="Base URL">
+            <Input
+              {...fieldProps('baseURL')}
+              className="font-mono"
+              id="base-url"
+              onChange={({ target }) => dispatch({ type: 'SET_BASE_URL', value: target.value })}
+              placeholder={api.defaultBaseURL || 'https://'}
+              spellCheck={false}
+              value={baseURL}
+            />
+            {refused === 'baseURL' && refusal}
+          </LabeledField>
+        </CollapsibleContent>
+      </Collapsible>
+      {!refused && refusal}
+    </>
+  )
+}
+
+type Field = HTMLInputElement | null | undefined
+const isNext = (field: Field) => field && (field.id !== 'display-name' || !field.value)
+
+/** Once the field is drawn. What stands in it is replaced by the next thing typed or pasted. */
+function focusIn(find: () => Field) {
+  const frame = requestAnimationFrame(() => {
+    const field = find()
+    field?.focus()
+    field?.select()
+  })
+  return () => cancelAnimationFrame(frame)
+}
+
+function addressHelp(type: AIProviderType): string | undefined {
+  if (type === 'openai-compatible') return 'Where the server answers, up to the part before /chat/completions.'
+  return isLocalServer(type) ? 'Where the server on this computer answers. Start it before you add it.' : undefined
+}

@@ -1,0 +1,19 @@
+import { Button } from '../ui/button.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { WordsWithCommands } from './words-with-commands.tsx'
+
+type KeyringNoticeProps = { isAsking: boolean; onRetry: () => void; why: string }
+
+/** Stands in the place of a key's field where this computer has nothing to lock the key up with. */
+export const KeyringNotice = ({ isAsking, onRetry, why }: KeyringNoticeProps) => (
+  <div className="grid justify-items-start gap-3 rounded-xl bg-warning-soft p-3 text-sm" role="alert">
+    <div className="w-full wrap-anywhere">
+      <WordsWithCommands text={why} />
+    </div>
+    <p className="text-soft-foreground">A server on this computer, such as Ollama, needs no key: you can choose one above.</p>
+    <Button disabled={isAsking} onClick={onRetry} size="sm" type="button">
+      {isAsking && <Spinner className="size-3.5" delay={0} />}
+      Try again
+    </Button>
+  </div>
+)

@@ -1,0 +1,142 @@
+import { baseURLWithDefault, connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ShownProviderConfig } from '../../../../main/providers/procedures.ts'
+import { cn } from '../../lib/cn.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { ChangeProviderForm } from '../add-provider/change-provider-form.tsx'
+import { refusalOf } from '../add-provider/save-provider.ts'
+import { DeleteWithProgressDialog } from '../delete-with-progress.tsx'
+import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
+import { Button } from '../ui/button.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
+import { toast } from '../ui/toast/index.ts'
+import { ProviderMoreMenu } from './provider-more-menu.tsx'
+
+type Check = { kind: 'asking' } | { kind: 'works' } | { kind: 'failed'; why: string }
+
+type ProviderRowProps = {
+  config: ShownProviderConfig
+  /** The person was led here because of it: how it is now is asked at once. */
+  isMarked: boolean
+  isOff: boolean
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
+  onRemoved: () => void
+  onSetEnabled: (enabled: boolean) => Promise<unknown>
+  /** Why its models could not be read, where that is so. */
+  problem?: string
+}
+
+/** One connection of the person's: how it is, and what can be done with it. */
+export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onRemoved, onSetEnabled, problem }: ProviderRowProps) {
+  const [check, setCheck] = useState<Check>()
+  const [isRemoving, setRemoving] = useState(false)
+  const row = useRef<HTMLLIElement>(null)
+  const edit = useRef<HTMLButtonElement>(null)
+  const name = connectionName(config)
+
+  useEffect(() => {
+    if (isOpen) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [isOpen])
+
+  const test = async () => {
+    setCheck({ kind: 'asking' })
+    try {
+      await rpcClient.providerConfig.verify.call({ id: config.id })
+      setCheck({ kind: 'works' })
+    } catch (error) {
+      setCheck({ kind: 'failed', why: refusalOf(error).message })
+    }
+  }
+  const testAtOnce = useEffectEvent(() => {
+    if (isMarked && !isOff) void test()
+  })
+  useEffect(() => testAtOnce(), [])
+  const setEnabled = (enabled: boolean) =>
+    void onSetEnabled(enabled).catch((cause: unknown) =>
+      toast.error(enabled ? `Couldn’t enable ${name}` : `Couldn’t disable ${name}`, { cause }),
+    )
+  const close = () => {
+    onOpenChange(false)
+    edit.current?.focus()
+  }
+  const { isProblem, line } = stateLine({ check, config, isOff, problem })
+  return (
+    <li className="grid gap-4 px-4 py-3" id={`provider:${config.id}`} ref={row}>
+      <div className="flex min-h-8 items-center gap-3">
+        <AIProviderIcon className="size-5 shrink-0" type={config.type} />
+        <div className="min-w-0 flex-1">
+          <p className="truncate font-medium">{name}</p>
+          <p className={cn('text-xs wrap-anywhere', isProblem ? 'text-warning-ink' : 'text-muted-foreground')} role="status">
+            {line}
+          </p>
+        </div>
+        {isOff ? (
+          <Button onClick={() => setEnabled(true)} size="sm" type="button" variant="outline">
+            Enable
+          </Button>
+        ) : (
+          <Button
+            aria-expanded={isOpen}
+            aria-label={`Edit ${name}`}
+            onClick={() => onOpenChange(!isOpen)}
+            ref={edit}
+            size="sm"
+            type="button"
+            variant="outline"
+          >
+            Edit
+          </Button>
+        )}
+        <ProviderMoreMenu label={name}>
+          <DropdownMenuItem disabled={check?.kind === 'asking'} onClick={() => void test()}>
+            Test connection
+          </DropdownMenuItem>
+          {!isOff && <DropdownMenuItem onClick={() => setEnabled(false)}>Disable</DropdownMenuItem>}
+          <DropdownMenuSeparator />
+          <DropdownMenuItem onClick={() => setRemoving(true)} variant="destructive">
+            Remove…
+          </DropdownMenuItem>
+        </ProviderMoreMenu>
+      </div>
+      {isOpen && !isOff && (
+        <ChangeProviderForm
+          config={config}
+          onCancel={close}
+          onSaved={(isChecked) => {
+            setCheck(isChecked ? { kind: 'works' } : undefined)
+            close()
+          }}
+        />
+      )}
+      <DeleteWithProgressDialog
+        actionLabel="Remove"
+        description={
+          getProviderMetadata(config.type).requiresAPIKey
+            ? 'Its key is deleted from this computer. Chats that use its models need another one to go on.'
+            : 'Chats that use its models need another one to go on.'
+        }
+        onDelete={async () => {
+          await rpcClient.providerConfig.remove.call({ id: config.id })
+          onRemoved()
+        }}
+        onOpenChange={setRemoving}
+        open={isRemoving}
+        title={`Remove ${name}?`}
+      />
+    </li>
+  )
+}
+
+/** What is known of the connection, the newest first. */
+function stateLine({ check, config, isOff, problem }: { check?: Check; config: ShownProviderConfig; isOff: boolean; problem?: string }) {
+  if (check?.kind === 'asking') return { line: 'Testing…' }
+  if (check?.kind === 'failed') return { line: check.why, isProblem: true }
+  if (check?.kind === 'works') return { line: 'It works' }
+  if (isOff) return { line: 'Disabled, so Tesselwick won’t use it' }
+  if (problem) return { line: problem, isProblem: true }
+  const { name, requiresAPIKey } = getProviderMetadata(config.type)
+  const place = requiresAPIKey && !config.baseURL ? 'Your key is saved on this computer' : baseURLWithDefault(config)
+  return { line: connectionName(config) === name ? place : `${name} · ${place}` }
+}

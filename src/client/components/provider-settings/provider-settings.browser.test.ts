@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+test('from the model picker a refused key is explained, replaced by keyboard alone, and found to work', async () => {
+  const page = await openScene(import.meta.url, 'FromPicker')
+  await page.getByRole('button', { name: /^Model/ }).press('Enter')
+  await page.getByText('Couldn’t load models from Work').waitFor()
+  await page.getByText('OpenAI doesn’t accept the key').waitFor()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog', { name: 'Providers' })
+  const key = dialog.getByLabel('API key')
+  await expect.poll(() => key.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type('sk-worse')
+  await page.keyboard.press('Enter')
+  await dialog.getByRole('alert').filter({ hasText: 'Unable to verify OpenAI API key' }).waitFor()
+  // The wrong one is selected: what is typed next takes its place.
+  await expect.poll(() => key.evaluate((field: HTMLInputElement) => field.selectionEnd)).toBe(8)
+  await page.keyboard.type('sk-good')
+  await page.keyboard.press('Enter')
+  await dialog.getByText('It works').waitFor()
+  expect(await page.evaluate(() => (globalThis as typeof globalThis & { calls: unknown[] }).calls)).toEqual([
+    { apiKey: 'sk-worse' },
+    { apiKey: 'sk-good' },
+  ])
+})
+
+test('from an error’s card the provider’s own row is open and says how it is; it can be switched off and removed', async () => {
+  const page = await openScene(import.meta.url, 'FromErrorCard')
+  await page.getByRole('button', { name: 'Open provider settings' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Providers' })
+  const row = dialog.getByRole('listitem').filter({ hasText: 'Work' })
+  await row.getByRole('status').filter({ hasText: 'doesn’t accept the key' }).waitFor()
+  await row.getByLabel('API key').waitFor()
+
+  await row.getByRole('button', { name: 'More for Work' }).click()
+  await page.getByRole('menuitem', { name: 'Disable' }).click()
+  await row.getByRole('button', { name: 'Enable' }).click()
+  await row.getByRole('button', { name: 'More for Work' }).click()
+  await page.getByRole('menuitem', { name: 'Remove…' }).click()
+  await page.getByRole('button', { name: 'Remove', exact: true }).click()
+  await row.waitFor({ state: 'detached' })
+  expect(await dialog.getByRole('listitem').count()).toBe(1)
+})

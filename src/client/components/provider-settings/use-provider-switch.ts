@@ -1,0 +1,12 @@
+import { useQuery } from '@tanstack/react-query'
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+
+/** Which connections are switched off, and the switch. None is off until that is known. */
+export function useProviderSwitch() {
+  const disabled = useQuery(liveOptions(rpcClient.providerConfig.live.disabled)()).data
+  return {
+    isOff: (id: AIProviderConfigId) => disabled?.includes(id) ?? false,
+    setEnabled: (id: AIProviderConfigId, enabled: boolean) => rpcClient.providerConfig.setEnabled.call({ id, enabled }),
+  }
+}

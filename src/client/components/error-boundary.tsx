@@ -4,14 +4,21 @@ type ErrorBoundaryProps = {
   children?: ReactNode
   fallback: (error: unknown) => ReactNode
   onError?: (error: unknown, info: ErrorInfo) => void
+  /** What is drawn. Another version of it is tried anew. */
+  version?: unknown
 }
+type ErrorBoundaryState = { failure?: { error: unknown }; version?: unknown }
 
 /** Draws the fallback once something inside has failed while it was drawn. */
-export class ErrorBoundary extends Component<ErrorBoundaryProps, { failure?: { error: unknown } }> {
-  state: { failure?: { error: unknown } } = {}
+export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
+  state: ErrorBoundaryState = { version: this.props.version }
 
-  static getDerivedStateFromError(error: unknown) {
+  static getDerivedStateFromError(error: unknown): ErrorBoundaryState {
     return { failure: { error } }
+  }
+
+  static getDerivedStateFromProps({ version }: ErrorBoundaryProps, state: ErrorBoundaryState): ErrorBoundaryState | null {
+    return Object.is(version, state.version) ? null : { failure: undefined, version }
   }
 
   componentDidCatch(error: unknown, info: ErrorInfo) {

@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from 'react'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
+import { DrawnOrPlain } from '../drawn-or-plain.tsx'
 import { drawElements } from './draw-elements.tsx'
 import { blockTree, notesTree } from './pipeline/block-tree.ts'
 import type { Notes } from './pipeline/references.ts'
@@ -21,6 +22,15 @@ export type MarkdownProps = MarkdownSurface & {
  * at its end alone. Stands inside `Prose`.
  */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
+  const { isStreaming, markdown } = props
+  return (
+    <DrawnOrPlain text={() => markdown} version={isStreaming || markdown}>
+      <MarkdownText {...props} />
+    </DrawnOrPlain>
+  )
+})
+
+function MarkdownText(props: MarkdownProps) {
   const { assetVersion, chatId, documentUrl, hideImages, imageKinds, isStreaming = false, markdown } = props
   const { blocks, notes } = useReading(markdown, isStreaming)
   const chat = useMemo(() => ({ assetVersion, chatId, isStreaming }), [assetVersion, chatId, isStreaming])
@@ -35,7 +45,7 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
       </MarkdownSurfaceContext>
     </MarkdownChatContext>
   )
-})
+}
 
 /** The text as blocks. Each reading goes on from the last one, whose blocks stay the objects they were. */
 function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
@@ -62,7 +72,7 @@ const BlockRun = memo(
     // A box of its own: what arrives in one run leaves the measures of all others as they are.
     <div className="prose-run">
       {blocks.map((block, index) => (
-        <Block block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />
+        <PlacedBlock block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />
       ))}
     </div>
   ),
@@ -72,13 +82,21 @@ const BlockRun = memo(
     before.blocks.every((block, index) => block === now.blocks[index]),
 )
 
+type BlockProps = { block: MarkdownBlock; isArriving: boolean }
+
 /** Keyed by its place, it keeps what it drew while later blocks arrive. */
-const Block = memo(function Block({ block, isArriving }: { block: MarkdownBlock; isArriving: boolean }) {
+const PlacedBlock = memo(({ block, isArriving }: BlockProps) => (
+  <DrawnOrPlain text={() => block.source} version={isArriving || block.source}>
+    <Block block={block} isArriving={isArriving} />
+  </DrawnOrPlain>
+))
+
+function Block({ block, isArriving }: BlockProps) {
   const stages = useStages(block.source)
   const hasEntered = useHasEntered(block.arrives && !isArriving)
   const tree = useMemo(() => blockTree(block, stages, isArriving), [block, isArriving, stages])
   return drawElements(tree, block.arrives && !hasEntered)
-})
+}
 
 function NotesSection({ notes }: { notes: Notes }) {
   const stages = useStages(useMemo(() => JSON.stringify(notes.definitions), [notes]))

@@ -1,7 +1,9 @@
 import { isUnderWay } from '@tesselwick/workspace/lib/transcript/step-part.ts'
 import { useTranscriptServices, type RunningProcess, type ToolCardProps } from '../transcript/contexts.ts'
+import { DrawnOrPlain } from '../drawn-or-plain.tsx'
 import { outputOf } from './cards/call-fields.ts'
 import { ToolCardOf } from './cards/tool-card-of.tsx'
+import { wordsIn } from './plain-words.ts'
 import { ToolCallSessionProvider } from './tool-card/tool-call-session.tsx'
 
 /** A call as an opened step shows it. A call that puts a question to the person is drawn by it whole. */
@@ -12,7 +14,9 @@ export function ToolCallBody(props: ToolCardProps) {
   const isActive = isUnderWay(part)
   return (
     <ToolCallSessionProvider backgroundProcess={process} isRunning={isActive} isStreaming={isActive}>
-      <ToolCardOf onRetry={onRetry} {...props} />
+      <DrawnOrPlain text={() => wordsIn([part.input, part.output, part.errorText])} version={part.state}>
+        <ToolCardOf onRetry={onRetry} {...props} />
+      </DrawnOrPlain>
     </ToolCallSessionProvider>
   )
 }

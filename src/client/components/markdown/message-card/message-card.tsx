@@ -71,7 +71,7 @@ function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?
   return target.iconUrl ? <img alt="" className={box} src={target.iconUrl} /> : <span className={box}>{fallback}</span>
 }
 
-const ADDRESS = /[\p{L}\p{N}._%+-]+@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/gu
+const ADDRESS = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/gu
 
 /** Whom a message is for, as it was written. Addresses can be copied; names are only read. */
 export function Recipient({ to }: { to: string }) {

@@ -7,8 +7,10 @@ import remarkParse from 'remark-parse'
 import remarkRehype, { defaultHandlers, type Options as RehypeOptions } from 'remark-rehype'
 import remend from 'remend'
 import { unified } from 'unified'
+import { boundMarkup, readBounded } from '@tesselwick/shared/bounded-markup.ts'
 import type { MarkdownBlock } from '../streaming/document.ts'
 import { withoutHalfWritten } from '../streaming/half-written.ts'
+import { boundDepth } from './bound-depth.ts'
 import { remarkFrontMatterPanel } from './front-matter-panel.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
 import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts'
@@ -20,7 +22,8 @@ import { markdownUrlTransform } from './url-policy.ts'
 
 /** A block as a tree of elements that may be drawn. Of a long block that grows, what stands comes as the same objects again. */
 export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): Root {
-  const { end, growth, references, source } = block
+  const { end, growth, references } = block
+  const source = withoutLongTail(block.source)
   const code = isArriving || source.length > 2000 ? fencedBlock(source) : undefined
   if (code) return isArriving ? withArrivingFences(code, source) : code
   const reader = readerOf(references, stages, isArriving)
@@ -29,18 +32,24 @@ export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving
   return grown ?? reader.elements(reader.end('', source))
 }
 
+/** Empty lines at its end draw nothing, and thousands of them take long to read. */
+function withoutLongTail(source: string): string {
+  const end = source.trimEnd().length
+  return source.length - end > 200 ? source.slice(0, end + 1) : source
+}
+
 function readerOf(references: References | undefined, stages: LoadedStages, isArriving: boolean): BlockReader {
   const { links = [], notes } = references ?? {}
   const known = { links: links.map(({ identifier }) => identifier), notes: notes?.known ?? [] }
   const parser = parserWith(stages.math)
-  const read = (source: string) => (references ? parser().use(knownLabels, known) : parser).parse(source)
+  const read = (source: string) => readBounded(source, (text) => (references ? parser().use(knownLabels, known) : parser).parse(text))
   const settled = (source: string): BlockPart => ({ syntax: withoutNotes(read(bracketPathLinkDestinations(source))) })
   return {
     key: [references?.key, stages.html, stages.math],
     settled,
     end(opening, written) {
       if (!isArriving) return settled(opening + written)
-      const source = bracketPathLinkDestinations(opening + mended(withoutHalfWritten(written)))
+      const source = bracketPathLinkDestinations(opening + mended(boundMarkup(withoutHalfWritten(written))))
       return { syntax: withoutNotes(read(source)), arriving: source }
     },
     elements({ arriving, syntax }) {
@@ -82,6 +91,7 @@ function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): 
   return unified()
     .use(remarkFrontMatterPanel)
     .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '', handlers: handlersAfter(calls) })
+    .use(() => boundDepth)
     .use(stages.html?.tree ?? [])
     .use(() => keepAllowedAddresses)
     .use(rehypeSanitize, sanitizeSchema)
@@ -123,7 +133,7 @@ function withoutNotes<Node extends MdastNode>(node: Node): Node {
 /** Closes what the end of a text that still arrives left open. Nothing that stands is rewritten, so nothing changes when it ends. */
 const mended = (source: string) => remend(source, { comparisonOperators: false, singleTilde: false, linkMode: 'text-only' })
 
-const FENCED = /^( {0,3})(`{3,}|~{3,})([^\n]*)\n/
+const FENCED = /^( {0,3})(`{3,}(?!`)|~{3,}(?!~))([^\n]*)\n/
 
 /** A block that is one plain fence needs no parser, which would read long code anew with every line. */
 function fencedBlock(source: string): Root | undefined {

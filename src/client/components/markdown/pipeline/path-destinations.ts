@@ -29,9 +29,16 @@ const FENCE_OPEN = /^[ \t>]*(`{3,}|~{3,})/
 /** A code span, or a link's destination with one level of parentheses in it and perhaps a title after it. */
 const SPAN_OR_DESTINATION = /(`+)(?!`)[^]*?(?<!`)\1(?!`)|\]\(([^()\n<]*(?:\([^()\n]*\)[^()\n]*)*)\)/g
 
+const TITLE = /(?<!\s)\s+(?:"[^"]*"|'[^']*')$/
+/** No path is longer, and every part of one is looked at several times. */
+const MAX_DESTINATION_LENGTH = 4096
+
 function bracketOutsideCodeSpans(prose: string): string {
   return prose.replace(SPAN_OR_DESTINATION, (whole, _ticks, inner: string | undefined) => {
-    const [, path = '', title = ''] = /^\s*(.*?)(\s+(?:"[^"]*"|'[^']*'))?\s*$/.exec(inner ?? '') ?? []
+    const destination = inner?.trim() ?? ''
+    if (destination.length > MAX_DESTINATION_LENGTH) return whole
+    const [title = ''] = TITLE.exec(destination) ?? []
+    const path = destination.slice(0, destination.length - title.length)
     return isPathWithSpace(path) ? `](<${path}>${title})` : whole
   })
 }

@@ -2,6 +2,7 @@ import type { Definition, FootnoteDefinition, Nodes, Root } from 'mdast'
 import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import { unified, type Processor } from 'unified'
+import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
 
 /**
  * What a block takes from the rest of its text: the definitions of links that it names, and how its footnotes are counted. With
@@ -48,10 +49,13 @@ export function partOf(source: string, before?: Part): Part {
   }
   if (!part.mayDefine) return part
   const defines = { links: [] as Definition[], notes: [] as FootnoteDefinition[] }
-  each(parser.parse(source), (node) => {
-    if (node.type === 'definition') defines.links.push(node)
-    else if (node.type === 'footnoteDefinition') defines.notes.push(node)
-  })
+  each(
+    readBounded(source, (text) => parser.parse(text)),
+    (node) => {
+      if (node.type === 'definition') defines.links.push(node)
+      else if (node.type === 'footnoteDefinition') defines.notes.push(node)
+    },
+  )
   return defines.links.length || defines.notes.length ? { ...part, defines } : part
 }
 
@@ -139,10 +143,14 @@ function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: s
   const last = part[what]
   if (last?.known === key) return last
   const read: Reading = { known: key, calls: [], notes: [] }
-  each(unified().use(remarkParse).use(remarkGfm, GFM).use(knownLabels, { links, notes: known }).parse(part.source), (node) => {
-    if (node.type === 'footnoteReference') read.calls.push(node.identifier)
-    else if (node.type === 'footnoteDefinition') read.notes.push(node)
-  })
+  const reader = unified().use(remarkParse).use(remarkGfm, GFM).use(knownLabels, { links, notes: known })
+  each(
+    readBounded(part.source, (text) => reader.parse(text)),
+    (node) => {
+      if (node.type === 'footnoteReference') read.calls.push(node.identifier)
+      else if (node.type === 'footnoteDefinition') read.notes.push(node)
+    },
+  )
   part[what] = read
   return read
 }

@@ -1,8 +1,11 @@
 import type { Nodes } from 'hast'
 
-/** The text of an element with all that it holds. */
+/** The text of an element with all that it holds, however deep. */
 export function textOf(node: Nodes | undefined): string {
-  if (!node) return ''
-  if (node.type === 'text') return node.value
-  return 'children' in node ? node.children.map(textOf).join('') : ''
+  let text = ''
+  const waiting = node ? [node] : []
+  for (let next = waiting.pop(); next; next = waiting.pop())
+    if (next.type === 'text') text += next.value
+    else if ('children' in next) waiting.push(...next.children.toReversed())
+  return text
 }

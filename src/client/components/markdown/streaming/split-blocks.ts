@@ -1,4 +1,5 @@
 import { Lexer, type Token } from 'marked'
+import { boundMarkup } from '@tesselwick/shared/bounded-markup.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
 import { openEndOf, type OpenEnd } from './open-end.ts'
@@ -54,6 +55,8 @@ const openingOf = ({ blocks, isOpen }: Fold): string => (isOpen && blocks.at(-1)
 function upToOpenEnd(from: Fold, tokens: Token[], text: string): Fold | undefined {
   const [token, ...more] = tokens
   if (!token || more.some(({ type }) => type !== 'space') || from.openTags.length || text.includes('\r')) return undefined
+  // Of a text that had to be changed to be read, only its blocks are known.
+  if (!('tokens' in token || 'items' in token || 'rows' in token)) return undefined
   const before = from.isOpen ? undefined : from.blocks.at(-1)
   if (before && goesOn(before.source, token.raw, from.isAfterCode)) return undefined
   const opening = openingOf(from)
@@ -87,8 +90,9 @@ const mayBecomeFrontMatter = (text: string, { length }: Fold) =>
 function lex(text: string): Token[] {
   // The lexer knows line feeds alone, and a text's blocks have to give it back as it is.
   const source = text.includes('\r') ? text.replace(/\r\n|\r/g, '\n') : text
-  const tokens: Token[] = new Lexer({ gfm: true }).blockTokens(source, [])
-  if (source === text) return tokens
+  const bounded = boundMarkup(source)
+  const tokens: Token[] = new Lexer({ gfm: true }).blockTokens(bounded, [])
+  if (bounded === text) return tokens
   let at = 0
   return tokens.map(({ raw, type }) => {
     const begin = at

@@ -3,7 +3,7 @@ const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uff0f\uff1a-\uff20]/u
 /** A row may leave out its first pipe. A long sentence that comes to a pipe, or one that names a command, is no row. */
 const TABLE_LINE = /^ {0,3}(?:\||[^|\s`][^|`]{0,80}(?<!\\)\|)/
-const TABLE_DIVIDER = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
+const TABLE_DIVIDER = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*(?:\|\s*)?$/
 
 /** Whether a text that ends at `at` ends on a whole word. */
 export function endsWord(text: string, at: number): boolean {

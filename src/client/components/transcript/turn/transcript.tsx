@@ -2,8 +2,10 @@ import { useMemo, useState } from 'react'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { LiveChatContext } from '../../../hooks/use-host-paths.ts'
+import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { AgentFilesBlock } from '../../file-cards/index.ts'
 import { FilePiecesContext, type FilePieces } from '../../markdown/contexts.ts'
+import { turnWords } from '../../message-part/plain-words.ts'
 import { Stage, StageContext } from '../reveal/stage.ts'
 import { TranscriptActionsContext, useStableActions, type TranscriptActions } from './actions-context.ts'
 import { LeftOpenRow } from './left-open-row.tsx'
@@ -60,7 +62,11 @@ export function Transcript(props: TranscriptProps) {
   const left = !isRunning && !hasCard && newest && leftOpen(newest)
   const draw = ({ id, turn, ...around }: PlacedTurn) => {
     const isLast = turn === newest
-    return <TurnView {...around} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} key={id} sessionId={sessionId} turn={turn} />
+    return (
+      <DrawnOrPlain key={id} text={() => turnWords(turn)} version={turn.phase}>
+        <TurnView {...around} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} sessionId={sessionId} turn={turn} />
+      </DrawnOrPlain>
+    )
   }
   return (
     <StageContext value={props.stage ?? own}>

@@ -2,6 +2,8 @@ import { useCallback, useMemo, useState, type ReactNode, type RefObject } from '
 import type { ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cn } from '../../../lib/cn.ts'
+import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
+import { rowWords } from '../../message-part/plain-words.ts'
 import { MessageError } from '../errors/message-error.tsx'
 import { ScrollPin } from '../message-scroller/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
@@ -78,7 +80,9 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
             places={places}
           >
             {row ? (
-              <TurnRowView chatId={chatId} goesOn={goesOn} isAsking={row === asking} isLast={isLast} row={row} turn={turn} />
+              <DrawnOrPlain text={() => rowWords(row)} version={phase}>
+                <TurnRowView chatId={chatId} goesOn={goesOn} isAsking={row === asking} isLast={isLast} row={row} turn={turn} />
+              </DrawnOrPlain>
             ) : (
               <WorkedRow chatId={chatId} turn={turn} />
             )}

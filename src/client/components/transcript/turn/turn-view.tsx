@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { cn } from '../../../lib/cn.ts'
+import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { MessageScrollerItem } from '../message-scroller/index.ts'
 import { ChatSeparatorRow, type ChatSeparator } from '../notes/separator.tsx'
 import { useWorkingFloor } from '../turn-timing/index.ts'
@@ -23,7 +24,9 @@ export const TurnView = memo(function TurnView({ separator, ...body }: TurnViewP
           scrollAnchor
         >
           {separator && <ChatSeparatorRow {...separator} />}
-          <OpenerView chatId={chatId} opener={opener} />
+          <DrawnOrPlain text={() => opener.text?.text ?? ''} version={opener}>
+            <OpenerView chatId={chatId} opener={opener} />
+          </DrawnOrPlain>
         </MessageScrollerItem>
       )}
       <MessageScrollerItem

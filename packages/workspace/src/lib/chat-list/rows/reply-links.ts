@@ -1,3 +1,4 @@
+import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
 import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
 import type { Nodes, Root } from 'mdast'
@@ -7,12 +8,13 @@ import { unified } from 'unified'
 import type { SessionMessage } from '../../session-message/message.ts'
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze()
+const read = (text: string): Root => readBounded(text, (source) => parser.parse(source))
 
 /** The target of every link and image that a reply's Markdown draws, in its order. */
-export const linkTargetsIn = (text: string): string[] => targetsIn(parser.parse(text))
+export const linkTargetsIn = (text: string): string[] => targetsIn(read(text))
 
 /** The paths that a reply's files fences name, in their order. */
-export const filesNamedIn = (text: string): string[] => filesIn(parser.parse(text))
+export const filesNamedIn = (text: string): string[] => filesIn(read(text))
 
 function targetsIn(root: Root): string[] {
   const nodes = Array.from(walk(root))
@@ -49,7 +51,7 @@ export function shownFilePaths(message: Pick<SessionMessage, 'parts'>): Readonly
   const paths = new Set<string>()
   for (const part of message.parts) {
     if (part.type !== 'text') continue
-    const root = parser.parse(part.text)
+    const root = read(part.text)
     for (const path of filesIn(root)) paths.add(chatFilePathFromHref(path))
     for (const target of targetsIn(root)) if (isChatFileHref(target)) paths.add(chatFilePathFromHref(target))
   }

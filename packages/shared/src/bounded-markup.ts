@@ -1,0 +1,112 @@
+/** Lists and quotes in each other that are read as such. Further in no words would fit on the page, and readers call themselves for each. */
+const MAX_NESTED_BLOCKS = 16
+/** Where the mark of a list that deep begins at most. */
+const MAX_INDENT = 100
+/** Marks that one run of lines is searched for. Pairs are looked for among all of them, which takes seconds for tens of thousands. */
+const MAX_MARKS = 1000
+/** The words of a link. */
+const MAX_LABEL = 2000
+
+const MARKS = '*_[]`~<&$\\!>+-.)'
+/** Characters that no text holds: each stands in for one mark, so that every place in the text stays where it is. */
+const FIRST_STAND_IN = 0xfdd0
+const STAND_INS = /[\uFDD0-\uFDEF]/g
+const standInFor = (mark: string) => String.fromCharCode(FIRST_STAND_IN + MARKS.indexOf(mark))
+
+const DEEP_LINE = new RegExp(
+  String.raw`^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){${MAX_NESTED_BLOCKS + 1}}|^[ \t]{${MAX_INDENT}}`,
+  'm',
+)
+const BLOCK_MARK = /[ \t]*(?:(>)|([-*+])(?=[ \t]|$)|\d{1,9}([.)])(?=[ \t]|$))/y
+const MAX_RULE = 500
+const RULE = /^[ \t>]*([-*_])(?:[ \t]*\1)*[ \t]*$/
+const INLINE_MARK = /[*_[\]`~<&$\\!]/g
+
+/**
+ * Markdown that any reader gets through, of the same length. Marks that nest deeper or stand closer than any writing needs are
+ * replaced by characters that mean nothing; `withMarks` puts them back into what was read, where they are words.
+ */
+export function boundMarkup(text: string): string {
+  const isDeep = DEEP_LINE.test(text)
+  const isDense = text.length > MAX_MARKS && ((text.length > MAX_LABEL && text.includes('[')) || countMarks(text) > MAX_MARKS)
+  if (!isDeep && !isDense) return text
+  const lines = text.replace(STAND_INS, '\uFFFD').split('\n')
+  const shallow = isDeep ? lines.map(boundNesting) : lines
+  return (isDense ? boundDensity(shallow) : shallow).join('\n')
+}
+
+const countMarks = (text: string) => text.match(INLINE_MARK)?.length ?? 0
+
+export const withMarks = (text: string): string =>
+  text.replace(STAND_INS, (standIn) => MARKS[standIn.charCodeAt(0) - FIRST_STAND_IN] ?? standIn)
+
+/** Reads a text within its bounds, and puts the marks back into every text of the tree that comes of it. */
+export function readBounded<Tree extends object>(text: string, read: (text: string) => Tree): Tree {
+  const bounded = boundMarkup(text)
+  const tree = read(bounded)
+  if (bounded === text) return tree
+  const waiting: object[] = [tree]
+  for (let node = waiting.pop(); node; node = waiting.pop())
+    for (const [key, value] of Object.entries(node) as [string, unknown][]) {
+      if (typeof value === 'string') Object.assign(node, { [key]: withMarks(value) })
+      else if (key === 'children') waiting.push(...(value as object[]))
+    }
+  return tree
+}
+
+function boundNesting(line: string): string {
+  if (!DEEP_LINE.test(line) || (line.length < MAX_RULE && RULE.test(line))) return line
+  let depth = 0
+  let bounded = ''
+  BLOCK_MARK.lastIndex = 0
+  for (let found = BLOCK_MARK.exec(line); found; found = BLOCK_MARK.exec(line)) {
+    const mark = found[1] ?? found[2] ?? found[3]
+    const isWithin = ++depth <= MAX_NESTED_BLOCKS && BLOCK_MARK.lastIndex <= MAX_INDENT
+    bounded += isWithin ? found[0] : found[0].slice(0, -1) + standInFor(mark)
+  }
+  return bounded + line.slice(bounded.length)
+}
+
+/** A line that opens or closes something over several lines. Its marks are always read. */
+const FENCE = /^[ \t>]*(?:[-*+][ \t]+|\d{1,9}[.)][ \t]+)*(?:`{3,}|~{3,}|\$\$[ \t]*$)/
+const MARKUP = /^[ \t>]*<\/?(?:blockquote|center|dd|details|div|dl|dt|h[1-6]|li|ol|p|summary|table|tbody|td|tfoot|th|thead|tr|ul)[\s/>]/i
+const BEGINS_BLOCK = /^[ \t>]*(?:[-*+][ \t]|\d{1,9}[.)][ \t]|#{1,6}[ \t]|$)/
+const TABLE_DIVIDER = /^[ \t>]*[|:-][|: \t-]*$/
+
+/** Each run of lines that may be one paragraph is bounded by itself. */
+function boundDensity(lines: string[]): string[] {
+  const runs: string[][] = []
+  let kind: 'table' | 'markup' | undefined
+  for (const line of lines) {
+    const isFence = FENCE.test(line)
+    const begins = isFence || BEGINS_BLOCK.test(line)
+    if (begins) kind = undefined
+    else if (TABLE_DIVIDER.test(line)) kind = 'table'
+    else if (MARKUP.test(line)) kind = 'markup'
+    const run = runs.at(-1)
+    if (begins || kind || !run) runs.push([line])
+    else run.push(line)
+    // What follows a fence is a run of its own.
+    if (isFence && line.length <= MAX_MARKS) runs.push([])
+  }
+  return runs.flatMap((run) => (run.length ? boundRun(run.join('\n')) : []))
+}
+
+function boundRun(run: string): string {
+  if (run.length <= MAX_MARKS) return run
+  let marks = 0
+  const open = run.length > MAX_LABEL ? openBrackets(run) : undefined
+  return run.replace(INLINE_MARK, (mark, at: number) => (++marks > MAX_MARKS || open?.has(at) ? standInFor(mark) : mark))
+}
+
+/** Brackets that never close have all that follows them searched for their end, from each word anew. */
+function openBrackets(run: string): Set<number> {
+  const open: number[] = []
+  const wide: number[] = []
+  for (const { 0: bracket, index } of run.matchAll(/[[\]]/g)) {
+    if (bracket === '[') open.push(index)
+    else if (index - (open.at(-1) ?? index) > MAX_LABEL) wide.push(open.pop()!)
+    else open.pop()
+  }
+  return new Set([...wide, ...open.filter((at) => run.length - at > MAX_LABEL)])
+}

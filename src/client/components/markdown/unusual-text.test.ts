@@ -1,0 +1,74 @@
+import type { Root, RootContent } from 'hast'
+import { beforeAll, expect, test } from 'vitest'
+import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
+import { blockTree } from './pipeline/block-tree.ts'
+import { loadedStages, loadStage } from './pipeline/stages.ts'
+import { textOf } from './pipeline/text-of.ts'
+import { readMarkdown } from './streaming/document.ts'
+
+beforeAll(async () => {
+  await Promise.all([loadStage('html'), loadStage('math')])
+})
+
+const treesOf = (text: string, isStreaming: boolean) =>
+  readMarkdown(text, isStreaming).blocks.map((block) => blockTree(block, loadedStages(), isStreaming))
+
+function depthOf(tree: Root): number {
+  let level: (Root | RootContent)[] = [tree]
+  for (let depth = 0; ; depth++) {
+    level = level.flatMap((node) => ('children' in node ? node.children : []))
+    if (!level.length) return depth
+  }
+}
+
+test.each([
+  ['quotes', '> '],
+  ['quotes without spaces', '>'],
+  ['lists', '- + '],
+  ['numbered lists', '1. '],
+  ['lists in quotes', '> - '],
+  ['emphasis', '*a **b '],
+  ['bold HTML', '<b>'],
+  ['sections', '<div>'],
+  ['sections on lines of their own', '<div>\n\n'],
+  ['folds with words', '<details>a\n'],
+  ['lists of HTML', '<ul><li>'],
+  ['tables of HTML', '<table><tr><td>'],
+  ['links', '[a'],
+  ['pictures', '![a'],
+  ['formulas', '$$\\frac{'],
+])('%s nested thousands deep draw, with all around them', (_, piece) => {
+  for (const isStreaming of [true, false]) {
+    const trees = treesOf(`Before.\n\n${piece.repeat(4000)}the words`, isStreaming)
+    expect(Math.max(...trees.map(depthOf))).toBeLessThan(400)
+    expect(trees.map(textOf).join('')).toMatch(/^Before\.[^]*the words/)
+  }
+})
+
+test.each([
+  ['marks of two kinds', '*a_ '],
+  ['marks of two kinds on many lines', '*a_\n'],
+  ['the same in an item', '*a_ ', '- '],
+  ['quoted marks', '> *a_\n'],
+  ['closed emphasis', '*a* '],
+  ['blanks in a path', ' ', '[a](x', 'y.md) b'],
+  ['blanks in a sentence', ' ', 'a', 'b'],
+  ['blanks after a dash', ' ', '-', 'b'],
+  ['empty lines', '  \n', 'a\n'],
+  ['code that never closes', '`a ', '``'],
+  ['ticks', '`'],
+  ['tildes', '~'],
+  ['open links', '[a]('],
+  ['open references', '[a]['],
+  ['open brackets before words', 'a ', '['],
+  ['ends of links', ']('],
+  ['footnotes', '[^1]: '],
+  ['tags that never close', '<a "'],
+  ['sections of HTML', '<![CDATA['],
+  ['quotes', '> '],
+  ['numbers', '1. '],
+  ['words', 'word and '],
+])('what arrives of %s costs what it is long', { timeout: 60_000 }, async (_, piece, before = '', after = '') => {
+  const growth = await growthOf((size) => treesOf(`Before.\n\n${before}${piece.repeat(size / piece.length)}${after}`, true), 3000)
+  expect(growth).toBeLessThan(LINEAR_GROWTH)
+})

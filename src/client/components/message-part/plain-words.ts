@@ -1,0 +1,32 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { rowLabelOf, stepLine } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+
+const MAX_LENGTH = 20_000
+/** Nobody reads a picture or a key that was written as one word. */
+const LONGEST_WORD = 500
+
+/** The words in what a call was given or answered, for the person to read where its card cannot be drawn. */
+export function wordsIn(value: unknown): string {
+  const words: string[] = []
+  const waiting = [value]
+  for (let length = 0; waiting.length && length < MAX_LENGTH;) {
+    const next = waiting.pop()
+    if (typeof next === 'object' && next !== null) waiting.push(...Object.values(next).slice(0, 1000).toReversed())
+    else if (typeof next === 'string' && next.trim() && !(next.length > LONGEST_WORD && !/\s/.test(next.slice(0, LONGEST_WORD)))) {
+      words.push(startOfText(next, MAX_LENGTH - length))
+      length += next.length
+    }
+  }
+  return words.join('\n')
+}
+
+/** What a row of a turn says, without any of its looks. */
+export function rowWords(row: TurnRow): string {
+  if (row.kind === 'text') return row.part.text
+  if (row.kind === 'activity') return row.steps.map(stepLine).join('\n')
+  if (row.kind === 'ask') return wordsIn([row.part.input, row.part.output])
+  return rowLabelOf(row)
+}
+
+export const turnWords = ({ opener, rows }: Turn): string => [opener?.text?.text ?? '', ...rows.map(rowWords)].filter(Boolean).join('\n\n')

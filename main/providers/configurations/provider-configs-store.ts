@@ -61,16 +61,15 @@ export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey'
 /** How long a window waits for a keyring that is asking the person, before it shows what is there without it. */
 const KEYRING_ANSWERS_WITHIN_MS = 5_000
 
-const keyringAnswered = () => Promise.race([keyProtector().answered?.(), wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
-
 /** Settles once saved connections can be told from none: at the app's start the keyring may answer later than a window asks. */
 export async function connectionsReadable(): Promise<void> {
-  if (existsSync(getProviderConfigsStore().file)) await keyringAnswered()
+  if (!existsSync(getProviderConfigsStore().file)) return
+  await Promise.race([keyProtector().answered?.(), wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
 }
 
-/** What keeps a new key from being saved, in words for the person; nothing while it can be. */
+/** What keeps a new key from being saved, in words for the person; nothing while it can be. Waits while the keyring asks them. */
 export async function whyKeysAreNotSaved(): Promise<string | undefined> {
-  await keyringAnswered()
+  await keyProtector().answered?.()
   return canSaveKeys() ? undefined : new KeysNotSavableError().message
 }
 

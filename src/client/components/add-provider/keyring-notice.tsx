@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { WordsWithCommands } from './words-with-commands.tsx'
@@ -5,15 +6,20 @@ import { WordsWithCommands } from './words-with-commands.tsx'
 type KeyringNoticeProps = { isAsking: boolean; onRetry: () => void; why: string }
 
 /** Stands in the place of a key's field where this computer has nothing to lock the key up with. */
-export const KeyringNotice = ({ isAsking, onRetry, why }: KeyringNoticeProps) => (
-  <div className="grid justify-items-start gap-3 rounded-xl bg-warning-soft p-3 text-sm" role="alert">
-    <div className="w-full wrap-anywhere">
-      <WordsWithCommands text={why} />
+export function KeyringNotice({ isAsking, onRetry, why }: KeyringNoticeProps) {
+  const notice = useRef<HTMLDivElement>(null)
+  // In a low window it comes below the edge.
+  useEffect(() => notice.current?.scrollIntoView({ block: 'nearest' }), [why])
+  return (
+    <div className="grid scroll-my-6 justify-items-start gap-3 rounded-xl bg-warning-soft p-3 text-sm" ref={notice} role="alert">
+      <div className="w-full wrap-anywhere">
+        <WordsWithCommands text={why} />
+      </div>
+      <p className="text-soft-foreground">A server on this computer, such as Ollama, needs no key: you can choose one above.</p>
+      <Button disabled={isAsking} onClick={onRetry} size="sm" type="button">
+        {isAsking && <Spinner className="size-3.5" delay={0} />}
+        Try again
+      </Button>
     </div>
-    <p className="text-soft-foreground">A server on this computer, such as Ollama, needs no key: you can choose one above.</p>
-    <Button disabled={isAsking} onClick={onRetry} size="sm" type="button">
-      {isAsking && <Spinner className="size-3.5" delay={0} />}
-      Try again
-    </Button>
-  </div>
-)
+  )
+}

@@ -1,16 +1,7 @@
 import type { SettingsTarget } from '../../lib/settings-links.ts'
 import { ProvidersSection } from '../provider-settings/providers-section.tsx'
 import { Button } from '../ui/button.tsx'
-import {
-  Dialog,
-  DialogBody,
-  DialogClose,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../ui/dialog.tsx'
+import { Dialog, DialogClose, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx'
 
 type ProvidersModalProps = { onClose: () => void; target: SettingsTarget | null }
 
@@ -22,9 +13,7 @@ export const ProvidersModal = ({ onClose, target }: ProvidersModalProps) => (
         <DialogTitle>Providers</DialogTitle>
         <DialogDescription>Where your models come from.</DialogDescription>
       </DialogHeader>
-      <DialogBody>
-        <ProvidersSection mark={target?.kind === 'row' ? target.mark : undefined} />
-      </DialogBody>
+      <ProvidersSection mark={target?.kind === 'row' ? target.mark : undefined} />
       <DialogFooter>
         <DialogClose asChild>
           <Button type="button" variant="outline">

@@ -1,6 +1,6 @@
-import { baseURLWithDefault, connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { baseURLWithDefault, connectionName, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ShownProviderConfig } from '../../../../main/providers/procedures.ts'
 import { cn } from '../../lib/cn.ts'
 import { rpcClient } from '../../rpc/client.ts'
@@ -30,7 +30,7 @@ type ProviderRowProps = {
 
 /** One connection of the person's: how it is, and what can be done with it. */
 export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onRemoved, onSetEnabled, problem }: ProviderRowProps) {
-  const [check, setCheck] = useState<Check>()
+  const [check, setCheck] = useState<Check | undefined>(isMarked ? { kind: 'asking' } : undefined)
   const [isRemoving, setRemoving] = useState(false)
   const row = useRef<HTMLLIElement>(null)
   const edit = useRef<HTMLButtonElement>(null)
@@ -40,19 +40,13 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
     if (isOpen) row.current?.scrollIntoView({ block: 'nearest' })
   }, [isOpen])
 
+  useEffect(() => {
+    if (isMarked) void checkOf(config.id).then(setCheck)
+  }, [config.id, isMarked])
   const test = async () => {
     setCheck({ kind: 'asking' })
-    try {
-      await rpcClient.providerConfig.verify.call({ id: config.id })
-      setCheck({ kind: 'works' })
-    } catch (error) {
-      setCheck({ kind: 'failed', why: refusalOf(error).message })
-    }
+    setCheck(await checkOf(config.id))
   }
-  const testAtOnce = useEffectEvent(() => {
-    if (isMarked && !isOff) void test()
-  })
-  useEffect(() => testAtOnce(), [])
   const setEnabled = (enabled: boolean) =>
     void onSetEnabled(enabled).catch((cause: unknown) =>
       toast.error(enabled ? `Couldn’t enable ${name}` : `Couldn’t disable ${name}`, { cause }),
@@ -127,6 +121,15 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
       />
     </li>
   )
+}
+
+async function checkOf(id: AIProviderConfigId): Promise<Check> {
+  try {
+    await rpcClient.providerConfig.verify.call({ id })
+    return { kind: 'works' }
+  } catch (error) {
+    return { kind: 'failed', why: refusalOf(error).message }
+  }
 }
 
 /** What is known of the connection, the newest first. */

@@ -27,7 +27,6 @@ import {
 } from './configurations/provider-configs-store.ts'
 import { verifyAPIKey } from './configurations/verify-key.ts'
 import { settleDefaultModel } from './default-model.ts'
-import { liveDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
 import { forgetFailures } from './proxy/fetch-json.ts'
 import { fetchCredits } from './services/credits.ts'
 
@@ -137,12 +136,4 @@ export const gateway = {
       await readCatalog()
     }),
   },
-}
-
-/** What this room adds to the `preferences` namespace. */
-export const defaultModelPreferences = {
-  live: { defaultModelURI: procedure.handler(({ signal }) => liveDefaultModelURI(signal)) },
-  setDefaultModelURI: procedure
-    .input(z.object({ modelURI: AIGatewayModelURI.Schema }))
-    .handler(({ input }) => setDefaultModelURI(input.modelURI)),
 }

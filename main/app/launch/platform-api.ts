@@ -1,9 +1,5 @@
-import { z } from 'zod'
+import type { PlatformApiServer } from '../../base/preferences.ts'
 import { APP_FLAVOR, APP_URL, DEFAULT_PLATFORM_API, LOCAL_WEBSITE_URL, PLATFORM_API_SERVERS, type AppFlavor } from './build.ts'
-
-/** Which server of the app's platform this computer talks to; none means the build's own. */
-export const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
-export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
 
 type Resolving = { buildDefault: string; choice: PlatformApiServer | undefined; flavor: AppFlavor; servers?: typeof PLATFORM_API_SERVERS }
 

@@ -1,14 +1,10 @@
 import { z } from 'zod'
 import { liveRead } from '../../base/live-read.ts'
+import { MACHINE_PREFERENCES, WORKSPACE_PREFERENCES, type Choice, type Preferences } from '../../base/preferences.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
-import { defaultModelPreferences } from '../../providers/procedures.ts'
-import {
-  getMachinePreferences,
-  getWorkspacePreferences,
-  MachinePreferencesSchema,
-  type WorkspacePreferences,
-} from '../workspaces/preferences.ts'
+import { liveDefaultModelURI } from '../../providers/default-model-preference.ts'
+import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 
 /** What windows read: the workspace's choices on this computer, and those for the whole computer that they show. */
 function preferencesForWindows() {
@@ -30,16 +26,34 @@ function changeSidebar(place: string, { from, to }: { from: SidebarList; to: Sid
   getMachinePreferences().set('sidebarPlaces', { ...places, [from]: without(places[from]), [to]: [...without(places[to]), place] })
 }
 
-type SwitchName = {
-  [Name in keyof WorkspacePreferences]-?: WorkspacePreferences[Name] extends boolean | undefined ? Name : never
-}[keyof WorkspacePreferences]
-const workspaceSwitch = (name: SwitchName) =>
-  procedure.input(z.object({ enabled: z.boolean() })).handler(({ input }) => getWorkspacePreferences().set(name, input.enabled))
+const setter = <const Input extends string, Value extends z.ZodType>(
+  { input: name, value }: Choice<Input, Value>,
+  set: (value: z.output<Value>) => void,
+) =>
+  procedure
+    .input(z.object({ [name]: value }) as unknown as z.ZodType<Record<Input, z.output<Value>>, Record<Input, z.input<Value>>>)
+    .handler(({ input }) => set(input[name]))
+
+type SettersOf<Rows> = {
+  [Name in keyof Rows & string as Rows[Name] extends { chosen: Choice } ? `set${Capitalize<Name>}` : never]: Rows[Name] extends {
+    chosen: Choice<infer Input, infer Value>
+  }
+    ? ReturnType<typeof setter<Input, Value>>
+    : never
+}
+
+/** A procedure for each choice that no other room has one for. */
+function settersOf<Rows extends Preferences>(rows: Rows, set: (name: string, value: unknown) => void) {
+  const own = Object.entries(rows).filter(([, { chosen }]) => chosen && !chosen.procedure)
+  return Object.fromEntries(
+    own.map(([name, { chosen }]) => [`set${name[0].toUpperCase()}${name.slice(1)}`, setter(chosen!, (value) => set(name, value))]),
+  ) as unknown as SettersOf<Rows>
+}
 
 export const preferences = {
   get: procedure.handler(preferencesForWindows),
   live: {
-    ...defaultModelPreferences.live,
+    defaultModelURI: procedure.handler(({ signal }) => liveDefaultModelURI(signal)),
     get: procedure.handler(({ signal }) =>
       liveRead({
         changes: [(onChange) => publisher.subscribe('preferences.updated', onChange)],
@@ -55,21 +69,6 @@ export const preferences = {
   unpinSidebarPlace: procedure
     .input(z.object({ path: z.string().min(1) }))
     .handler(({ input }) => changeSidebar(input.path, { from: 'pinned', to: 'unpinned' })),
-  setAgentCompletionNotifications: procedure
-    .input(z.object({ mode: z.string() }))
-    .handler(({ input }) => getWorkspacePreferences().set('agentCompletionNotifications', input.mode)),
-  setBlockAds: workspaceSwitch('blockAds'),
-  setDefaultModelURI: defaultModelPreferences.setDefaultModelURI,
-  setDeveloperMode: workspaceSwitch('developerMode'),
-  setReleaseChannel: procedure
-    .input(z.object({ channel: z.string().optional() }))
-    .handler(({ input }) => getMachinePreferences().set('releaseChannel', input.channel)),
-  setRunProgramsWithoutSandbox: procedure
-    .input(z.object({ enabled: z.boolean() }))
-    .handler(({ input }) => getMachinePreferences().set('runProgramsWithoutSandbox', input.enabled)),
-  setShareActionsWithChats: workspaceSwitch('shareActionsWithChats'),
-  setSuggestNextMessage: workspaceSwitch('suggestNextMessage'),
-  setTheme: procedure
-    .input(z.object({ theme: MachinePreferencesSchema.shape.theme.unwrap() }))
-    .handler(({ input }) => getMachinePreferences().set('theme', input.theme)),
+  ...settersOf(WORKSPACE_PREFERENCES, (name, value) => getWorkspacePreferences().change({ [name]: value })),
+  ...settersOf(MACHINE_PREFERENCES, (name, value) => getMachinePreferences().change({ [name]: value })),
 }

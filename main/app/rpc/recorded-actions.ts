@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { z } from 'zod'
+import { MACHINE_PREFERENCES, WORKSPACE_PREFERENCES, type Preferences } from '../../base/preferences.ts'
 import type { WindowAction } from '../windows/page/window-action.ts'
 
 /** What the person did by a procedure, as the Activity screen shows it. */
@@ -28,12 +29,14 @@ function recorder<Input, Output>(
 const setting = <Input>(name: string, schema: z.ZodType<Input>, valueOf: (input: Input) => string): Recorder =>
   recorder(schema, z.unknown(), (input) => [{ kind: 'setting', name, value: valueOf(input) }])
 const inWords = (isOn: boolean) => (isOn ? 'On' : 'Off')
-const onOff = (name: string): Recorder => setting(name, z.object({ enabled: z.boolean() }), ({ enabled }) => inWords(enabled))
-const wordsIn = (words: Record<string, string>, value: string) => (Object.hasOwn(words, value) ? words[value] : value)
 
-const NOTIFICATION_MODES = { always: 'Always', never: 'Never', unfocused: 'When the app is in the background' }
-const RELEASE_CHANNELS = { stable: 'Stable', beta: 'Beta', nightly: 'Nightly' }
-const THEMES = { system: 'System', light: 'Light', dark: 'Dark' }
+/** What a change of each preference is recorded as, by the procedure that sets it. */
+const choicesOf = (rows: Preferences): [string, Recorder][] =>
+  Object.entries(rows).flatMap(([name, { chosen }]) => {
+    if (!chosen) return []
+    const { input, procedure = `preferences.set${name[0].toUpperCase()}${name.slice(1)}`, value, words } = chosen
+    return [[procedure, setting(chosen.name, z.object({ [input]: value }), (given) => words(given[input]))]]
+  })
 
 const ofPath = z.object({ path: z.string() })
 
@@ -66,28 +69,7 @@ export const ROUTES: ReadonlyMap<string, Recorder> = new Map([
   ],
   ['files.trash', recorder(ofPath, z.unknown(), (input) => [{ kind: 'trash', paths: [input.path] }])],
   ['files.write', recorder(ofPath, z.object({ ok: z.literal(true) }), (input) => [{ kind: 'edit', path: input.path }])],
-  [
-    'preferences.setAgentCompletionNotifications',
-    setting('Notify when tasks finish', z.object({ mode: z.string() }), ({ mode }) => wordsIn(NOTIFICATION_MODES, mode)),
-  ],
-  ['preferences.setBlockAds', onOff('Block ads')],
-  [
-    'preferences.setDefaultModelURI',
-    setting('Default model', z.object({ modelURI: z.string() }), ({ modelURI }) => modelURI.split('?', 1)[0]),
-  ],
-  ['preferences.setDeveloperMode', onOff('Developer mode')],
-  [
-    'preferences.setReleaseChannel',
-    setting('Release channel', z.object({ channel: z.string().optional() }), ({ channel }) =>
-      channel === undefined ? 'Default' : wordsIn(RELEASE_CHANNELS, channel),
-    ),
-  ],
-  ['preferences.setRunProgramsWithoutSandbox', onOff('Run programs without a sandbox')],
-  ['preferences.setShareActionsWithChats', onOff('Share what you do in the app with chats')],
-  ['preferences.setSuggestNextMessage', onOff('Suggest a next message')],
-  ['preferences.setTheme', setting('Theme', z.object({ theme: z.string() }), ({ theme }) => wordsIn(THEMES, theme))],
-  ['problems.setOfferFeedback', onOff('Ask for feedback')],
-  ['problems.setSendAutomatically', onOff('Send error reports automatically')],
+  ...[WORKSPACE_PREFERENCES, MACHINE_PREFERENCES].flatMap(choicesOf),
 ])
 
 /** Keeps what the person did. It never throws. */

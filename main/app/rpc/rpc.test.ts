@@ -82,7 +82,12 @@ test.each<[string, unknown, unknown, unknown[]]>([
       { kind: 'copy', from: '/b', names: ['2'], to: '/to' },
     ],
   ],
-  ['preferences.setDefaultModelURI', { modelURI: 'm/x?params=1' }, null, [{ kind: 'setting', name: 'Default model', value: 'm/x' }]],
+  [
+    'preferences.setDefaultModelURI',
+    { modelURI: 'm/x?provider=openai&providerConfigId=g1' },
+    null,
+    [{ kind: 'setting', name: 'Default model', value: 'm/x' }],
+  ],
   ['preferences.setReleaseChannel', {}, null, [{ kind: 'setting', name: 'Release channel', value: 'Default' }]],
   ['preferences.setBlockAds', { enabled: 'yes' }, null, []],
 ])('%s of %o is recorded as what the person did', (procedure, input, output, actions) => {

@@ -4,7 +4,8 @@ import { z } from 'zod'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
-import { MACHINE_STATE_NAME } from '../workspaces/preferences.ts'
+
+const MACHINE_STATE_NAME = 'machine-state'
 
 /** What this install remembers of the computer it runs on. Unusable values cost a new device id and nothing else. */
 const MachineStateSchema = z.object({

@@ -22,10 +22,10 @@ test('preferences wait for the run, keep what can be read of a damaged file, and
   const stop = publisher.subscribe('preferences.updated', () => {
     changes++
   })
-  store.set('defaultModelURI', 'a/b')
+  store.set('suggestNextMessage', false)
   stop()
   expect(changes).toBe(1)
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ developerMode: true, defaultModelURI: 'a/b', later: 1 })
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ developerMode: true, suggestNextMessage: false, later: 1 })
   const [copy] = readdirSync(machineDir).filter((name) => name.includes('.unreadable-'))
   expect(readFileSync(path.join(machineDir, copy), 'utf8')).toBe(damaged)
 

@@ -1,0 +1,117 @@
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { z } from 'zod'
+import { publisher } from './publisher.ts'
+import { createSettingsStore, type SettingsStore } from './settings-store.ts'
+
+// Each thing that the person can choose is one row here. The files, what windows read, the procedures by which they set it and what
+// the activity log says of that all follow from the row.
+
+type Preference = {
+  /** As the file keeps it. */
+  kept: z.ZodType
+  /** Absent for what the app notes by itself, or changes by a procedure of its own making. */
+  chosen?: Choice
+}
+/** How a window sets it: by a procedure with this one input. */
+export type Choice<Input extends string = string, Value extends z.ZodType = z.ZodType> = {
+  input: Input
+  value: Value
+  /** What the activity log calls it, and its value. */
+  name: string
+  words(value: z.output<Value>): string
+  /** Where it is not `preferences.set<Name>`: another room has the procedure. */
+  procedure?: string
+}
+/** A preference with or without a choice, as those that go over all of them see it. */
+export type Preferences = Readonly<Record<string, Preference>>
+
+const choice = <const Input extends string, Value extends z.ZodType>(
+  input: Input,
+  value: Value,
+  name: string,
+  words: (value: z.output<Value>) => string,
+): Choice<Input, Value> => ({ input, value, name, words })
+const isOn = (name: string) => choice('enabled', z.boolean(), name, (on) => (on ? 'On' : 'Off'))
+const wordsIn = (words: Readonly<Record<string, string>>) => (value: string) => (Object.hasOwn(words, value) ? words[value] : value)
+
+const ThemeSchema = z.enum(['system', 'light', 'dark'])
+const paths = z.array(z.string())
+/** Which server of the app's platform this computer talks to; none means the build's own. */
+const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
+export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
+
+/** What the person chose for a workspace on this computer. */
+export const WORKSPACE_PREFERENCES = {
+  agentCompletionNotifications: {
+    kept: z.string().optional(),
+    chosen: choice(
+      'mode',
+      z.string(),
+      'Notify when tasks finish',
+      wordsIn({ always: 'Always', never: 'Never', unfocused: 'When the app is in the background' }),
+    ),
+  },
+  blockAds: { kept: z.boolean().default(true), chosen: isOn('Block ads') },
+  /** The model that new chats start on. */
+  defaultModelURI: {
+    kept: AIGatewayModelURI.Schema.optional(),
+    chosen: choice('modelURI', AIGatewayModelURI.Schema, 'Default model', (uri) => uri.split('?', 1)[0]),
+  },
+  developerMode: { kept: z.boolean().default(false), chosen: isOn('Developer mode') },
+  /** Experiments by name. */
+  features: { kept: z.record(z.string(), z.boolean()).default({}) },
+  /** On unless it is false; the same holds for the next two. */
+  offerFeedback: { kept: z.boolean().optional(), chosen: { ...isOn('Ask for feedback'), procedure: 'problems.setOfferFeedback' } },
+  shareActionsWithChats: { kept: z.boolean().optional(), chosen: isOn('Share what you do in the app with chats') },
+  suggestNextMessage: { kept: z.boolean().optional(), chosen: isOn('Suggest a next message') },
+  unpinnedExtensions: { kept: z.array(z.string()).default([]) },
+} satisfies Preferences
+
+/** What the person chose for this computer, whichever workspace is open. */
+export const MACHINE_PREFERENCES = {
+  platformApiServer: { kept: PlatformApiServerSchema.optional() },
+  /** None is the default channel. */
+  releaseChannel: {
+    kept: z.string().optional(),
+    chosen: choice('channel', z.string().optional(), 'Release channel', (channel) =>
+      channel === undefined ? 'Default' : wordsIn({ stable: 'Stable', beta: 'Beta', nightly: 'Nightly' })(channel),
+    ),
+  },
+  runProgramsWithoutSandbox: { kept: z.boolean().default(false), chosen: isOn('Run programs without a sandbox') },
+  sendErrorReportsAutomatically: {
+    kept: z.boolean().default(false),
+    chosen: { ...isOn('Send error reports automatically'), procedure: 'problems.setSendAutomatically' },
+  },
+  sidebarPlaces: { kept: z.object({ pinned: paths, unpinned: paths, order: paths }).optional() },
+  systemSidebarAdopted: { kept: z.boolean().default(false) },
+  theme: {
+    kept: ThemeSchema.default('system'),
+    chosen: choice('theme', ThemeSchema, 'Theme', wordsIn({ system: 'System', light: 'Light', dark: 'Dark' })),
+  },
+} satisfies Preferences
+
+type SchemaOf<Rows extends Preferences> = z.ZodObject<{ [Name in keyof Rows]: Rows[Name]['kept'] }>
+const schemaOf = <Rows extends Preferences>(rows: Rows) =>
+  z.object(Object.fromEntries(Object.entries(rows).map(([name, { kept }]) => [name, kept]))) as SchemaOf<Rows>
+
+export type WorkspacePreferences = z.infer<SchemaOf<typeof WORKSPACE_PREFERENCES>>
+export type MachinePreferences = z.infer<SchemaOf<typeof MACHINE_PREFERENCES>>
+
+const workspaces = new Map<string, SettingsStore<WorkspacePreferences>>()
+const computers = new Map<string, SettingsStore<MachinePreferences>>()
+
+/** The choices that go with a workspace, from the folder that it has on this computer. Every caller gets the same store. */
+export const workspacePreferencesIn = (folder: string): SettingsStore<WorkspacePreferences> =>
+  storeIn(workspaces, { folder, name: 'preferences', schema: schemaOf(WORKSPACE_PREFERENCES), title: 'workspace preferences' })
+
+export const machinePreferencesIn = (folder: string): SettingsStore<MachinePreferences> =>
+  storeIn(computers, { folder, name: 'machine-preferences', schema: schemaOf(MACHINE_PREFERENCES), title: 'machine preferences' })
+
+function storeIn<Value extends object>(stores: Map<string, SettingsStore<Value>>, of: Parameters<typeof createSettingsStore<Value>>[0]) {
+  const known = stores.get(of.folder)
+  if (known) return known
+  const store = createSettingsStore(of)
+  store.onChange(() => publisher.publish('preferences.updated', null))
+  stores.set(of.folder, store)
+  return store
+}

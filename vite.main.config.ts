@@ -10,7 +10,12 @@ export default defineConfig({
     sourcemap: true,
     // All files side by side: what the app finds from a module's own place is the same from every one of them.
     rollupOptions: {
-      input: { main: 'main/entry.ts', 'shell-worker': 'main/shell-worker.ts', 'du-walk': 'main/shell/commands/du/walk-worker.ts' },
+      input: {
+        main: 'main/entry.ts',
+        'shell-worker': 'main/shell-worker.ts',
+        'du-walk': 'main/shell/commands/du/walk-worker.ts',
+        'disk-process': 'main/files/disk/disk-process.ts',
+      },
       output: {
         chunkFileNames: '[name]-[hash].js',
         // One letter beyond ASCII, also in a comment, doubles the memory that a file's text takes, and the time to read it.

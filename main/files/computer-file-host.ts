@@ -3,6 +3,7 @@ import { open, stat } from 'node:fs/promises'
 import type { OriginAnswer, OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import { COMPUTER_FILE_REFUSAL_HEADER } from '../../src/shared/app-files.ts'
 import { getMimeType } from '../projects/uploads/mime-type.ts'
+import { readRefusalOf } from './disk/refusals.ts'
 import { hostPathOfUrlPath, isRefusedFile, type ViewRule } from './view-rule.ts'
 
 /** A year: the address of a file names the state that it is in. */
@@ -48,11 +49,4 @@ async function answerFile(hostPath: string, { mtime, mtimeMs, size }: Stats, ver
     read: (start, end) => file.createReadStream({ autoClose: false, start, end: end - 1 }),
     done: () => void file.close(),
   }
-}
-
-/** Who keeps the app from a file: the account's permissions, or the system's own protection of folders. */
-export function readRefusalOf(error: unknown): 'account' | 'system' | undefined {
-  const code = (error as NodeJS.ErrnoException | null)?.code
-  if (code === 'EACCES') return 'account'
-  return code === 'EPERM' ? 'system' : undefined
 }

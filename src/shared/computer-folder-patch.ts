@@ -86,15 +86,44 @@ export function diffFolder(previous: FolderListing, next: FolderListing): Folder
   if (previous === next) return undefined
   if (previous.kind !== 'listing' || next.kind !== 'listing')
     return deepEqual(previous, next) ? undefined : { kind: 'snapshot', folder: next }
-  const before = new Map(previous.entries.map((entry) => [entry.path, entry]))
-  const upserts = next.entries.filter((entry) => {
+  // It is another folder, which the asked path now leads to.
+  if (previous.path !== next.path) return { kind: 'snapshot', folder: next }
+  const [start, end] = sameAtEnds(previous.entries, next.entries)
+  const before = new Map(previous.entries.slice(start, previous.entries.length - end).map((entry) => [entry.path, entry]))
+  const upserts = next.entries.slice(start, next.entries.length - end).filter((entry) => {
     const known = before.get(entry.path)
     before.delete(entry.path)
-    return known !== entry && !deepEqual(known, entry)
+    return !known || !isSameEntry(known as FileEntry, entry as FileEntry)
   })
   const removed = Array.from(before.keys())
   const head = headOf(next)
   return upserts.length || removed.length || !deepEqual(headOf(previous), head) ? { kind: 'patch', head, removed, upserts } : undefined
+}
+
+/** What makes two entries of one folder the same; their paths follow from their names. */
+const ENTRY_FIELDS = Object.keys({
+  modifiedAt: true,
+  size: true,
+  name: true,
+  kind: true,
+  hidden: true,
+  createdAt: true,
+  mimeType: true,
+  displayName: true,
+  package: true,
+  typeName: true,
+} satisfies Record<Exclude<keyof FileEntry, 'path'>, true>) as (keyof FileEntry)[]
+
+const isSameEntry = (one: FileEntry, other: FileEntry) => one === other || ENTRY_FIELDS.every((field) => one[field] === other[field])
+
+/** How many entries are the same at the start and at the end of two readings: all but a few of a large folder. */
+function sameAtEnds(previous: readonly ComputerEntry[], next: readonly ComputerEntry[]): [start: number, end: number] {
+  const most = Math.min(previous.length, next.length)
+  let start = 0
+  while (start < most && isSameEntry(previous[start] as FileEntry, next[start] as FileEntry)) start++
+  let end = 0
+  while (end < most - start && isSameEntry(previous.at(-1 - end) as FileEntry, next.at(-1 - end) as FileEntry)) end++
+  return [start, end]
 }
 
 /** The folder after an event; nothing when there is no listing that the event could change. */

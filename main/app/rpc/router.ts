@@ -1,9 +1,11 @@
 import { asks, feedbackOffers, permissions } from '../../agent-tools/procedures.ts'
 import { chatsAtRest } from '../../agent/after-turn/procedures.ts'
 import { agent, createMessage } from '../../agent/procedures.ts'
+import { createComputerProcedures } from '../../files/procedures.ts'
 import { gateway, providerConfig } from '../../providers/procedures.ts'
 import { backgroundProcesses } from '../../shell/procedures.ts'
 import { createMessageProcedures } from '../../transcript/procedures.ts'
+import { currentViewRule } from '../current-view-rule.ts'
 import { appCommands } from './app-commands.ts'
 import { chats } from './chats.ts'
 import { lateService } from './late-services.ts'
@@ -27,6 +29,7 @@ export const router = {
     agent,
     asks,
     chats: { ...chats, ...chatsAtRest, backgroundProcesses },
+    computer: createComputerProcedures(currentViewRule),
     feedbackOffers,
     message: { ...createMessageProcedures(lateService('transcriptReads')), create: createMessage },
   },

@@ -1,0 +1,202 @@
+import {
+  accessSync,
+  closeSync,
+  constants,
+  lstatSync,
+  opendirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  realpathSync,
+  stat,
+  statfsSync,
+  statSync,
+  type Dirent,
+  type Stats,
+} from 'node:fs'
+import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { compareNames } from '../../../src/shared/name-order.ts'
+import { readRefusalOf } from './refusals.ts'
+
+// What the app looks at on the person's disks. All of it runs in a process of its own (`disk.ts`), which may wait for ever.
+
+/**
+ * An entry of a folder, small on its way between processes: its name alone where it cannot be looked at, for a folder also when it
+ * was made and changed, and for anything else its size too.
+ */
+export type Row = [name: string, createdAt?: number, modifiedAt?: number, size?: number]
+
+export type Found = {
+  kind: 'folder' | 'file'
+  /** The file's number on its disk; another thing at the same path has another one. */
+  ino: number
+  createdAt: number
+  modifiedAt: number
+  size: number
+}
+
+/** Rows that travel in one message. */
+const STAT_BATCH = 2000
+/** How long links are waited for once none of them answers: some lead to disks that are gone. */
+const LINKS_SILENT_MS = 500
+const MAX_LIST_BYTES = 1_000_000
+
+/** Looks that this process's threads still wait for. With any, it is not used again. */
+export const unanswered = { looks: 0 }
+
+type ListedFolder = {
+  /** The folder as it was just before its names were read. */
+  found: Found
+  /** Where it really is, which is also where it was read. */
+  realPath: string
+  total: number
+}
+
+/** The entries of a folder by name, told in parts; of too many names, those of the entries changed last. */
+async function list({ folder, most }: { folder: string; most: number }, tell: (rows: Row[]) => void = () => {}): Promise<ListedFolder> {
+  const realPath = realpathSync.native(folder)
+  const found = foundOf(statSync(realPath))
+  const all = readdirSync(realPath, { withFileTypes: true })
+  const kept = (all.length > most ? newestOf(realPath, all, most) : all).toSorted((one, other) => compareNames(one.name, other.name))
+  const links = await lookThrough(kept.flatMap((entry) => (entry.isSymbolicLink() ? [path.join(realPath, entry.name)] : [])))
+  for (let at = 0; at < kept.length; at += STAT_BATCH) {
+    const batch = kept.slice(at, at + STAT_BATCH)
+    tell(batch.map((entry) => rowOf(entry.name, statsOf(path.join(realPath, entry.name), links))))
+    await nextTurn()
+  }
+  return { found, realPath, total: all.length }
+}
+
+/** The entries changed last, whatever a window sorts by: what a person looks for in a very large folder came in lately. */
+function newestOf(folder: string, entries: Dirent[], count: number): Dirent[] {
+  const changed = entries.map((entry) => ({ entry, at: ownStats(path.join(folder, entry.name))?.mtimeMs ?? 0 }))
+  return changed
+    .toSorted((one, other) => other.at - one.at)
+    .slice(0, count)
+    .map(({ entry }) => entry)
+}
+
+/** The named entries of a folder as they now are; null for those that are gone. */
+async function describe({ folder, names }: { folder: string; names: string[] }): Promise<{ found: Found; rows: (Row | null)[] }> {
+  const found = foundOf(statSync(folder))
+  const own = names.map((name) => ownStats(path.join(folder, name)))
+  const links = await lookThrough(names.flatMap((name, at) => (own[at]?.isSymbolicLink() ? [path.join(folder, name)] : [])))
+  return { found, rows: names.map((name, at) => (own[at] ? rowOf(name, links.get(path.join(folder, name)) ?? plain(own[at])) : null)) }
+}
+
+/** What lies at a path, links followed. */
+const examine = async ({ at }: { at: string }): Promise<Found> => foundOf(statSync(at))
+
+const realPath = async ({ at }: { at: string }): Promise<string> => realpathSync.native(at)
+
+/** The names in a folder. */
+const names = async ({ folder }: { folder: string }): Promise<string[]> => readdirSync(folder)
+
+/** The first folder above a path that the account may not pass through. */
+async function shutAbove({ at }: { at: string }): Promise<string | undefined> {
+  for (const folder of foldersAbove(at).toReversed()) {
+    try {
+      accessSync(folder, constants.X_OK)
+    } catch (error) {
+      return readRefusalOf(error) ? folder : undefined
+    }
+  }
+  return undefined
+}
+
+/** The closest folder above a path that opens. */
+async function openAbove({ at }: { at: string }): Promise<string | undefined> {
+  return foldersAbove(at).find((folder) => {
+    try {
+      opendirSync(folder).closeSync()
+      return true
+    } catch {
+      // The next one may.
+      return false
+    }
+  })
+}
+
+/** The first bytes of a regular file, as Latin-1. */
+async function firstBytes({ at, count }: { at: string; count: number }): Promise<string> {
+  if (!statSync(at).isFile()) return ''
+  const file = openSync(at, 'r')
+  try {
+    const bytes = Buffer.alloc(count)
+    return bytes.toString('latin1', 0, readSync(file, bytes, 0, count, 0))
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** A short list that somebody keeps as a text file; no lines where there is none. */
+async function lines({ at }: { at: string }): Promise<string[]> {
+  const stats = statSync(at, { throwIfNoEntry: false })
+  return stats?.isFile() && stats.size <= MAX_LIST_BYTES ? readFileSync(at, 'utf8').split(/\r?\n/).filter(Boolean) : []
+}
+
+/** The size of the disk that a path is on and what is free of it for the person, in bytes. */
+async function space({ at }: { at: string }): Promise<{ size: number; free: number }> {
+  const { bavail, blocks, bsize } = statfsSync(at)
+  return { size: blocks * bsize, free: bavail * bsize }
+}
+
+/** From the closest up to the top. */
+function foldersAbove(at: string): string[] {
+  const above = path.dirname(at)
+  return above === at ? [] : [above, ...foldersAbove(above)]
+}
+
+function foundOf(stats: Stats): Found {
+  const { birthtimeMs, ino, mtimeMs, size } = stats
+  return { kind: stats.isDirectory() ? 'folder' : 'file', ino, createdAt: birthtimeMs, modifiedAt: mtimeMs, size }
+}
+
+function rowOf(name: string, stats: Stats | undefined): Row {
+  if (!stats) return [name]
+  const { birthtimeMs, mtimeMs, size } = stats
+  return stats.isDirectory() ? [name, birthtimeMs, mtimeMs] : [name, birthtimeMs, mtimeMs, size]
+}
+
+function ownStats(at: string): Stats | undefined {
+  try {
+    return lstatSync(at, { throwIfNoEntry: false })
+  } catch {
+    // Listed all the same, as one that cannot be looked at.
+    return undefined
+  }
+}
+
+/** Of an entry whose link, if it is one, was looked through before. */
+const statsOf = (at: string, links: Map<string, Stats>) => links.get(at) ?? plain(ownStats(at))
+const plain = (stats: Stats | undefined) => (stats?.isSymbolicLink() ? undefined : stats)
+
+/** Where links lead. Each may lead to a disk that never answers, so they are looked at side by side and given up together. */
+function lookThrough(links: string[]): Promise<Map<string, Stats>> {
+  const found = new Map<string, Stats>()
+  if (!links.length) return Promise.resolve(found)
+  return new Promise((resolve) => {
+    let left = links.length
+    let isOver = false
+    const silent = setTimeout(() => {
+      isOver = true
+      unanswered.looks += left
+      resolve(found)
+    }, LINKS_SILENT_MS)
+    for (const link of links) {
+      stat(link, (error, stats) => {
+        if (isOver) return
+        if (!error) found.set(link, stats)
+        silent.refresh()
+        if (--left > 0) return
+        clearTimeout(silent)
+        resolve(found)
+      })
+    }
+  })
+}
+
+/** All that the process of a disk can be asked. */
+export const LOOKS = { describe, examine, firstBytes, lines, list, names, openAbove, realPath, shutAbove, space }

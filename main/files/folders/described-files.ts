@@ -1,0 +1,31 @@
+import type { ComputerAccess, FileEntry } from '../../../src/shared/computer-folder-patch.ts'
+import { nameOfPath } from '../../../src/shared/host-path.ts'
+import { getMimeType } from '../../projects/uploads/mime-type.ts'
+import { isRefusedByName } from '../view-rule.ts'
+import { accessIn, chatView } from './reach.ts'
+import type { FolderServices } from './services.ts'
+
+export type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'size' | 'mimeType'>>
+
+/** One file by its path; nothing where there is none, or one that the app keeps to itself. */
+export async function describeFile(path: string, { disk, platform, viewRule }: FolderServices): Promise<DescribedFile | undefined> {
+  const rule = viewRule()
+  if (isRefusedByName(path, rule, platform)) return undefined
+  const [found, real] = await Promise.all([disk.look('examine', { at: path }), disk.look('realPath', { at: path })]).catch(() => [])
+  if (found?.kind !== 'file' || real === undefined || isRefusedByName(real, rule, platform)) return undefined
+  const { createdAt, modifiedAt, size } = found
+  const name = nameOfPath(path)
+  return { kind: 'file', name, path, createdAt, modifiedAt, size, mimeType: getMimeType(name) }
+}
+
+/** Files by their paths, in the order asked, with what a chat reaches of them. Those that no longer open are left out. */
+export async function describeComputerFiles(
+  { chatId, paths }: { chatId: string; paths: readonly string[] },
+  services: FolderServices,
+): Promise<(DescribedFile & { access?: ComputerAccess })[]> {
+  const [{ roots }, files] = await Promise.all([chatView(chatId), Promise.all(paths.map((path) => describeFile(path, services)))])
+  return files.flatMap((file) => {
+    const access = file && accessIn(roots, file.path)
+    return file ? [{ ...file, ...(access && { access }) }] : []
+  })
+}

@@ -1,0 +1,43 @@
+import type { ComputerEntry } from '../../../src/shared/computer-folder-patch.ts'
+import { joinHostPath } from '../../../src/shared/host-path.ts'
+import { getMimeType } from '../../projects/uploads/mime-type.ts'
+import type { Row } from '../disk/looks.ts'
+
+/** What the Finder knows of an entry beyond its file. */
+export type FinderEntry = {
+  name: string
+  hidden?: boolean
+  hidesExtension?: boolean
+  alias?: boolean
+  /** A folder that the Finder shows as one file. */
+  package?: boolean
+  /** What the Finder calls this kind of file. */
+  kind?: string
+}
+
+/** What was learned of a folder beside its entries, for when single ones are read again. */
+export type FolderNotes = {
+  /** By the name's composed form. */
+  finder: ReadonlyMap<string, FinderEntry>
+  hiddenNames: ReadonlySet<string>
+}
+export const NO_NOTES: FolderNotes = { finder: new Map(), hiddenNames: new Set() }
+
+/** Where an alias leads, and what was found there under its name. */
+export type AliasTarget = { name: string; row: Row }
+
+/** One entry as windows get it. An alias shows as what it leads to, in its own place. */
+export function describeEntry(folder: string, own: Row, { finder, hiddenNames }: FolderNotes, target?: AliasTarget): ComputerEntry {
+  const [name] = own
+  const facts = finder.size ? finder.get(name.normalize('NFC')) : undefined
+  const [, createdAt, modifiedAt, size] = target?.row ?? own
+  const isHidden = hiddenNames.has(name) || (facts?.hidden && !name.startsWith('.'))
+  const entry = { name, path: joinHostPath(folder, name), ...(isHidden && { hidden: true as const }) }
+  if (createdAt === undefined || modifiedAt === undefined) return { kind: 'file', ...entry }
+  const times = { createdAt, modifiedAt }
+  const dot = name.lastIndexOf('.')
+  const shown = facts?.hidesExtension && dot > 0 ? { displayName: name.slice(0, dot) } : {}
+  if (size !== undefined) return { kind: 'file', ...entry, ...times, size, mimeType: getMimeType(target?.name ?? name), ...shown }
+  if (!facts?.package) return { kind: 'folder', ...entry, ...times }
+  return { kind: 'file', ...entry, package: true, ...times, ...(facts.kind && { typeName: facts.kind }), ...shown }
+}

@@ -1,0 +1,20 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { onTestFinished } from 'vitest'
+import { createDisk } from '../disk/disk.ts'
+import { userDataViewRule } from '../view-rule.ts'
+import { folderServices, type FolderServices } from './services.ts'
+
+/** A home folder with the app's data in it, and what reads its folders. */
+export function createHome(given: Partial<FolderServices> = {}) {
+  const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'home-')))
+  const disk = createDisk()
+  onTestFinished(() => {
+    disk.end()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const viewRule = () => userDataViewRule({ home, userDataDir: path.join(home, 'app-data') })
+  const services = folderServices({ disk, viewRule, home, accessOf: async () => undefined, ...given })
+  return { at: (...names: string[]) => path.join(home, ...names), home, services }
+}

@@ -1,0 +1,57 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { diffFolder, type FolderPatch } from '../../../src/shared/computer-folder-patch.ts'
+import { folderStat, watchFolder, type FolderChange } from './folder-watch.ts'
+import { followedPath, readComputerFolder, type FolderAsk, type FolderRead } from './read-folder.ts'
+import { reread } from './reread.ts'
+import type { FolderServices } from './services.ts'
+
+/** What goes on changing is told at most so often, and a folder that takes long to read rests as long. */
+const REST_MS = 400
+/** Programs put a new folder in an old one's place, and for a moment there is none. */
+const REPLACED_MS = 500
+
+/** A folder first, and then what changes in it, until the signal aborts. Fails once the folder is gone. */
+export async function* followComputerFolder(
+  ask: FolderAsk,
+  services: FolderServices,
+  signal: AbortSignal,
+): AsyncGenerator<FolderPatch, void, void> {
+  const path = await followedPath(ask.path, services)
+  // The disk answers for it before it is watched. Why it may not, the reading tells.
+  await folderStat(path, services).catch(() => undefined)
+  if (signal.aborted) return
+  const watch = watchFolder(path, services)
+  signal.addEventListener('abort', watch.end, { once: true })
+  try {
+    let read = await readComputerFolder(ask, services)
+    watch.readAs(read.found)
+    yield { kind: 'snapshot', folder: read.folder }
+    for (let change = await watch.next(); change; change = await watch.next()) {
+      const began = performance.now()
+      const next = await readAgain(read, change, () => readComputerFolder(ask, services), services)
+      watch.readAs(next.found)
+      const patch = diffFolder(read.folder, next.folder)
+      read = next
+      if (signal.aborted) return
+      if (patch) yield patch
+      await pause(Math.max(REST_MS, performance.now() - began), signal)
+    }
+  } finally {
+    signal.removeEventListener('abort', watch.end)
+    watch.end()
+  }
+}
+
+async function readAgain(read: FolderRead, change: FolderChange, readWhole: () => Promise<FolderRead>, services: FolderServices) {
+  try {
+    return change === 'all' ? await readWhole() : await reread(read, change, readWhole, services)
+  } catch {
+    await sleep(REPLACED_MS)
+    return readWhole()
+  }
+}
+
+const pause = (ms: number, signal: AbortSignal) =>
+  sleep(ms, undefined, { signal }).catch(() => {
+    // Nobody waits any more.
+  })

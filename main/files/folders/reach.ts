@@ -1,0 +1,34 @@
+import type { ComputerAccess } from '../../../src/shared/computer-folder-patch.ts'
+import { folderReach } from '../../agent-tools/permissions/grants/folder-reach.ts'
+import { hostPathWithin } from '../../agent-tools/permissions/places/host-paths.ts'
+import { effectiveFolderAccess } from '../../shell/paths/folder-access.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
+
+export type ReachedRoot = { root: string; shellRoot: string; grant: 'read-write' | 'read-only' }
+
+/** The folders that a chat reaches. What the app's own data takes from a grant is judged for each path in it. */
+export async function chatView(chatId: string): Promise<{ roots: ReachedRoot[] }> {
+  const folders = Object.keys(await folderReach(chatId))
+  return { roots: folders.map((root) => ({ root, shellRoot: shellPath(root), grant: 'read-write' })) }
+}
+
+/** What is reached of a path through the deepest of the folders around it. Only for paths that the disk has answered for. */
+export function accessIn(roots: readonly ReachedRoot[], hostPath: string): ComputerAccess | undefined {
+  const [closest] = roots
+    .flatMap((root) => {
+      const below = hostPathWithin(root.root, hostPath)
+      return below === null ? [] : [{ ...root, below }]
+    })
+    .toSorted((one, other) => other.root.length - one.root.length)
+  if (!closest) return undefined
+  const { below, grant, root, shellRoot } = closest
+  return {
+    access: effectiveFolderAccess({ access: grant, path: hostPath }),
+    shellPath: below === '/' ? shellRoot : `${shellRoot.replace(/\/$/, '')}${below}`,
+    root,
+  }
+}
+
+export async function computerAccess(chatId: string, hostPath: string): Promise<ComputerAccess | undefined> {
+  return accessIn((await chatView(chatId)).roots, hostPath)
+}

@@ -1,0 +1,170 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import {
+  compareEntries,
+  type ComputerEntry,
+  type FileEntry,
+  type FolderEntry,
+  type FolderListing,
+  type ListedFolder,
+  type RefusedFolder,
+} from '../../../src/shared/computer-folder-patch.ts'
+import { displayHostPath, folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
+import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../agent-tools/permissions/places/icloud.ts'
+import { isAtOrIn, pathsOf } from '../../agent-tools/permissions/places/host-paths.ts'
+import type { Found, Row } from '../disk/looks.ts'
+import { readRefusalOf } from '../disk/refusals.ts'
+import { isRefusedByName, type ViewRule } from '../view-rule.ts'
+import { resolveThroughAliases } from './aliases.ts'
+import { describeEntry, NO_NOTES, type AliasTarget, type FinderEntry, type FolderNotes } from './entries.ts'
+import { hiddenEntryNames } from './hidden-names.ts'
+import type { FolderServices } from './services.ts'
+
+/** A folder of more names is listed with the newest of them. */
+export const MAX_ENTRIES = 50_000
+
+export type FolderRead = {
+  folder: FolderListing
+  notes: FolderNotes
+  /** The folder itself, as it was just before it was read. */
+  found?: Found
+}
+export type FolderAsk = { path: string; chatId: string; maxEntries?: number }
+
+/** One reading of a folder: its entries, or why it cannot be read. Rejects where there is no folder. */
+export async function readComputerFolder(
+  { chatId, maxEntries = MAX_ENTRIES, path: asked }: FolderAsk,
+  services: FolderServices,
+): Promise<FolderRead> {
+  const { accessOf, disk, home, platform, viewRule } = services
+  const named = await hostPathOf(asked, services)
+  const path = await resolveThroughAliases(named, services)
+  const place = { path, display: displayHostPath(path, home) }
+  const rule = viewRule()
+  const ofApp: FolderRead = { folder: { kind: 'refused', ...place, reason: 'app' }, notes: NO_NOTES }
+  if (isRefusedByName(named, rule, platform) || isRefusedByName(path, rule, platform)) return ofApp
+
+  const parts: Row[][] = []
+  const reading = Promise.all([
+    disk.look('list', { folder: path, most: maxEntries }, (rows) => void parts.push(rows)),
+    hiddenEntryNames(path, services),
+    finderEntriesOf(path, services),
+  ])
+  let read: Awaited<typeof reading>
+  try {
+    read = await reading
+  } catch (error) {
+    return { folder: await refusalFor(place, error, services), notes: NO_NOTES }
+  }
+  const [{ found, realPath, total }, hiddenNames, finder] = read
+  // A link may lead where no name would.
+  if (isRefusedByName(realPath, rule, platform)) return ofApp
+
+  const notes = { finder, hiddenNames }
+  const targets = await aliasTargets(path, finder, services)
+  let entries: ComputerEntry[] = []
+  for (const rows of parts) {
+    for (const row of rows) {
+      const entry = describeEntry(path, row, notes, targets.get(row[0]))
+      if (!isAppData(entry, rule, platform)) entries.push(entry)
+    }
+    // A large folder holds up nothing else.
+    if (parts.length > 1) await nextTurn()
+  }
+  const fromApps = await iCloudAppEntries(path, entries, services)
+  if (fromApps.entries.length) entries = [...entries, ...fromApps.entries].toSorted(compareEntries)
+  const access = await accessOf(chatId, path)
+  const folder: ListedFolder = {
+    kind: 'listing',
+    ...place,
+    ...(access && { access }),
+    ...(fromApps.areLocked && { appFoldersLocked: true }),
+    entries,
+    total,
+    truncated: total > maxEntries,
+  }
+  return { folder, notes, found }
+}
+
+/** Where a path leads that a window names: what stands at its end may be a folder of another name. */
+export const followedPath = async (asked: string, services: FolderServices): Promise<string> =>
+  resolveThroughAliases(await hostPathOf(asked, services), services)
+
+async function hostPathOf(asked: string, services: FolderServices): Promise<string> {
+  const { disk, helper, home, platform, run } = services
+  const written = expandHomePath(asked, home)
+  const paths = pathsOf(platform)
+  if (!paths.isAbsolute(written)) throw Object.assign(new Error(`Not a path of this computer: ${asked}`), { code: 'ENOENT' })
+  const isPresent = (at: string) =>
+    disk.look('examine', { at }).then(
+      () => true,
+      () => false,
+    )
+  return resolveICloudPath(paths.resolve(written), isPresent, { platform, helper, run })
+}
+
+/** Of the entries of a folder that is open to the person, only folders can be the app's own data. */
+const isAppData = (entry: ComputerEntry, rule: ViewRule, platform: NodeJS.Platform) =>
+  (entry.kind === 'folder' || entry.modifiedAt === undefined) && isRefusedByName(entry.path, rule, platform)
+
+async function finderEntriesOf(folder: string, { finderEntries }: FolderServices): Promise<ReadonlyMap<string, FinderEntry>> {
+  const entries = (await finderEntries?.(folder)) ?? []
+  return new Map(entries.map((entry) => [entry.name.normalize('NFC'), entry]))
+}
+
+async function aliasTargets(folder: string, finder: FolderNotes['finder'], services: FolderServices): Promise<Map<string, AliasTarget>> {
+  const aliases = Array.from(finder.values()).filter(({ alias }) => alias)
+  const targets = await Promise.all(
+    aliases.map(async ({ name }): Promise<[string, AliasTarget]> => {
+      const target = await resolveThroughAliases(joinHostPath(folder, name), services)
+      const found = await services.disk.look('examine', { at: target }).catch(() => undefined)
+      return [name, { name: nameOfPath(target), row: found ? rowOf(name, found) : [name] }]
+    }),
+  )
+  return new Map(targets)
+}
+
+const rowOf = (name: string, { createdAt, kind, modifiedAt, size }: Found): Row =>
+  kind === 'folder' ? [name, createdAt, modifiedAt] : [name, createdAt, modifiedAt, size]
+
+async function refusalFor(
+  place: Pick<RefusedFolder, 'path' | 'display'>,
+  error: unknown,
+  services: FolderServices,
+): Promise<RefusedFolder> {
+  const { disk, home, platform } = services
+  const reason = readRefusalOf(error, platform)
+  if (!reason) throw error
+  const beside = await finderEntriesOf(folderOf(place.path), services).catch(() => NO_NOTES.finder)
+  const isPackage = beside.get(nameOfPath(place.path).normalize('NFC'))?.package
+  const refusedBy =
+    reason === 'account' ? await disk.look('shutAbove', { at: place.path }).catch(() => undefined) : guardedFolderAbove(place.path, home)
+  return { kind: 'refused', ...place, reason, ...(isPackage && { package: true }), ...(refusedBy && { refusedBy }) }
+}
+
+/** What macOS lets no app into before the person agrees. */
+const GUARDED_IN_HOME = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents', 'Library/CloudStorage', '.Trash']
+
+function guardedFolderAbove(hostPath: string, home: string): string | undefined {
+  const disk = /^\/Volumes\/[^/]+/.exec(hostPath)
+  const guarded = [...GUARDED_IN_HOME.map((name) => joinHostPath(home, name)), ...(disk ?? [])]
+  return guarded.find((folder) => folder !== hostPath && isAtOrIn(folder, hostPath, 'darwin'))
+}
+
+/** The folders that apps have in iCloud Drive: the Finder shows them there, though they lie elsewhere. */
+async function iCloudAppEntries(folder: string, held: readonly ComputerEntry[], services: FolderServices) {
+  const { disk, helper, platform, run } = services
+  if (platform !== 'darwin' || folder !== iCloudDrivePath()) return { entries: [], areLocked: false }
+  const { access, folders } = await iCloudAppFolders({ platform, helper, run })
+  const names = new Set(held.map(({ name }) => name))
+  const entries = await Promise.all(
+    folders
+      .filter(({ name }) => !names.has(name))
+      .map(async ({ name, path }): Promise<FolderEntry | FileEntry> => {
+        const found = await disk.look('examine', { at: path }).catch(() => undefined)
+        const entry = { name, path: joinHostPath(folder, name) }
+        return found ? { kind: 'folder', ...entry, createdAt: found.createdAt, modifiedAt: found.modifiedAt } : { kind: 'file', ...entry }
+      }),
+  )
+  return { entries, areLocked: access === 'refused' }
+}

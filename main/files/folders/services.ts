@@ -1,0 +1,41 @@
+import os from 'node:os'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { ComputerAccess } from '../../../src/shared/computer-folder-patch.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Disk } from '../disk/disk.ts'
+import type { ViewRule } from '../view-rule.ts'
+import type { FinderEntry } from './entries.ts'
+import { computerAccess } from './reach.ts'
+
+/** What the computer's folders are read with. Tests read another system's, with recorded answers of its programs. */
+export type FolderServices = {
+  disk: Disk
+  /** Which files are the app's own data. */
+  viewRule: () => ViewRule
+  /** What a chat, or a window, reaches of a path. */
+  accessOf: (chatId: string, hostPath: string) => Promise<ComputerAccess | undefined>
+  platform: NodeJS.Platform
+  home: string
+  run: RunProgram
+  /** The app's own program on a Mac, which knows of the folders that apps have in iCloud Drive. */
+  helper?: string
+  /** On a Mac: where an alias file leads, if it is one. */
+  resolveAlias?: (path: string) => Promise<string | undefined>
+  /** On a Mac: what the Finder knows of a folder's entries. */
+  finderEntries?: (folder: string) => Promise<FinderEntry[]>
+}
+
+/** Those of this computer, as its open workspace has them now. */
+export function folderServices(own: Pick<FolderServices, 'disk' | 'viewRule'> & Partial<FolderServices>): FolderServices {
+  const config = hasWorkspaceConfig() ? getWorkspaceConfig() : undefined
+  return {
+    accessOf: computerAccess,
+    platform: process.platform,
+    home: os.homedir(),
+    run: runProgram,
+    helper: config?.macHelperBinPath,
+    resolveAlias: config?.resolveAlias,
+    ...own,
+  }
+}

@@ -1,0 +1,60 @@
+import { parse } from 'node:path'
+import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
+import { inAMoment, UNANSWERED } from './in-a-moment.ts'
+import type { ComputerPlace, PlaceServices } from './places.ts'
+
+const MOUNT_LIMIT_MS = 1000
+const drive = (name: string, path: string): ComputerPlace => ({ kind: 'drive', name, path })
+
+/** The disks, as the system's file manager lists them. */
+export async function drivePlaces(home: string, services: PlaceServices): Promise<ComputerPlace[]> {
+  const { platform, windowsDriveNames } = services
+  if (platform === 'darwin') {
+    const [volumes, unbrowsable] = await Promise.all([realFolders('/Volumes', services), unbrowsableMounts(services)])
+    return volumes.filter(({ path }) => !unbrowsable.has(path))
+  }
+  if (platform === 'win32') {
+    const letters = Array.from('CDEFGHIJKLMNOPQRSTUVWXYZ')
+    const there = await Promise.all(letters.map((letter) => hasDrive(`${letter}:\\`, services)))
+    const drives = letters.filter((_, at) => there[at]).map((letter) => drive(`${letter}:`, `${letter}:\\`))
+    const names = await windowsDriveNames(drives.map(({ path }) => path))
+    return drives.map(({ name, path }) => drive(names[path] ?? name, path))
+  }
+  const mounted = ['/media', '/run/media'].map((folder) => realFolders(joinHostPath(folder, nameOf(home)), services))
+  return [drive('Root', parse(home).root), ...(await Promise.all(mounted)).flat()]
+}
+
+/** Mount points that macOS asks the Finder not to show. */
+export async function unbrowsableMounts({ run }: Pick<PlaceServices, 'run'>): Promise<Set<string>> {
+  const { code, stdout } = await run('/sbin/mount', [], { timeoutMs: MOUNT_LIMIT_MS })
+  const mounts = code === 0 ? stdout.split('\n').flatMap((line) => [/ on (.+) \(([^()]*)\)$/.exec(line) ?? []]) : []
+  return new Set(mounts.flatMap(([, at, options]) => (options?.split(', ').includes('nobrowse') ? [at] : [])))
+}
+
+/** The folders in a folder, each as a disk where it really is. One that does not answer stays where it is mounted. */
+export async function realFolders(folder: string, { disk, mountLooks }: PlaceServices): Promise<ComputerPlace[]> {
+  const mountedAt = async (at: string): Promise<string | undefined> => {
+    const found = await disk.look('examine', { at }).catch(() => undefined)
+    return found?.kind === 'folder' ? disk.look('realPath', { at }).catch(() => at) : undefined
+  }
+  const names = await disk.look('names', { folder }).catch(() => [])
+  const places = names
+    .filter((name) => !name.startsWith('.'))
+    .map(async (name) => {
+      const path = joinHostPath(folder, name)
+      const real = await inAMoment(path, mountedAt, mountLooks)
+      if (real === UNANSWERED) return [drive(name, path)]
+      return real === undefined ? [] : [drive(name, real)]
+    })
+  return (await Promise.all(places)).flat()
+}
+
+/** A drive that takes long to answer is there. */
+async function hasDrive(root: string, { disk, driveLooks }: PlaceServices): Promise<boolean> {
+  const look = (at: string) =>
+    disk.look('examine', { at }).then(
+      () => true,
+      () => false,
+    )
+  return (await inAMoment(root, look, driveLooks)) !== false
+}

@@ -1,0 +1,32 @@
+/** Longer is not waited for one disk. */
+const DRIVE_ANSWER_MS = 1000
+export const UNANSWERED = Symbol('unanswered')
+
+/** Looks under way, by the path that is looked at. */
+export type Looks<Answer> = Map<string, Promise<Answer>>
+
+/**
+ * The answer of a look at a disk, unless it takes too long. A disk that stopped answering is not asked a second time while the first
+ * look still waits.
+ */
+export async function inAMoment<Answer>(
+  hostPath: string,
+  look: (hostPath: string) => Promise<Answer>,
+  underWay: Looks<Answer>,
+  momentMs = DRIVE_ANSWER_MS,
+): Promise<Answer | typeof UNANSWERED> {
+  let answer = underWay.get(hostPath)
+  if (!answer) {
+    answer = look(hostPath).finally(() => underWay.delete(hostPath))
+    underWay.set(hostPath, answer)
+  }
+  let timer: NodeJS.Timeout | undefined
+  const over = new Promise<typeof UNANSWERED>((resolve) => {
+    timer = setTimeout(() => resolve(UNANSWERED), momentMs)
+  })
+  try {
+    return await Promise.race([answer, over])
+  } finally {
+    clearTimeout(timer)
+  }
+}

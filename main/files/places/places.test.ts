@@ -1,0 +1,135 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { expect, test } from 'vitest'
+import type { Disk } from '../disk/disk.ts'
+import { createHome } from '../folders/folders.fixture.ts'
+import { cloudStoragePlaces } from './cloud.ts'
+import { unbrowsableMounts } from './drives.ts'
+import { inAMoment, UNANSWERED } from './in-a-moment.ts'
+import { shellFoldersOf, userDirsOf } from './known-folders.ts'
+import { createComputerPlaces } from './places.ts'
+import { createWindowsDriveNames, driveNamesOf, windowsDriveName } from './windows-drives.ts'
+
+const answering =
+  (stdout: string): RunProgram =>
+  async () => ({ code: 0, signal: null, stdout, stderr: '', timedOut: false, truncated: false })
+
+test('the places are the person’s own folders, as far as there are any, and the disks', async () => {
+  const { at, home, services } = createHome()
+  for (const folder of ['Tesselwick', 'Dokumente', 'Downloads', 'Dropbox', '.config']) mkdirSync(at(folder))
+  writeFileSync(at('.config/user-dirs.dirs'), '# by the system\nXDG_DOCUMENTS_DIR="$HOME/Dokumente"\nXDG_MUSIC_DIR="$HOME/"\n')
+  const { disk, run } = services
+  const system = { disk, environment: {}, home, outputFolder: () => at('Tesselwick'), platform: 'linux' as const, run }
+  const { computerDrives, computerPlaces } = createComputerPlaces(system)
+  const { pinned, volumes } = await computerPlaces()
+  expect(pinned.map(({ kind, name, path }) => [kind, name, path])).toEqual([
+    ['output', 'Tesselwick', at('Tesselwick')],
+    ['home', home.split('/').at(-1), home],
+    ['folder', 'Documents', at('Dokumente')],
+    ['folder', 'Downloads', at('Downloads')],
+  ])
+  expect(volumes).toEqual([
+    { kind: 'cloud', name: 'Dropbox', path: at('Dropbox') },
+    { kind: 'drive', name: 'Root', path: '/' },
+  ])
+  expect(await computerDrives()).toMatchObject([{ name: 'Root', path: '/', space: { size: expect.any(Number), free: expect.any(Number) } }])
+})
+
+test('folders of cloud services are told apart on a Mac, and a link to one is that one', async () => {
+  const { at, home, services } = createHome()
+  const storage = (name: string) => at('Library/CloudStorage', name)
+  for (const name of ['GoogleDrive-ann@a.org', 'GoogleDrive-ann@b.org', 'Dropbox-Home', '.cache'])
+    mkdirSync(storage(name), { recursive: true })
+  symlinkSync(storage('Dropbox-Home'), at('Dropbox'))
+  expect((await cloudStoragePlaces(home, services)).map(({ name }) => name)).toEqual([
+    'Dropbox',
+    'Google Drive (ann@a.org)',
+    'Google Drive (ann@b.org)',
+  ])
+  const { disk } = services
+  const system = { disk, environment: {}, home, outputFolder: () => undefined, platform: 'darwin' as const, run: answering('') }
+  const { volumes } = await createComputerPlaces(system).computerPlaces()
+  expect(volumes.filter(({ name }) => name === 'Dropbox')).toEqual([{ kind: 'cloud', name: 'Dropbox', path: storage('Dropbox-Home') }])
+})
+
+test('volumes that macOS hides are known by their mounts', async () => {
+  const mounts = `/dev/disk3s1s1 on / (apfs, sealed, local, read-only, journaled)
+/dev/disk3s6 on /System/Volumes/VM (apfs, local, noexec, journaled, noatime, nobrowse)
+/dev/disk5s1 on /Volumes/Re covery (1) (apfs, local, nobrowse)
+//ann@nas/film on /Volumes/film (smbfs, nodev, nosuid, mounted by ann)`
+  expect(await unbrowsableMounts({ run: answering(mounts) })).toEqual(new Set(['/System/Volumes/VM', '/Volumes/Re covery (1)']))
+})
+
+test('Windows’ drives are called what File Explorer calls them', async () => {
+  const share = { kind: 'network', label: '', letter: 'Z:', share: '\\\\server\\share\\' } as const
+  expect(windowsDriveName(share)).toBe('share (\\\\server) (Z:)')
+  expect(windowsDriveName({ kind: 'removable', label: ' ', letter: 'E:' })).toBe('USB Drive (E:)')
+  const one = `{"DeviceID":"c:","DriveType":3,"VolumeName":"","ProviderName":null}`
+  expect(driveNamesOf(one)).toEqual({ 'C:\\': 'Local Disk (C:)' })
+  expect(driveNamesOf(`[${one},{"DeviceID":"\\\\\\\\?\\\\Volume"},{"DeviceID":"E:","DriveType":2,"VolumeName":" Films "}]`)).toEqual({
+    'C:\\': 'Local Disk (C:)',
+    'E:\\': 'Films (E:)',
+  })
+
+  let asked = 0
+  let now = 0
+  const run: RunProgram = (...args) => {
+    asked++
+    return answering(one)(...args)
+  }
+  const namesOf = createWindowsDriveNames(run, () => now)
+  expect(await namesOf(['C:\\'])).toEqual({ 'C:\\': 'Local Disk (C:)' })
+  await namesOf(['C:\\'])
+  expect(asked).toBe(1)
+  now = 60_000
+  await namesOf(['C:\\'])
+  expect(asked).toBe(2)
+})
+
+test('a Windows person’s folders are found where they were moved to', () => {
+  const answer = `
+HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders
+    Desktop    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\Desktop
+    My Pictures    REG_EXPAND_SZ    D:\\My photos
+    {374DE290-123F-4565-9164-39C4925E467B}    REG_EXPAND_SZ    %USERPROFILE%\\Downloads
+    AppData    REG_EXPAND_SZ    %USERPROFILE%\\AppData\\Roaming
+`
+  expect(shellFoldersOf(answer, 'C:\\Users\\Ann')).toEqual({
+    desktop: 'C:\\Users\\Ann\\OneDrive\\Desktop',
+    pictures: 'D:\\My photos',
+    downloads: 'C:\\Users\\Ann\\Downloads',
+  })
+  expect(userDirsOf(['XDG_VIDEOS_DIR="/data/My \\"films\\""', 'XDG_DESKTOP_DIR="$HOME"'], '/home/ann')).toEqual({
+    videos: '/data/My "films"',
+  })
+})
+
+test('a disk that does not answer is listed where it is mounted, and asked only once', async () => {
+  let looks = 0
+  const look = () => {
+    looks++
+    return new Promise<string>(() => {})
+  }
+  const underWay = new Map()
+  expect([await inAMoment('/dead', look, underWay, 10), await inAMoment('/dead', look, underWay, 10), looks]).toEqual([
+    UNANSWERED,
+    UNANSWERED,
+    1,
+  ])
+  const { services } = createHome()
+  const disk: Disk = {
+    ...services.disk,
+    look: ((name: string, input: { at?: string; folder?: string }) => {
+      if (name === 'names') return Promise.resolve(input.folder === '/media/ann' ? ['nas', 'usb', 'file'] : [])
+      if (input.at === '/media/ann/nas') return new Promise(() => {})
+      if (name === 'examine') return Promise.resolve({ kind: input.at === '/media/ann/file' ? 'file' : 'folder' })
+      return name === 'lines' ? Promise.resolve([]) : Promise.resolve(`/mnt${input.at}`)
+    }) as never,
+  }
+  const system = { disk, environment: {}, home: '/home/ann', outputFolder: () => undefined, platform: 'linux' as const, run: services.run }
+  expect((await createComputerPlaces(system).computerPlaces()).volumes.filter(({ kind }) => kind === 'drive')).toEqual([
+    { kind: 'drive', name: 'Root', path: '/' },
+    { kind: 'drive', name: 'nas', path: '/media/ann/nas' },
+    { kind: 'drive', name: 'usb', path: '/mnt/media/ann/usb' },
+  ])
+})

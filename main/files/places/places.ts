@@ -1,0 +1,93 @@
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
+import { iCloudDrivePath } from '../../agent-tools/permissions/places/icloud.ts'
+import type { Disk } from '../disk/disk.ts'
+import { cloudPlaces, withoutRepeats } from './cloud.ts'
+import { drivePlaces } from './drives.ts'
+import { inAMoment, UNANSWERED, type Looks } from './in-a-moment.ts'
+import { KNOWN_FOLDERS, knownFolders } from './known-folders.ts'
+import { createWindowsDriveNames } from './windows-drives.ts'
+
+/** Where the computer is entered from. */
+export type ComputerPlace = { kind: 'output' | 'home' | 'folder' | 'cloud' | 'drive'; name: string; path: string }
+export type ComputerDrive = { name: string; path: string; space?: DiskSpace }
+/** In bytes. */
+export type DiskSpace = { size: number; free: number }
+
+type System = {
+  disk: Disk
+  platform: NodeJS.Platform
+  home: string
+  run: RunProgram
+  environment: Record<string, string | undefined>
+  /** The person's folder for what the app makes; none before a workspace is open. */
+  outputFolder: () => string | undefined
+}
+
+/** The system with what is kept between two askings: the looks under way, and the names of Windows' drives. */
+export type PlaceServices = System & {
+  isPresent: (hostPath: string) => Promise<boolean>
+  mountLooks: Looks<string | undefined>
+  driveLooks: Looks<boolean>
+  windowsDriveNames: (roots: readonly string[]) => Promise<Record<string, string>>
+}
+
+export type ComputerPlaces = {
+  /** What the sidebar shows before the person changes it, and the cloud services and disks. */
+  computerPlaces(): Promise<{ pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
+  computerDrives(): Promise<ComputerDrive[]>
+}
+
+export function createComputerPlaces(system: System): ComputerPlaces {
+  const { disk, home, outputFolder, platform, run } = system
+  const presenceLooks: Looks<boolean> = new Map()
+  const spaceLooks: Looks<DiskSpace | undefined> = new Map()
+  const examine = (at: string) =>
+    disk.look('examine', { at }).then(
+      () => true,
+      () => false,
+    )
+  const services: PlaceServices = {
+    ...system,
+    // Looked at from outside alone: to look into a guarded folder would make macOS ask the person.
+    isPresent: async (hostPath) => (await inAMoment(hostPath, examine, presenceLooks)) === true,
+    mountLooks: new Map(),
+    driveLooks: new Map(),
+    windowsDriveNames: createWindowsDriveNames(run),
+  }
+
+  async function present(places: ComputerPlace[]): Promise<ComputerPlace[]> {
+    const there = await Promise.all(places.map(({ path }) => services.isPresent(path)))
+    return places.filter((_, at) => there[at])
+  }
+
+  return {
+    async computerPlaces() {
+      const output = outputFolder()
+      const known = await knownFolders(system)
+      const candidates: ComputerPlace[] = [
+        ...(output === undefined ? [] : [{ kind: 'output' as const, name: nameOf(output), path: output }]),
+        { kind: 'home', name: nameOf(home), path: home },
+        ...KNOWN_FOLDERS.map(([key, name]) => ({ kind: 'folder' as const, name, path: known[key] ?? joinHostPath(home, name) })),
+      ]
+      const iCloudDrive: ComputerPlace[] = platform === 'darwin' ? [{ kind: 'cloud', name: 'iCloud Drive', path: iCloudDrivePath() }] : []
+      const [pinned, ...volumes] = await Promise.all([
+        present(candidates),
+        present(iCloudDrive),
+        cloudPlaces(home, services),
+        drivePlaces(home, services),
+      ])
+      return { pinned: withoutRepeats(pinned), volumes: volumes.flat() }
+    },
+    async computerDrives() {
+      const spaceOf = (at: string) => disk.look('space', { at }).catch(() => undefined)
+      const drives = await drivePlaces(home, services)
+      return Promise.all(
+        drives.map(async ({ name, path }) => {
+          const space = await inAMoment(path, spaceOf, spaceLooks)
+          return { name, path, ...(space && space !== UNANSWERED && { space }) }
+        }),
+      )
+    },
+  }
+}

@@ -1,0 +1,62 @@
+import os from 'node:os'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { z } from 'zod'
+import { outputFolderPath } from '../agent-tools/permissions/places/output-folder.ts'
+import { procedure, type ErrorMakers } from '../base/procedures.ts'
+import { runProgram } from '../base/run-program.ts'
+import { hasWorkspaceConfig } from '../base/workspace-config.ts'
+import { createDisk } from './disk/disk.ts'
+import { followComputerFolder } from './folders/follow-folder.ts'
+import { readComputerFolder } from './folders/read-folder.ts'
+import { folderServices } from './folders/services.ts'
+import { locateComputerPath } from './folders/typed-path.ts'
+import { createComputerPlaces } from './places/places.ts'
+import type { ViewRule } from './view-rule.ts'
+
+/** Whose reach a listing tells: a chat's, or a window's own. */
+const folderAsked = z.object({ id: z.union([ChatIdSchema, z.literal(WINDOW_ID)]), path: z.string() })
+
+/** What windows ask of the computer's folders, below `workspace.computer`. */
+export function createComputerProcedures(viewRule: () => ViewRule) {
+  const disk = createDisk()
+  const services = () => folderServices({ disk, viewRule })
+  const { computerDrives, computerPlaces } = createComputerPlaces({
+    disk,
+    platform: process.platform,
+    home: os.homedir(),
+    run: runProgram,
+    environment: process.env,
+    outputFolder: () => (hasWorkspaceConfig() ? outputFolderPath() : undefined),
+  })
+  return {
+    list: procedure.input(folderAsked).handler(async ({ errors, input: { id, path } }) => {
+      try {
+        return (await readComputerFolder({ chatId: id, path }, services())).folder
+      } catch (error) {
+        throw folderError(error, errors)
+      }
+    }),
+    live: {
+      /** The folder first, and then what changes in it. */
+      list: procedure.input(folderAsked).handler(async function* ({ errors, input: { id, path }, signal = new AbortController().signal }) {
+        try {
+          yield* followComputerFolder({ chatId: id, path }, services(), signal)
+        } catch (error) {
+          throw folderError(error, errors)
+        }
+      }),
+    },
+    /** Where the words lead that a person typed for a place. */
+    locate: procedure.input(z.object({ typed: z.string() })).handler(({ input: { typed } }) => locateComputerPath(typed, services())),
+    places: procedure.handler(computerPlaces),
+    drives: procedure.handler(computerDrives),
+  }
+}
+
+function folderError(error: unknown, errors: ErrorMakers): unknown {
+  const { code, message } = error as NodeJS.ErrnoException
+  if (code === 'ENOENT') return errors.NOT_FOUND({ message: 'This folder is no longer there', cause: error })
+  if (code === 'ENOTDIR') return errors.NOT_FOUND({ message: 'This is not a folder', cause: error })
+  return code ? errors.FILE_SYSTEM_ERROR({ message, cause: error }) : error
+}

@@ -25,6 +25,8 @@ export type Agent = {
   /** By the names that the model calls them by. */
   agentTools: Readonly<Record<string, ModelTool>>
   getTools: () => ModelTool[]
+  /** The system prompt as it reads now. A session that began with another is told everything anew. */
+  systemPrompt?: () => string
   /** What a session's history begins with when it is told everything anew. */
   getMessages: (of: OfSession & { model: AIGatewayModel }) => Promise<SessionMessage[]>
 }

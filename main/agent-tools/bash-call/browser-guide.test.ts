@@ -1,6 +1,7 @@
 import type { BashOutput, BrowserSkill } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { installEveryAbility } from '../capabilities/abilities.fixture.ts'
 import { browserSkillText, guideToDeliver } from './browser-guide.ts'
 import { toModelOutput } from './output-text.ts'
 
@@ -26,6 +27,7 @@ test('the guide to the browser comes once, and again as a reminder where the mod
   for (const seen of [given, reminded, loaded]) expect(guideToDeliver(guide, { history: [seen], window: [seen] })).toBeUndefined()
   const reminder = guideToDeliver(guide, { history: [given, other], window: [other] })
   expect(reminder).toMatchObject({ earlier: true, content: '' })
+  onTestFinished(installEveryAbility())
   expect(browserSkillText(reminder ?? guide)).toContain('`load_skill` with `agent-browser` shows it again')
   expect(browserSkillText({ ...guide, contentTruncated: true })).toMatch(
     /^<system_note>\nThis is your first [^]*Only the beginning [^]*<\/system_note>\n\nOpen pages/,

@@ -4,6 +4,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { systemNote } from '../../agent/notes/system-note.ts'
+import { ifThere } from '../capabilities/abilities.ts'
 import { BROWSER_COMMAND } from './call-shell.ts'
 
 // A session's first browser command brings the instructions for all of them.
@@ -38,7 +39,7 @@ export function guideToDeliver(
 /** What stands before the output of the call that brings the guide. */
 export function browserSkillText({ content, contentTruncated, earlier, name }: BrowserSkill): string {
   if (earlier)
-    return systemNote`You were given the \`agent-browser\` guide earlier in this session, in turns no longer shown here. Keep working the way you were; \`load_skill\` with \`${name}\` shows it again if you need it.`
+    return systemNote`You were given the \`agent-browser\` guide earlier in this session, in turns no longer shown here. Keep working the way you were${ifThere(TOOL_NAMES.loadSkill, `; \`${TOOL_NAMES.loadSkill}\` with \`${name}\` shows it again if you need it`)}.`
   const rest = contentTruncated
     ? ' Only the beginning of the guide fits here. Run `agent-browser skills get core` for the rest before relying on it.'
     : ''

@@ -18,12 +18,15 @@ type Placed = Pick<Capability, 'name' | 'where'>
 
 /** Why a session of this role cannot call it here, or nothing. Every way to a capability refuses in these words. */
 export function unavailableReason(capability: Placed, role: SessionRole): string | undefined {
-  const { name, where = {} } = capability
+  const { name, where } = capability
   if (refusedForRole(capability, role))
-    return where.roleRefusal ?? `only the chat has ${name}. Say in your report what the chat should do with it.`
-  const isHere = (where.platforms?.includes(process.platform) ?? true) && (where.available?.() ?? true)
-  return isHere ? undefined : `${name} is not available on this computer.`
+    return where?.roleRefusal ?? `only the chat has ${name}. Say in your report what the chat should do with it.`
+  return isHere(capability) ? undefined : `${name} is not available on this computer.`
 }
+
+/** Whether any session can call it in this build and on this computer. */
+export const isHere = ({ where }: Pick<Capability, 'where'>): boolean =>
+  (where?.platforms?.includes(process.platform) ?? true) && (where?.available?.() ?? true)
 
 export const refusedForRole = ({ where }: Placed, role: SessionRole): boolean => where?.roles?.includes(role) === false
 

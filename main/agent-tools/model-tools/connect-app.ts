@@ -26,7 +26,7 @@ export const ConnectApp = modelTool(
     name: 'apps.connect',
     summary: 'Asks the user to connect apps.',
     input: ConnectAppInputSchema,
-    where: { roles: ['chat'], roleRefusal: ROLE_REFUSAL },
+    where: { available: () => askedApps() !== undefined, roles: ['chat'], roleRefusal: ROLE_REFUSAL },
     surfaces: {
       tool: {
         name: TOOL_NAMES.connectApp,

@@ -2,8 +2,11 @@ import type { DataPartName, DataParts } from '@tesselwick/workspace/lib/session-
 import { parseDataPayload } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { DATA_PART_SAMPLES } from '@tesselwick/workspace/lib/session-message/data-parts/samples.fixture.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { installEveryAbility } from '../../agent-tools/capabilities/abilities.fixture.ts'
 import { modelNotesOf } from './model-notes.ts'
+
+beforeAll(() => installEveryAbility())
 
 const read = <Name extends DataPartName>(name: Name, data: DataParts[Name]): string[] =>
   modelNotesOf({ type: `data-${name}`, data, metadata: {} } as unknown as DataPart, { shellPath: (path) => path })

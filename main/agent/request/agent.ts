@@ -41,6 +41,7 @@ export function createAgent({
   clock = () => new Date(),
 }: { agentTools?: Agent['agentTools']; clock?: () => Date } = {}): Agent {
   return setupAgent({ agentTools, name: 'tesselwick' }).create(({ name }) => ({
+    systemPrompt,
     async getMessages({ chatId, model, sessionId }) {
       const now = clock()
       const [environment, folders, apps, skills, reach, appsText, skillsText] = await Promise.all([

@@ -14,13 +14,18 @@ export type BaselineDue = 'none' | 'older-shape' | 'rolled-over'
 export function baselineDue({
   baseline,
   rolledOverAfterMessageId,
+  systemPrompt,
 }: {
   baseline: readonly SessionMessage[]
   rolledOverAfterMessageId?: MessageId | undefined
+  /** As it reads now: it tells of the tools that go with the request. */
+  systemPrompt?: string | undefined
 }): BaselineDue | undefined {
   const newest = baseline.at(-1)
   if (!newest) return 'none'
   if (baseline.some(({ metadata }) => (metadata.contextVersion ?? 0) < CONTEXT_VERSION)) return 'older-shape'
+  const system = baseline.find(({ metadata }) => metadata.realRole === 'system')?.parts[0]
+  if (systemPrompt !== undefined && system?.type === 'text' && system.text !== systemPrompt) return 'older-shape'
   return rolledOverAfterMessageId !== undefined && newest.id < rolledOverAfterMessageId ? 'rolled-over' : undefined
 }
 
@@ -56,7 +61,7 @@ export function baselineRecorded<Key extends RecordedKey>(
 }
 
 export type BaselineGiven = OfSession & {
-  agent: Pick<Agent, 'getMessages'>
+  agent: Pick<Agent, 'getMessages' | 'systemPrompt'>
   /** Every one of the session's history, also those from before the window was reset. */
   contextMessages: readonly SessionMessage[]
   model: AIGatewayModel
@@ -69,7 +74,7 @@ export type BaselineGiven = OfSession & {
 export async function sessionBaseline(given: BaselineGiven): Promise<Result<SessionMessage[]>> {
   const { agent, chatId, contextMessages, model, readOnly = false, rolledOverAfterMessageId, sessionId } = given
   const baseline = baselineInForce(contextMessages, sessionId)
-  if (!baselineDue({ baseline, rolledOverAfterMessageId })) return ok(baseline)
+  if (!baselineDue({ baseline, rolledOverAfterMessageId, systemPrompt: agent.systemPrompt?.() })) return ok(baseline)
   if (readOnly && baseline.length) return ok(baseline)
 
   const fresh = (await agent.getMessages({ chatId, model, sessionId })).map((message): SessionMessage => ({

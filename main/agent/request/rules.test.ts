@@ -98,6 +98,10 @@ test('a baseline stands until its shape is old or the window was reset past it, 
   expect(baselineDue({ baseline, rolledOverAfterMessageId: baseline[0].id })).toBeUndefined()
   expect(baselineDue({ baseline: [...baseline, context({ contextVersion: undefined })] })).toBe('older-shape')
   expect(baselineDue({ baseline, rolledOverAfterMessageId: StoreId.newMessageId() })).toBe('rolled-over')
+  const prompted = [context({ realRole: 'system' }), ...baseline.slice(1)]
+  prompted[0].parts.push({ type: 'text', text: 'You have tools.' } as never)
+  expect(baselineDue({ baseline: prompted, systemPrompt: 'You have tools.' })).toBeUndefined()
+  expect(baselineDue({ baseline: prompted, systemPrompt: 'You have more tools.' })).toBe('older-shape')
   expect(baselineRecorded(baseline, session, 'folders')).toEqual({ value: [], writtenAt: baseline[1].id })
   expect(baselineRecorded(baseline, session, 'apps')).toBeUndefined()
   // A task reads its chat's until it has one of its own.

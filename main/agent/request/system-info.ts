@@ -1,17 +1,18 @@
 import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
 import { contextDateKey, dayInWords, folderLines, platformGuidance } from '../notes/texts/computer.ts'
 import { line } from '../notes/system-note.ts'
 
 /** What the agent's calls reach of the network; the sandbox holds files, not connections. */
-export const NETWORK_TEXT =
-  'The network is open to your shell and to the programs that you run in it. A site that needs the user to be signed in is opened with `agent-browser`.'
+export const networkText = (): string =>
+  `The network is open to your shell and to the programs that you run in it.${ifThere('agent-browser', ' A site that needs the user to be signed in is opened with `agent-browser`.')}`
 
 /** The computer, as a session is told of it once. `startedAt` is when. */
 export function getSystemInfoText({
   environment,
-  network = NETWORK_TEXT,
+  network = networkText(),
   startedAt,
 }: {
   environment: Environment

@@ -3,6 +3,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ToolSet } from 'ai'
+import { isHere } from '../../agent-tools/capabilities/availability.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
@@ -35,7 +36,7 @@ export const turnRequest: MakeTurnRequest = async ({ aiSDKModel, aside = false, 
       ...(cacheSession !== sessionId && { parentSessionId: cacheSession }),
     }
   }
-  const own = searchesNatively ? tools.filter(({ name }) => name !== TOOL_NAMES.webSearch) : tools
+  const own = tools.filter(({ capability, name }) => isHere(capability) && !(searchesNatively && name === TOOL_NAMES.webSearch))
   const definitions = await Promise.all(own.map(async (tool) => [tool.name, await tool.aiSDKTool(chatId, model)] as const))
   return {
     headers: { [CLIENT_SESSION_ID_HEADER]: cacheSession },

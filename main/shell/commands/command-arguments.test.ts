@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { parse } from 'just-bash'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../file-system/chat-disk.fixture.ts'
 import { humanSize } from './du/walk.ts'
 import { parseDuArgs } from './du/parse-du-args.ts'
@@ -10,7 +10,6 @@ import { readsOnly } from './git/reads-only.ts'
 import { rejectUnsafeArgs } from './git/unsafe-args.ts'
 import { forEachCommandName } from './path-programs/command-names.ts'
 import { commandProgram } from './path-programs/command-program.ts'
-import { installEveryAbility } from '../../agent-tools/capabilities/abilities.fixture.ts'
 import { osascriptRefusal } from './path-programs/osascript.ts'
 import { deniedFlag } from './rg/denied-flags.ts'
 import { leftOutBelow, printedSpelling } from './rg/left-out.ts'
@@ -177,8 +176,6 @@ test('the programs behind the shell’s own commands have a path, and AppleScrip
     undefined,
     undefined,
   ])
-  expect(osascriptRefusal()).not.toContain('tesselwick')
-  onTestFinished(installEveryAbility())
   expect(osascriptRefusal()).toContain(
     'Calendar, Contacts, Mail, Messages, Notes, Reminders are apps (`tesselwick app catalog apple-calendar`',
   )

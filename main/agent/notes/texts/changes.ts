@@ -1,5 +1,6 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ChatChange, ProjectFieldChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
 import { line, systemNote } from '../system-note.ts'
 import { distanceInWords, listed } from '../wording.ts'
 
@@ -91,7 +92,7 @@ export function branchedFromModelNote({ folder, records, title, work }: DataPart
 }
 
 export function messageGapModelNote({ minutes }: DataParts['messageGap']): string {
-  return systemNote`The user last wrote in this chat about ${distanceInWords(minutes * 60_000)} ago. Anything since was you and your tasks. Answer what they say now, and offer what you owed them from before in a sentence.`
+  return systemNote`The user last wrote in this chat about ${distanceInWords(minutes * 60_000)} ago. Anything since was you${ifThere('tesselwick task', ' and your tasks')}. Answer what they say now, and offer what you owed them from before in a sentence.`
 }
 
 export function intentModelNote({ text }: DataParts['intent']): string {

@@ -1,4 +1,5 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
 import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
 import { line, systemNote } from '../system-note.ts'
 
@@ -24,6 +25,7 @@ export const MAC_APPS = ['Calendar', 'Contacts', 'Mail', 'Messages', 'Notes', 'R
 /** Advice that holds on one platform alone; the system prompt, which is the same everywhere, has none of it. */
 export function platformGuidance(platform: string | undefined): string | undefined {
   if (platform === 'darwin') {
+    if (!canUse('tesselwick app')) return undefined
     const names = MAC_APPS.map(({ name }) => name).join(', ')
     const servers = MAC_APPS.map(({ server }) => `\`${server}\``).join(', ')
     return `The Mac's own ${names} are apps like any other (${servers}), set up from \`tesselwick app catalog\`.`

@@ -1,6 +1,8 @@
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { attachmentPathForModel } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
 import { line, systemNote } from '../system-note.ts'
 
 // What came with the person's words.
@@ -20,9 +22,10 @@ export function attachmentsModelNote(
 }
 
 export function skillMentionsModelNote({ skills }: DataParts['skillMentions']): string | undefined {
-  if (!skills.length) return undefined
+  // What stands behind a slash is the person's own word while there are no skills.
+  if (!skills.length || !canUse(TOOL_NAMES.loadSkill)) return undefined
   const names = skills.map(({ name }) => `\`${line(name)}\``).join(', ')
-  return systemNote`The user named ${skills.length === 1 ? 'this skill' : 'these skills'}: ${names}. Load ${skills.length === 1 ? 'it' : 'them'} with \`load_skill\` before you start.`
+  return systemNote`The user named ${skills.length === 1 ? 'this skill' : 'these skills'}: ${names}. Load ${skills.length === 1 ? 'it' : 'them'} with \`${TOOL_NAMES.loadSkill}\` before you start.`
 }
 
 /** Other chats that may have to do with this one. */

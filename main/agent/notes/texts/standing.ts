@@ -1,6 +1,7 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
 import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
 import { enclosed, line, systemNote } from '../system-note.ts'
 import { agoInWords, counted } from '../wording.ts'
@@ -87,7 +88,7 @@ type ActionRow = DataParts['actions']['rows'][number]
 
 export function actionsModelNote({ rows }: DataParts['actions']): string {
   const lines = rows.map((row) => `- ${actionPhrase(row)}, ${row.minutes < 1 ? 'just' : counted(row.minutes, 'minute')} before`)
-  return systemNote`Background, not something they sent: what the user did in this app before this message, oldest first, without names. \`tesselwick activity\` gives the names and paths, for when their words point at one of these.\n${lines.join('\n')}`
+  return systemNote`Background, not something they sent: what the user did in this app before this message, oldest first, without names.${ifThere('tesselwick activity', ' `tesselwick activity` gives the names and paths, for when their words point at one of these.')}\n${lines.join('\n')}`
 }
 
 /** By kind: one such action, and several. */

@@ -1,5 +1,4 @@
 import { MAC_APPS } from '../../../agent/notes/texts/computer.ts'
-import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
 import { defineCommand } from '../../contracts.ts'
 
 /** The words by which the agent calls the command for apps. */
@@ -7,7 +6,6 @@ const APP_COMMAND = 'tesselwick app'
 
 /** What the agent reads instead of a run of AppleScript, which would act in the person's apps past every rule. */
 export function osascriptRefusal(): string {
-  if (!canUse(APP_COMMAND)) return "AppleScript you write doesn't run here, so tell the person what you couldn't do in their apps."
   const names = MAC_APPS.map(({ name }) => name).join(', ')
   return `AppleScript you write doesn't run here. ${names} are apps (\`${APP_COMMAND} catalog ${MAC_APPS[0]?.server ?? ''}\` has one's set-up line), reached with \`${APP_COMMAND} call\` once connected. Any other app has no way in from here, so tell the person what you couldn't do in it.`
 }

@@ -1,4 +1,3 @@
-import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import {
   AIProviderConfigIdSchema,
   NewAIProviderConfigSchema,

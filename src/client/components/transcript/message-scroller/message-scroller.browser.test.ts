@@ -120,6 +120,30 @@ describe.each([
     expect(await view(page)).toEqual({ below: 0, mode: 'follow', spacer: 0 })
   })
 
+  test('a reader further up stays there when a message comes from elsewhere, and goes to one of their own', async () => {
+    const page = await openScene(import.meta.url, scene)
+    await wheel(page, -700)
+    const eye = await firstLine(page)
+    const send = (id: string) =>
+      page.evaluate((sent) => window.transcript.rows((rows) => [...rows, { id: sent, lines: 1, isOpener: true }]), id)
+    await send('theirs')
+    await settled(page)
+    await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'reply', lines: 40 }]))
+    await settled(page)
+    expect(await topOf(page, eye.line)).toBe(eye.top)
+
+    // Its stored message takes the place of the words that were sent, also while the reader has turned back again.
+    await page.evaluate(() => window.transcript.commands.armSlide())
+    await send('mine')
+    await expect.poll(() => view(page)).toMatchObject({ mode: 'anchor' })
+    await expect.poll(() => page.locator('[data-sliding]').count()).toBe(0)
+    await wheel(page, -700)
+    const back = await firstLine(page)
+    await page.evaluate(() => window.transcript.rows((rows) => [...rows.slice(0, -1), { id: 'stored', lines: 1, isOpener: true }]))
+    await settled(page)
+    expect(await topOf(page, back.line)).toBe(back.top)
+  })
+
   test('pictures that arrive late move nothing that is read', async () => {
     const page = await openScene(import.meta.url, scene)
     const load = (height: string) =>

@@ -21,6 +21,8 @@ const SETTLE_MAX_MS = 3000
 const INPUT_SCROLL_MS = 400
 /** How long an armed slide waits for the sent message to be drawn. */
 const SLIDE_ARMED_MS = 1000
+/** How long a message that was sent here may take until it is drawn. */
+const OWN_MESSAGE_MS = 10_000
 const SLIDE_MIN_PX = 8
 const SLIDE_MS = 300
 const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
@@ -80,6 +82,7 @@ export class ScrollOwner {
 
   private lastInputAt = -Infinity
   private heldPointer: AbortController | undefined
+  private ownMessageUntil = 0
   private slideArmedTimer: ReturnType<typeof setTimeout> | undefined
   private slide: Animation | undefined
   private edges: ScrollableEdges = { start: false, end: false }
@@ -231,6 +234,7 @@ export class ScrollOwner {
 
   /** The message that is about to be drawn is the person's own: the view travels to it. */
   armSlide = (): void => {
+    this.ownMessageUntil = now() + OWN_MESSAGE_MS
     clearTimeout(this.slideArmedTimer)
     this.slideArmedTimer = setTimeout(() => (this.slideArmedTimer = undefined), SLIDE_ARMED_MS)
   }
@@ -322,7 +326,8 @@ export class ScrollOwner {
     }
     // One new message at the end was just sent; several are an older page, or the transcript read anew.
     const isSent = !this.isTakingEnd && fresh.length === 1 && fresh[0] === anchors.at(-1)
-    if (isSent) this.anchorTo(fresh[0])
+    // It may come from another window: a reader who holds the view goes only to a message of their own.
+    if (isSent && (this.mode.kind !== 'keep' || now() < this.ownMessageUntil)) this.anchorTo(fresh[0])
     else this.reconcile()
   }
 
@@ -343,6 +348,7 @@ export class ScrollOwner {
     const geometry = this.measure(element)
     if (!viewport || !geometry) return
     const before = viewport.scrollTop
+    this.ownMessageUntil = 0
     this.pin = undefined
     this.anchorElement = element
     this.mode = { kind: 'anchor', key: element.getAttribute('data-message-id') ?? 'anchor', contentAtAnchor: geometry.contentBottom }

@@ -1,11 +1,11 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
 import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
-import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import { plainLine } from '@tesselwick/shared/plain-line.ts'
 import { EXCERPT_LENGTH } from './excerpt-length.ts'
 import { nameOf } from './written-file.ts'
 
-/** The one line that a reply is read by: its first words outside every fence, else what its fences hand over. */
+/** The one line that a reply is read by: its first words outside every fence as they are seen there, else what its fences hand over. */
 export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {
   const cut = (line: string) => startOfText(line, maxLength)
   const files: string[] = []
@@ -13,12 +13,15 @@ export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {
   let fence: { info: string; length: number } | undefined
   let firstFenced = ''
 
-  for (const written of lines(text)) {
+  for (const { next, written } of lines(text)) {
     const line = written.trim()
     const ticks = backticks(line)
     if (!fence) {
       if (ticks >= 3) fence = { info: line.slice(ticks).trim(), length: ticks }
-      else if (line) return cut(stripMarkdown(line).trim())
+      else {
+        const words = plainLine(line, line.includes('|') ? lineAt(text, next) : '')
+        if (words) return cut(words)
+      }
     } else if (ticks >= fence.length && ticks === line.length) fence = undefined
     else {
       if (fence.info === 'message') message.push(written)
@@ -32,17 +35,23 @@ export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {
   if (names.length) return cut(`Wrote ${names.length} files: ${names.join(', ')}`)
   const { body } = parseMessage(message.join('\n'))
   const said = body.split('\n').find((line) => line.trim())
-  return cut(said ? stripMarkdown(said).trim() : firstFenced)
+  return cut(said ? plainLine(said) : firstFenced)
 }
 
 /** The lines of a text, one at a time: most excerpts need only the first. */
-function* lines(text: string): Generator<string> {
+function* lines(text: string): Generator<{ next: number; written: string }> {
   for (let start = 0; start <= text.length;) {
     const found = text.indexOf('\n', start)
     const end = found < 0 ? text.length : found
-    yield text.slice(start, end)
+    yield { next: end + 1, written: text.slice(start, end) }
     start = end + 1
   }
+}
+
+/** The line that begins at a place in a text. */
+function lineAt(text: string, start: number): string {
+  const end = text.indexOf('\n', start)
+  return text.slice(start, end < 0 ? undefined : end)
 }
 
 function backticks(line: string): number {

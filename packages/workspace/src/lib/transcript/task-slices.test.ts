@@ -46,6 +46,8 @@ test.each([
   ['````files\na/b.md\nc.md\n````', 'Wrote 2 files: b.md, c.md'],
   ['```message\nto: Sam\n\nHello *Sam*\n```', 'Hello Sam'],
   ['```sh\n\nls -la', 'ls -la'],
+  ['| Model | Price |\n| --- | --- |\n| A | 1 |', 'Model · Price'],
+  ['<p align="center">\n\n![logo](a.png)\n\n---\nThe plan', 'The plan'],
   ['x'.repeat(100), 'x'.repeat(90)],
   ['', ''],
 ])('the reply %j is read as %j', (reply, line) => expect(excerptOf(reply)).toBe(line))

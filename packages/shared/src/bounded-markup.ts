@@ -49,7 +49,7 @@ export function readBounded<Tree extends object>(text: string, read: (text: stri
   for (let node = waiting.pop(); node; node = waiting.pop())
     for (const [key, value] of Object.entries(node) as [string, unknown][]) {
       if (typeof value === 'string') Object.assign(node, { [key]: withMarks(value) })
-      else if (key === 'children') waiting.push(...(value as object[]))
+      else if (key === 'children') for (const child of value as object[]) waiting.push(child)
     }
   return tree
 }

@@ -17,3 +17,13 @@ test('a query is found in the text as it is seen', async () => {
   await expect.poll(() => page.locator('output').textContent()).toBe('3')
   expect(await page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
 })
+
+test('a common letter is found in a long reply, everywhere it stands', async () => {
+  const page = await openScene(import.meta.url, 'Long')
+  const count = Number(await page.locator('output').textContent())
+  expect(count).toBeGreaterThan(90_000)
+  const sizes = () => page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))
+  expect(await sizes()).toEqual([count - 1, 1])
+  await page.getByRole('button').click()
+  expect(await sizes()).toEqual([count - 1, 1])
+})

@@ -20,3 +20,25 @@ export function Document() {
     </>
   )
 }
+
+/** As long as the longest replies, with a letter in it that stands almost everywhere. */
+const LONG = Array.from({ length: 5000 }, (_, index) => `Line ${index}: eerie trees were here, even between the seven weeds.`)
+
+export function Long() {
+  const [element, setElement] = useState<HTMLElement | null>(null)
+  const [active, setActive] = useState(0)
+  const found = useFindHighlights(element, 'e', active)
+  return (
+    <>
+      <output>{found.length}</output>
+      <button onClick={() => setActive(active + 1)} type="button">
+        Next
+      </button>
+      <article ref={setElement}>
+        {LONG.map((line) => (
+          <p key={line}>{line}</p>
+        ))}
+      </article>
+    </>
+  )
+}

@@ -102,6 +102,7 @@ export function useFindHighlights(container: Element | null | undefined, query: 
     }
   }, [container, query])
 
+  const painted = useRef<Highlight>(undefined)
   useEffect(() => {
     if (!ranges.length) return
     names.current ??= { all: `find-${++painterCount}`, active: `find-${painterCount}-active` }
@@ -109,15 +110,29 @@ export function useFindHighlights(container: Element | null | undefined, query: 
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(`::highlight(${all}) { background: ${MATCH_COLOR} } ::highlight(${activeName}) { background: ${ACTIVE_MATCH_COLOR} }`)
     document.adoptedStyleSheets.push(sheet)
-    const current = ranges[active]
-    CSS.highlights.set(all, new Highlight(...ranges.filter((range) => range !== current)))
-    CSS.highlights.set(activeName, new Highlight(...(current ? [current] : [])))
+    // One by one: a common letter has more matches than a call may have arguments.
+    const matches = new Highlight()
+    for (const range of ranges) matches.add(range)
+    painted.current = matches
+    CSS.highlights.set(all, matches)
     return () => {
       CSS.highlights.delete(all)
-      CSS.highlights.delete(activeName)
       document.adoptedStyleSheets = document.adoptedStyleSheets.filter((other) => other !== sheet)
     }
-  }, [active, ranges])
+  }, [ranges])
+
+  const current = ranges.at(active)
+  useEffect(() => {
+    const [matches, name] = [painted.current, names.current?.active]
+    if (!current || !matches || !name) return
+    // A step changes the one match alone, however many there are.
+    matches.delete(current)
+    CSS.highlights.set(name, new Highlight(current))
+    return () => {
+      matches.add(current)
+      CSS.highlights.delete(name)
+    }
+  }, [current])
 
   return ranges
 }

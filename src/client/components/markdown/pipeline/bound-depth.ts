@@ -1,4 +1,4 @@
-import type { Element, ElementContent, Root, RootContent } from 'hast'
+import type { Element, ElementContent, Root } from 'hast'
 import { textOf } from './text-of.ts'
 
 /** Elements in each other that are drawn as such. The browser lays a page out level by level, and has no room for thousands. */
@@ -13,11 +13,11 @@ export function boundDepth(tree: Root): void {
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const { depth, node } = next
     for (const child of node.children) if (child.type === 'raw') child.value = boundTags(child.value, openTags)
-    const inner = (node.children as RootContent[]).filter((child): child is Element => child.type === 'element')
-    if (depth < MAX_DEPTH) waiting.push(...inner.map((child) => ({ node: child, depth: depth + 1 })).toReversed())
-    else
-      node.children = node.children.map((child): ElementContent =>
-        child.type === 'element' ? { type: 'text', value: textOf(child) } : (child as ElementContent),
+    if (depth < MAX_DEPTH) {
+      for (const child of node.children.toReversed()) if (child.type === 'element') waiting.push({ node: child, depth: depth + 1 })
+    } else
+      node.children = (node.children as ElementContent[]).map((child) =>
+        child.type === 'element' ? { type: 'text', value: textOf(child) } : child,
       )
   }
 }

@@ -6,6 +6,6 @@ export function textOf(node: Nodes | undefined): string {
   const waiting = node ? [node] : []
   for (let next = waiting.pop(); next; next = waiting.pop())
     if (next.type === 'text') text += next.value
-    else if ('children' in next) waiting.push(...next.children.toReversed())
+    else if ('children' in next) for (const child of next.children.toReversed()) waiting.push(child)
   return text
 }

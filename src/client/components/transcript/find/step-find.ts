@@ -43,8 +43,13 @@ export const pickAfterLoad = (ranges: readonly Range[], pick: Pick): Range | und
 /** The place of the match that was current among those found anew: the same one, or the next that is left. */
 export function keptPlace(ranges: readonly Range[], current: Range | undefined): number {
   if (!current) return 0
-  const at = ranges.findIndex((range) => !startsBefore(range, current))
-  return at < 0 ? Math.max(0, ranges.length - 1) : at
+  let [low, high] = [0, ranges.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (startsBefore(ranges[middle], current)) low = middle + 1
+    else high = middle
+  }
+  return Math.max(0, Math.min(low, ranges.length - 1))
 }
 
 /** A range whose text was taken out of the document stands nowhere, and before nothing. */

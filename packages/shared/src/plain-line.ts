@@ -20,7 +20,7 @@ export function plainLine(line: string, next = ''): string {
 
 function wordsOf(text: string): string {
   const bare = text
-    .replace(TAG, ' ')
+    .replace(TAG, (tag) => (SPACED.test(tag) ? ' ' : ''))
     .replace(/\[\^[^\]\s]{1,40}\]/g, '')
     .replaceAll('$$', '')
   return stripMarkdown(bare)

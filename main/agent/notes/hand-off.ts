@@ -1,6 +1,7 @@
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import type { ModelMessage } from 'ai'
 
 // A task carries its chat's conversation on through the step that started it. Its calls read as done, whatever
@@ -76,12 +77,9 @@ export function withHandOffResults(messages: ModelMessage[], results: HandOffRes
   })
 }
 
-/** What the stop of a person, or of a chat for its task, writes on the calls that it cuts off. */
-export const STOPPED_CALL_TEXT = 'This action was stopped by you.'
-
-/** The same in words for the model, which would otherwise take the stop for a failure and try again. */
+/** What the stop of a person, or of a chat for its task, says to the model, which would otherwise take the stop for a failure and try again. */
 export function withStoppedToolCallModelText(part: SessionMessagePart): SessionMessagePart {
-  if (!isToolPart(part) || part.state !== 'output-error' || part.errorText !== STOPPED_CALL_TEXT) return part
+  if (!isToolPart(part) || part.state !== 'output-error' || part.errorText !== STOPPED_CALL_TEXTS.person) return part
   const errorText =
     part.metadata.stoppedBy === 'agent'
       ? 'The conversation that started this task stopped this. Do not run it again unless it asks.'

@@ -1,10 +1,10 @@
-import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
+import type { StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 
 /**
  * What cut a step off: who stopped the turn (the chat that stops its task is `agent`), a message that was
  * to be heard at once, silence, or something nobody named. It is the reason of the step's abort signal.
  */
-export type AbortReason = Stopper | 'message' | 'timeout' | 'unknown'
+export type AbortReason = StopReason
 
 const REASONS: ReadonlySet<unknown> = new Set<AbortReason>(['agent', 'app', 'message', 'person', 'timeout', 'unknown'])
 

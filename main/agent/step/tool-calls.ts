@@ -6,9 +6,9 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { withTurnContext } from '../../agent-tools/call-context.ts'
-import { STOPPED_CALL_TEXT } from '../notes/hand-off.ts'
 import type { AbortReason } from './abort-reason.ts'
 
 // The calls that a reply made, run in the reply's order.
@@ -147,17 +147,6 @@ export async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGe
   }
 }
 
-/** Why a call ended that somebody cut off, as the transcript keeps it. */
-const STOPPED_BECAUSE: Record<AbortReason, string> = {
-  // The note for the model tells a chat's stop of its task from the person's.
-  agent: STOPPED_CALL_TEXT,
-  person: STOPPED_CALL_TEXT,
-  app: 'This action was stopped because the app closed.',
-  message: 'This action was stopped because a new message came in.',
-  timeout: 'This action was stopped because it took too long.',
-  unknown: 'This action was stopped before it finished.',
-}
-
 type StoppedCall = { chatId: ChatId; part: ToolPart; reason: AbortReason }
 
 /** Ends a call that will not finish by itself. One whose result landed first keeps it. */
@@ -167,7 +156,7 @@ export async function saveStoppedToolCallPart({ chatId, part, reason }: StoppedC
     if (!isToolPart(current) || !isOpenCall(current)) return current
     const { output: _, preliminary: __, ...call } = current
     const metadata = { ...current.metadata, endedAt: new Date(), ...(reason === 'agent' && { stoppedBy: 'agent' as const }) }
-    return { ...call, metadata, state: 'output-error', errorText: STOPPED_BECAUSE[reason] }
+    return { ...call, metadata, state: 'output-error', errorText: STOPPED_CALL_TEXTS[reason] }
   })
   if (!written.ok) throw written.error
 }

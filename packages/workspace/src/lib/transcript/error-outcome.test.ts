@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MessageError } from '../session-message/message.ts'
-import { errorOutcomeOf } from './error-outcome.ts'
+import { errorOutcomeOf, stoppedBy } from './error-outcome.ts'
 import { createSession, text } from './transcript.fixture.ts'
+import { turnsOf } from './turns/turns.ts'
 
 const error = (kind: MessageError['kind'], more: Partial<MessageError> = {}): MessageError => ({ kind, message: '', ...more })
 const limit = error('api-call', { classification: 'rate-limit' })
@@ -18,6 +19,16 @@ test.each<[string, MessageError, after: (MessageError | string)[], string, strin
   ['a limit, trying again', limit, [''], 'Retried: rate limit', 'online-retry'],
   ['a limit, tried again', limit, ['x'], 'Retried: rate limit', 'none'],
   ['a refusal said twice', refused, [refused], 'Repeated: auth', 'none'],
+  ['a slip of the model', error('no-such-tool'), [], 'Error: no such tool', 'card'],
+  ['a slip that the agent made good', error('no-such-tool'), ['x'], 'Made good: no such tool', 'none'],
+  ['a slip that it is making good', error('invalid-tool-input'), [''], 'Made good: invalid tool input', 'none'],
+  [
+    'a chat that was shortened for the model',
+    error('api-call', { classification: 'context-overflow' }),
+    ['x'],
+    'Made good: context overflow',
+    'none',
+  ],
   ['two failures without a class', error('unknown'), [error('unknown')], 'Error: unknown', 'card'],
   ['no capacity', full, [], 'Waited for capacity', 'card'],
   ['no capacity for a while', full, ['x'], 'Waited for capacity', 'nothing'],
@@ -29,4 +40,20 @@ test.each<[string, MessageError, after: (MessageError | string)[], string, strin
   for (const next of after) agent(typeof next === 'string' && next ? [text(next)] : [], typeof next === 'string' ? {} : { error: next })
   const [message, next] = transcript()
   expect(errorOutcomeOf(message, { isLive: false, lastMessageId: transcript().at(-1)?.id, next })).toEqual({ cause, draws })
+})
+
+test('a turn says who stopped it, and nothing where the app broke it off or a newer message did', () => {
+  const said = (reason: string, joinedMidTurn = false) => {
+    const { agent, transcript, user } = createSession()
+    user('Go')
+    agent([text('I beg')], { error: error('aborted', { reason }) })
+    if (joinedMidTurn) user('And now?', { joinedMidTurn })
+    return stoppedBy(turnsOf(transcript(), { isRunning: false })[0])
+  }
+  expect([said('person'), said('agent'), said('app'), said('person', true)]).toEqual([
+    'Stopped by you',
+    'Stopped by the chat',
+    undefined,
+    undefined,
+  ])
 })

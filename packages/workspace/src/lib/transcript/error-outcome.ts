@@ -1,6 +1,7 @@
 import type { MessageMetadata } from '../session-message/message.ts'
 import { errorInBody } from '../session-message/readings.ts'
 import type { TranscriptMessage } from './transcript-message.ts'
+import type { Turn } from './turns/turn.ts'
 
 /** How a failed reply shows: as a card, not at all, as a row without anything in it, or as the retry that is under way. */
 export type ErrorDraws = 'card' | 'none' | 'nothing' | 'online-retry'
@@ -14,6 +15,15 @@ const ABORT_CAUSES: Readonly<Record<string, string>> = {
   person: 'Stopped by you',
   timeout: 'Timed out',
   unknown: 'Stopped',
+}
+
+const causeOfStop = (reason = 'unknown') => (Object.hasOwn(ABORT_CAUSES, reason) ? ABORT_CAUSES[reason] : ABORT_CAUSES.unknown)
+
+/** Who stopped a turn: the person, or the chat that had started it as a task. Where the app broke it off, it can go on. */
+export function stoppedBy({ phase, replies }: Pick<Turn, 'phase' | 'replies'>): string | undefined {
+  const { kind, reason } = replies.at(-1)?.metadata.error ?? {}
+  const isStopped = phase === 'interrupted' && kind === 'aborted' && (reason === 'person' || reason === 'agent')
+  return isStopped ? causeOfStop(reason) : undefined
 }
 
 /** What became of a failed reply, given what came after it; nothing for a message that did not fail. */
@@ -38,16 +48,15 @@ export function errorOutcomeOf(
   const endedTurn = next?.role !== 'assistant'
   const name = (classification ?? kind).replaceAll('-', ' ')
 
-  if (kind === 'aborted') {
-    const reason = error.reason ?? 'unknown'
-    const cause = Object.hasOwn(ABORT_CAUSES, reason) ? ABORT_CAUSES[reason] : ABORT_CAUSES.unknown
-    return { cause, draws: reason === 'timeout' && endedTurn && !isLive ? 'card' : 'none' }
-  }
+  if (kind === 'aborted')
+    return { cause: causeOfStop(error.reason), draws: error.reason === 'timeout' && endedTurn && !isLive ? 'card' : 'none' }
   const passes = classification === 'rate-limit' || classification === 'transient' || Boolean(refusedMedia?.length)
   if (passes && !isNewest && !endedTurn) {
     const isRetrying = next.id === lastMessageId && !next.metadata.error && !next.parts.length
     return { cause: `Retried: ${name}`, draws: isRetrying ? 'online-retry' : 'none' }
   }
+  const isSlip = kind === 'no-such-tool' || kind === 'invalid-tool-input' || classification === 'context-overflow'
+  if (isSlip && !endedTurn) return { cause: `Made good: ${name}`, draws: 'none' }
   const nextError = endedTurn ? undefined : next.metadata.error
   if (classification && nextError?.kind === kind && nextError.classification === classification) {
     return { cause: `Repeated: ${name}`, draws: 'none' }

@@ -22,8 +22,9 @@ import { WarningMark } from '../../warning-mark.tsx'
 /** The tool's name of a step: the key of its icon. */
 export const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
 
-/** Whether a step went wrong. */
-export const isWarned = ({ blocked, status }: Pick<StepPart, 'blocked' | 'status'>): boolean => status === 'failed' || blocked !== undefined
+/** Whether a step went wrong. One that was cut off did not. */
+export const isWarned = ({ blocked, status, wasCutOff }: Pick<StepPart, 'blocked' | 'status' | 'wasCutOff'>): boolean =>
+  (status === 'failed' && !wasCutOff) || blocked !== undefined
 
 const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
   ask_permission: KeyRound,

@@ -6,6 +6,7 @@ import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scr
 import {
   Badges,
   currentStep,
+  isWarned,
   liveDetail,
   MidDot,
   RollingText,
@@ -30,17 +31,21 @@ type ActivityViewProps = {
   isAsking?: boolean
   /** More work follows. */
   goesOn?: boolean
+  /** The agent has gone on from it: a slip in it needs nobody's attention. */
+  isPassed?: boolean
 }
 
 /** A run of the agent's calls as one row. While it works, a second line says what goes on. */
 export const ActivityView = memo(
-  function ActivityView({ chatId, goesOn, isAsking = false, isLive, row }: ActivityViewProps) {
+  function ActivityView({ chatId, goesOn, isAsking = false, isLive, isPassed = false, row }: ActivityViewProps) {
     const [isOpen, setOpen] = useState(false)
     const releaseAutoScroll = useReleaseAutoScroll()
     const wasLive = useWasLive(isLive)
     const { WorkCards } = useTurnPieces()
     const calls = row.steps.filter(({ tool }) => tool !== 'reasoning')
     const last = currentStep(calls)
+    const shown = last ?? row.steps.at(-1)
+    const warns = shown && isWarned(shown) && !(isPassed && !shown.blocked)
     const label = row.title ?? (last ? stepLine(last) : rowLabelOf(row))
     return (
       <>
@@ -50,7 +55,7 @@ export const ActivityView = memo(
           isLive={isLive}
           isOpen={isOpen}
           label={label}
-          mark={isLive ? <WorkingMark isResting={isAsking} /> : <StepMark arrives={wasLive} step={last ?? row.steps.at(-1)} />}
+          mark={isLive ? <WorkingMark isResting={isAsking} /> : <StepMark arrives={wasLive} step={shown} warns={warns} />}
           onClick={() => {
             releaseAutoScroll()
             setOpen(!isOpen)
@@ -69,6 +74,7 @@ export const ActivityView = memo(
     before.goesOn === now.goesOn &&
     before.isAsking === now.isAsking &&
     before.isLive === now.isLive &&
+    before.isPassed === now.isPassed &&
     isSameActivity(before.row, now.row),
 )
 

@@ -1,9 +1,11 @@
 import { useCallback, useMemo, useState, type ReactNode, type RefObject } from 'react'
+import { stoppedBy } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import type { ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cn } from '../../../lib/cn.ts'
 import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { rowWords } from '../../message-part/plain-words.ts'
+import { StoppedLine } from '../../task/stopped-line.tsx'
 import { MessageError } from '../errors/message-error.tsx'
 import { ScrollPin } from '../message-scroller/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
@@ -55,6 +57,8 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
   // A card may also stand there while the agent goes on with something else.
   const asking = hasCard && phase === 'done' ? rows.findLast(({ kind }) => kind !== 'note') : undefined
 
+  const lastRow = rows.findLast(({ kind }) => kind !== 'note')
+  const stopped = isHeld ? undefined : stoppedBy(turn)
   const drawn: { key: string; row?: TurnRow; isAway?: boolean }[] = []
   for (const row of reached) {
     if (isFolded && row.id === turn.foldLineAt) drawn.push({ key: 'worked' })
@@ -81,7 +85,15 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
           >
             {row ? (
               <DrawnOrPlain text={() => rowWords(row)} version={phase}>
-                <TurnRowView chatId={chatId} goesOn={goesOn} isAsking={row === asking} isLast={isLast} row={row} turn={turn} />
+                <TurnRowView
+                  chatId={chatId}
+                  goesOn={goesOn}
+                  isAsking={row === asking}
+                  isLast={isLast}
+                  isPassed={row !== lastRow}
+                  row={row}
+                  turn={turn}
+                />
               </DrawnOrPlain>
             ) : (
               <WorkedRow chatId={chatId} turn={turn} />
@@ -92,6 +104,11 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
       {thinking && (thinking.isOver || !isHeld) && (
         <div className={cn((drawn.length > 0 || carriesOn) && 'pt-2.5 empty:hidden')} key="thinking">
           <ThinkingRow {...thinking} />
+        </div>
+      )}
+      {stopped && (
+        <div className={cn(drawn.length > 0 && 'pt-2.5')}>
+          <StoppedLine>{stopped}</StoppedLine>
         </div>
       )}
       <CommandCards endedAt={turn.endedAt} rows={reached} sessionId={sessionId} />
@@ -161,17 +178,19 @@ type TurnRowViewProps = {
   /** The agent has stopped at it, and waits for the person. */
   isAsking: boolean
   isLast: boolean
+  /** The agent has gone on from it. */
+  isPassed: boolean
   row: TurnRow
   turn: Turn
 }
 
-function TurnRowView({ chatId, goesOn, isAsking, isLast, row, turn }: TurnRowViewProps) {
+function TurnRowView({ chatId, goesOn, isAsking, isLast, isPassed, row, turn }: TurnRowViewProps) {
   switch (row.kind) {
     case 'text':
       return <AssistantMessage chatId={chatId} part={settledText(row.part, turn)} />
     case 'activity': {
       const isLive = turn.live?.kind === 'activity' && turn.live.activityId === row.id
-      return <ActivityView chatId={chatId} goesOn={goesOn} isAsking={isAsking} isLive={isLive || isAsking} row={row} />
+      return <ActivityView chatId={chatId} goesOn={goesOn} isAsking={isAsking} isLive={isLive || isAsking} isPassed={isPassed} row={row} />
     }
     case 'ask':
       return isAsking && isOpenQuestion(row) ? <WaitingRow /> : <AskRow chatId={chatId} part={row.part} />

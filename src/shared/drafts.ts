@@ -69,6 +69,8 @@ export const StageRequestSchema = z.object({
   name: z.string().min(1),
   /** In Base64. */
   content: z.string(),
+  /** How many bytes of it were written before; none when this is the beginning. */
+  from: z.int().positive().optional(),
 })
 export type StageRequest = z.infer<typeof StageRequestSchema>
 export type StagedItem = { path: string; size: number }

@@ -99,6 +99,8 @@ test('an empty draft has no folder until something is pasted into it, under a na
     'a b',
   ])
   expect((await stage('1', 'other.png')).path).toBe(staged[1])
+  await store.stage({ draftId: 'a', itemId: '1', name: 'picture.png', content: btoa(' and on'), from: 1 })
+  expect(readFileSync(staged[1], 'utf8')).toBe('1 and on')
   for (const name of ['..', '.', 'x/', ' ']) await expect(stage('n', name)).rejects.toThrow('no name')
   await expect(store.stage({ draftId: 'b', itemId: 'i', name: 'x', content: '' })).rejects.toThrow('No draft b to paste into')
   await store.reconcile()

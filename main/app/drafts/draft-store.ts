@@ -390,7 +390,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   /** Writes pasted bytes into the draft's folder. */
   async function stage(request: unknown): Promise<StagedItem> {
-    const { draftId, itemId, name, content } = StageRequestSchema.parse(request)
+    const { draftId, itemId, name, content, from } = StageRequestSchema.parse(request)
     const wanted = pastedName(name)
     if (wanted === undefined) throw new Error('What was pasted has no name to keep it by')
     refresh(draftId)
@@ -401,14 +401,19 @@ export function createDraftStore(options: DraftStoreOptions) {
     const file = before !== undefined && path.dirname(before) === dir ? before : path.join(dir, freeNameIn(dir, wanted))
     staged.set(key, file)
     const bytes = Buffer.from(content, 'base64')
-    // Another program may have put a link in the file's place.
-    const handle = await open(file, constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0))
+    // Another program may have put a link in the file's place. One that went before it was whole does not come back in part.
+    const begin = from === undefined ? constants.O_CREAT | constants.O_TRUNC : constants.O_APPEND
+    const handle = await open(file, constants.O_WRONLY | begin | (constants.O_NOFOLLOW ?? 0))
     try {
       await handle.writeFile(bytes)
+    } catch (error) {
+      // A part of it would go with the message, beside the whole that the composer still holds.
+      rmSync(file, { force: true })
+      throw error
     } finally {
       await handle.close()
     }
-    return { path: file, size: bytes.length }
+    return { path: file, size: (from ?? 0) + bytes.length }
   }
 
   function placeFor(id: string): OnDisk {

@@ -6,6 +6,9 @@ import { pathOf, type AttachedItem } from './attached-item.ts'
 /** Pasted bytes that lie nowhere yet. */
 export type LooseFile = Extract<AttachedItem, { content: string }>
 
+/** Large files go in pieces, so that the window stays alive meanwhile. Four letters of Base64 are three bytes. */
+const SLICE_LENGTH = 4 * 2 ** 18
+
 /** What one box keeps in the folders of its drafts: pasted things outlive the window there, and all that lies there is sent. */
 export function createDraftFolder() {
   let tidied: Promise<unknown> = Promise.resolve()
@@ -13,8 +16,13 @@ export function createDraftFolder() {
   return {
     /** Writes pasted bytes into a draft's folder, and answers where they lie. */
     async put(draftId: string, { content, id: itemId, name }: LooseFile): Promise<string | undefined> {
-      const path = (await api?.drafts.stage({ draftId, itemId, name, content }))?.path
-      if (path !== undefined) own.add(path)
+      let path: string | undefined
+      for (let at = 0; at === 0 || at < content.length; at += SLICE_LENGTH) {
+        const slice = { content: content.slice(at, at + SLICE_LENGTH), ...(at > 0 && { from: (at / 4) * 3 }) }
+        path = (await api?.drafts.stage({ draftId, itemId, name, ...slice }))?.path
+        if (path === undefined) return undefined
+        own.add(path)
+      }
       return path
     },
     /** Whether the box put something there itself: it shows that already, or took it out again. */

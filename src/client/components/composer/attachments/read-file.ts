@@ -41,13 +41,20 @@ function dataAddressOf(file: File): Promise<string> {
   })
 }
 
+/** Counted without a text for each: a log can have millions. */
+function linesOf(text: string): number {
+  let lines = 1
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++
+  return lines
+}
+
 /** A long pasted text as a file. */
 export function pastedTextItem(text: string): AttachedItem {
   const bytes = new TextEncoder().encode(text)
   return {
     type: 'file',
     id: ulid(),
-    name: `pasted-text-${text.split('\n').length}-lines.txt`,
+    name: `pasted-text-${linesOf(text)}-lines.txt`,
     mimeType: 'text/plain',
     size: bytes.length,
     content: bytes.toBase64(),

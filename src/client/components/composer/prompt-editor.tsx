@@ -32,6 +32,7 @@ import { appendDictated, dictationKey, dictationPlugin, type LandingWords } from
 import { AppMention, SkillMention } from './prompt-document/mentions.tsx'
 import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from './prompt-document/prompt-text.ts'
 import { appOfNode, promptSchema } from './prompt-document/schema.ts'
+import { readingKeyOf, roomInWords, type ReadingKey } from './reading-keys.ts'
 import { applyMenuEntry } from './slash-menu/apply-menu-entry.ts'
 import { menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
 import { entryId, SlashMenuPanel } from './slash-menu/slash-menu.tsx'
@@ -70,6 +71,8 @@ export type PromptEditorProps = MenuSource & {
   /** Sees every paste first, and answers whether it took it. */
   onPaste?: (event: ClipboardEvent) => boolean
   onSubmit?: () => void
+  /** Hears of a key that has nothing to move through in the words. */
+  onReadingKey?: (key: ReadingKey) => void
 }
 
 type Chip = { id: number; element: HTMLElement; node: Node }
@@ -170,6 +173,12 @@ export function PromptEditor(props: PromptEditorProps) {
           return isEmpty && !dictationKey.getState(state)?.dictating ? { 'data-empty': '' } : {}
         },
         handleKeyDown(_, event) {
+          const { onReadingKey } = latest.current.props
+          const reading = onReadingKey && readingKeyOf(event, platform === 'darwin', roomInWords(made))
+          if (reading) {
+            onReadingKey(reading)
+            return true
+          }
           const entries = entriesOf(made.state)
           const open = slashMenuKey.getState(made.state)
           if (!open?.menu || !entries.length || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return false
@@ -198,6 +207,8 @@ export function PromptEditor(props: PromptEditorProps) {
         handleDOMEvents: {
           focus: () => startTransition(() => setHasFocus(true)),
           blur: () => setHasFocus(false),
+          // Before the editor reads it: what becomes a file can have millions of lines.
+          paste: (_, event) => made.editable && !made.composing && (latest.current.props.onPaste?.(event) ?? false),
           // Files are for the region around the composer; words that are dragged are for the editor.
           drop: (_, { dataTransfer }) => dataTransfer?.types.includes('Files') ?? false,
         },
@@ -207,7 +218,6 @@ export function PromptEditor(props: PromptEditorProps) {
   }
 
   function paste(made: EditorView, event: ClipboardEvent): boolean {
-    if (latest.current.props.onPaste?.(event)) return true
     readCaret(made)
     const html = event.clipboardData?.getData('text/html') ?? ''
     const text = (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')

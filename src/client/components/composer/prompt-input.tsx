@@ -4,6 +4,8 @@ import { flushSync } from 'react-dom'
 import { useElement } from '../../hooks/use-element.ts'
 import { cn } from '../../lib/cn.ts'
 import { late } from '../late.tsx'
+import { ReplyNoteButton } from '../transcript/composer-dock/reply-note-button.tsx'
+import { ReplyNote } from '../transcript/composer-dock/reply-note.tsx'
 import type { Submit } from '../transcript/contexts.ts'
 import { buttonVariants } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
@@ -16,6 +18,7 @@ import { createComposerBox, type ComposerBox, type ComposerSnapshot } from './co
 import { ComposerServicesContext } from './composer-services.ts'
 import { useFileDropRegion } from './drop-region.tsx'
 import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
+import type { ReadingKey } from './reading-keys.ts'
 import type { LandingWords } from './prompt-document/dictation.ts'
 import type { ComposerAction, ComposerSkill, MenuSource } from './slash-menu/entries.ts'
 import { ActionItem, BackItem, SkillItem } from './slash-menu/rows.tsx'
@@ -46,9 +49,10 @@ export type PromptInputProps = MenuSource & {
   box?: ComposerBox
   /** Nothing is sent without a model. */
   modelURI?: string
-  /** Refuses a send besides; `onRefused` hears of each that the model's absence or this has stopped. */
+  /** Leads to the choice of one, from a note over the box that a send without a model brings up. */
+  chooseModel?: () => void
+  /** Refuses a send besides. */
   validateSubmission?: (content: ComposerSnapshot) => boolean
-  onRefused?: () => void
   /** Something goes with the message besides what it holds here, so that it can be sent empty. */
   hasMore?: boolean
 
@@ -69,6 +73,8 @@ export type PromptInputProps = MenuSource & {
   onLooseFile?: (file: LooseFile) => Promise<string | undefined>
   onShowItem?: (target: { kind: 'file'; path: string }) => void
   onCommandEnterWhenEmpty?: () => void
+  /** Hears of a key that has nothing to move through in the words: it is about what stands above. */
+  onReadingKey?: (key: ReadingKey) => void
   /** Stops the agent: given while it works. */
   onStop?: () => void
   /** Says where a dropped file goes. */
@@ -121,11 +127,14 @@ export function PromptInput(props: PromptInputProps) {
     swapIn: box.show,
   }))
 
+  /** How many sends the lack of a model has stopped. */
+  const [refused, setRefused] = useState(0)
   const canSend = hasWords || items.length > 0 || isReading || (props.hasMore ?? false)
   const send = () => {
     const { modelURI, onSubmit } = props
     if (!canSend || props.isLoading) return
-    if (modelURI === undefined || props.validateSubmission?.(box.snapshot()) === false) return props.onRefused?.()
+    if (modelURI === undefined) return setRefused((count) => count + 1)
+    if (props.validateSubmission?.(box.snapshot()) === false) return
     box.send((content) => onSubmit(submitOf(content.prompt, content.items, modelURI)))
   }
 
@@ -139,6 +148,16 @@ export function PromptInput(props: PromptInputProps) {
   return (
     <div className={cn('mx-auto w-[min(var(--transcript-column)+26px,100%-24px)]', props.className)}>
       {props.above}
+      {refused > 0 && props.modelURI === undefined && (
+        <ReplyNote
+          action={props.chooseModel && <ReplyNoteButton onClick={props.chooseModel}>Choose a model</ReplyNoteButton>}
+          data-slot="model-notice"
+          nudge={refused}
+          tone="warn"
+        >
+          No model chosen
+        </ReplyNote>
+      )}
       <div
         className="flex flex-col rounded-2xl border border-input bg-card px-3 pt-3 pb-2 shadow-sm-soft"
         data-slot="composer"
@@ -177,6 +196,7 @@ export function PromptInput(props: PromptInputProps) {
             onChange={box.setWords}
             onCommandEnter={() => (canSend || !props.onCommandEnterWhenEmpty ? send() : props.onCommandEnterWhenEmpty())}
             onPaste={attach.paste}
+            onReadingKey={props.onReadingKey}
             onSubmit={send}
             placeholder={props.placeholder}
             ref={editor}

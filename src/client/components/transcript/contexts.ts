@@ -10,6 +10,8 @@ import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts
 export type SentFile = { filename: string; mimeType?: string; size?: number } & ({ path: string } | { content: string })
 /** What a composer hands over. */
 export type Submit = { prompt: string; modelURI?: string; files?: SentFile[]; folders?: { path: string }[] }
+/** What of it stands in the chat until its message is there. */
+export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'>
 export type RunAgainOptions = { ifIdle?: boolean; modelURI?: string }
 
 /** The ways in which a chat's screen sends to the agent. */

@@ -3,6 +3,7 @@ import { ulid } from 'ulid'
 import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { displayLocale } from '../../../lib/display-locale.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 import type { ComposerBox } from '../composer-box.ts'
 import { ComposerServicesContext } from '../composer-services.ts'
@@ -75,7 +76,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
         const path = await chooseFolder?.()
         if (path !== undefined) folders(Promise.resolve([path]))
       } catch (cause) {
-        toast.error('Couldn’t open the folder picker', { cause })
+        toast.error('Couldn’t open the folder picker', { cause, description: reasonOf(cause) || undefined })
       }
     },
 

@@ -1,22 +1,23 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { openerOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { cn } from '../../../lib/cn.ts'
 import { setArchived } from '../../../lib/chat-actions/set-archived.ts'
 import { Button } from '../../ui/button.tsx'
 import { MessageScrollerButton, useMessageScrollerScrollable } from '../message-scroller/index.ts'
 import { ChatSeparatorRow } from '../notes/separator.tsx'
+import { OpenerView } from '../turn/opener-view.tsx'
 import { ThinkingRow } from '../turn/thinking-row.tsx'
-import { UserMessage } from '../user-message/user-message.tsx'
 
 /** The words that started a chat, in the very places that its first turn will take. */
-export function SentPrompt({ text }: { text: string }) {
-  const [createdAt] = useState(() => new Date())
+export function SentPrompt({ chatId, message }: { chatId: string; message: TranscriptMessage }) {
+  const { createdAt } = message.metadata
   return (
     <div className="flex flex-col gap-2.5" data-slot="sent-prompt">
       <div>
         <ChatSeparatorRow at={createdAt} timed />
-        <UserMessage part={{ text }} />
+        <OpenerView chatId={chatId} opener={openerOf(message)} />
       </div>
       <ThinkingRow since={createdAt} />
     </div>

@@ -4,9 +4,11 @@ import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
 import { createComposerBox, type ComposerBox } from '../../composer/composer-box.ts'
+import type { ReadingKey } from '../../composer/reading-keys.ts'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { useFolderItems } from '../../composer/use-folder-items.ts'
-import { ReplyNoteButton } from '../composer-dock/index.ts'
+import { isKeyboardInList } from '../../window/chat-list/keyboard-hold.ts'
+import { ReplyNote, ReplyNoteButton } from '../composer-dock/index.ts'
 import type { ConversationSends } from '../contexts.ts'
 import { createReplyDraft, type ReplyDraft } from '../sending/reply-draft.ts'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
@@ -35,9 +37,12 @@ type ChatComposerProps = {
   chatId: ChatId
   composer: RefObject<PromptInputHandle | null>
   isUp: boolean
+  /** What is wrong with the model, over the box. */
+  modelNotice?: ReactNode
   modelPicker: ReactNode
   modelURI: AIGatewayModelURI | undefined
-  onRefused: () => void
+  chooseModel?: () => void
+  onReadingKey: (key: ReadingKey) => void
   onStop?: () => void
   onSubmit: ConversationSends['onSubmit']
   reply: ReturnType<typeof useReplyDraft>
@@ -77,10 +82,13 @@ export function ChatComposer(props: ChatComposerProps) {
               words={other.words}
             />
           )}
+          {props.modelNotice}
         </>
       }
-      autoFocus={isUp}
+      // Who walks the chats by keys goes on walking.
+      autoFocus={isUp && !isKeyboardInList()}
       box={box}
+      chooseModel={props.chooseModel}
       dictation={dictation?.(chatId)}
       hasMore={hasMarkedAsks?.(chatId)}
       isKeyboardHome
@@ -89,7 +97,7 @@ export function ChatComposer(props: ChatComposerProps) {
       modelPicker={props.modelPicker}
       modelURI={props.modelURI}
       onLooseFile={draft.keepFile}
-      onRefused={props.onRefused}
+      onReadingKey={props.onReadingKey}
       onStop={props.onStop}
       onSubmit={props.onSubmit}
       placeholder="Reply"
@@ -100,8 +108,7 @@ export function ChatComposer(props: ChatComposerProps) {
 
 /** Another reply that was begun here: put aside, written in another window, or not sent while the chat was closed. */
 const OtherReply = ({ onBringBack, words }: { onBringBack: () => void; words: string }) => (
-  <div className="mb-2 flex min-w-0 items-center gap-2 px-3 text-xs text-muted-foreground" data-slot="other-reply">
-    <span className="min-w-0 grow truncate">Another reply: {words.trim() || 'a message with files'}</span>
-    <ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>
-  </div>
+  <ReplyNote action={<ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>} data-slot="other-reply">
+    Another reply: {words.trim() || 'a message with files'}
+  </ReplyNote>
 )

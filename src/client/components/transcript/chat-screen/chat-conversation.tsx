@@ -11,6 +11,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
 import { ModelPicker, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -18,18 +19,19 @@ import { Delayed } from '../../ui/delayed.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
+import type { SentWords } from '../contexts.ts'
 import { useTranscriptFeed } from '../feed-query-hooks.tsx'
 import { ChatFind, type ChatFindHandle } from '../find/chat-find.tsx'
 import { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } from '../message-scroller/index.ts'
 import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '../permission-asks/index.ts'
 import { NextStepsContext } from '../reply-footer/next-steps.tsx'
-import { askForModel } from '../sending/send-failure.ts'
 import { useConversationSends } from '../sending/use-conversation-sends.ts'
 import { FoldsOpenedByFind } from '../turn/turn-pieces.ts'
 import { ArchivedFoot, JumpToLatest, NoMessages, SentPrompt, TranscriptTopFade } from './around-transcript.tsx'
 import { ChatComposer, useReplyDraft } from './chat-composer.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 import { LiveTranscript } from './live-transcript.tsx'
+import { readByKey } from './read-by-key.ts'
 import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
 import { TranscriptStream } from './transcript-stream.tsx'
 import { useConversationModel } from './use-conversation-model.ts'
@@ -44,7 +46,7 @@ export type ChatConversationProps = {
   /** What the person has in view when they send a message. */
   sendContext: () => Promise<ViewContext | undefined>
   /** The words that have just started the chat. */
-  sentPrompt?: string
+  sentPrompt?: SentWords
   sessionId: SessionId
 }
 
@@ -57,7 +59,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const services = useContext(ChatScreenServicesContext)
   const feed = useTranscriptFeed({ id: chatId, sessionId })
   const stored = feed.data?.messages ?? NO_MESSAGES
-  const { hasPending, showPending, shown } = usePendingPrompts({ messages: stored, sentPrompt, sessionId })
+  const { hasPending, opening, showPending, shown } = usePendingPrompts({ messages: stored, sentPrompt, sessionId })
   const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chatId, sessionId })
   const { follow, isFollowingSubmit, letGo } = useFollowingSubmit(isAgentAlive)
   const isSettling = useTurnSettleWindow(isAgentAlive)
@@ -133,7 +135,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
 
   const rows = (): ReactNode => {
-    if (sentPrompt !== undefined && !stored.length && !hasPending) return <SentPrompt text={sentPrompt} />
+    if (sentPrompt && opening && !stored.length && !hasPending) return <SentPrompt chatId={chatId} message={opening} />
     if (feed.isPending && !shown.length) return <LoadingMessages />
     if (feed.isError && !shown.length) return <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />
     if (!isAgentRunning && !shown.length) return <NoMessages />
@@ -225,11 +227,13 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
             </FocusReplyBoxContext>
             <ChatComposer
               chatId={chatId}
+              chooseModel={chooseModel}
               composer={composer}
               isUp={isUp}
+              modelNotice={<ModelTrouble chooseModel={chooseModel} modelURI={modelURI} onChoose={setChosenModel} />}
               modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />}
               modelURI={modelURI}
-              onRefused={() => !modelURI && askForModel('send', chooseModel)}
+              onReadingKey={(key) => viewport && readByKey(viewport, key)}
               onStop={isAgentRunning || isFollowingSubmit ? stop : undefined}
               onSubmit={sends.onSubmit}
               reply={reply}

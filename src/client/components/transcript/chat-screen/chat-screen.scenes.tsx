@@ -181,7 +181,7 @@ function Screen({ chatId = CHAT }: { chatId?: ChatId }) {
       isUp
       onGone={() => setOpen(false)}
       sendContext={readView}
-      sentPrompt={scene === 'StartedChat' ? 'Hello there' : undefined}
+      sentPrompt={scene === 'StartedChat' ? { prompt: 'Hello there' } : undefined}
     />
   ) : (
     'Closed'

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { openerOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { createSession, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { pendingPrompt, unsettledPrompts } from './pending-prompts.ts'
+
+test('what goes with the words stands above them from the start, not yet to be opened', () => {
+  const files = [{ filename: 'a.txt', path: '/home/ann/a.txt' }]
+  const sent = pendingPrompt({ messages: [], sent: { files, prompt: 'Read it' }, sessionId: StoreId.newSessionId() })
+  expect(openerOf(sent!.message)).toMatchObject({ files: [{ agentPath: '', filename: 'a.txt' }], text: { text: 'Read it' } })
+})
 
 test('each stored message takes the place of one prompt that was sent before it', () => {
   const old = createSession()
@@ -9,7 +16,7 @@ test('each stored message takes the place of one prompt that was sent before it'
   const { sessionId } = old
   const now = createSession(sessionId, Date.now())
   const before = transcriptOf(old.messages.slice(1))
-  const send = (prompt: string) => pendingPrompt({ messages: before, prompt, sessionId })!
+  const send = (prompt: string) => pendingPrompt({ messages: before, sent: { prompt }, sessionId })!
   const pending = [send('go'), send(' go\n')]
 
   // The old one came with a page of older turns, after the send.
@@ -22,5 +29,5 @@ test('each stored message takes the place of one prompt that was sent before it'
   const elsewhere = createSession(StoreId.newSessionId(), Date.now())
   elsewhere.user('go')
   expect(unsettledPrompts(pending, elsewhere.transcript())).toEqual(pending)
-  expect(pendingPrompt({ messages: [], prompt: ' \n', sessionId })).toBeUndefined()
+  expect(pendingPrompt({ messages: [], sent: { prompt: ' \n' }, sessionId })).toBeUndefined()
 })

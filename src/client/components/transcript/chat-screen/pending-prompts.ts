@@ -1,5 +1,7 @@
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import type { SentWords } from '../contexts.ts'
 
 /** Words that were sent and are not in the transcript yet, as they stand there meanwhile. */
 export type PendingPrompt = {
@@ -11,18 +13,35 @@ export type PendingPrompt = {
 /** How far the computer's clock may be set back between a send and its message. */
 const CLOCK_STEP_MS = 1000
 
-type Sent = { messages: readonly TranscriptMessage[]; prompt: string; sessionId: SessionId }
+type Sent = { messages: readonly TranscriptMessage[]; sent: SentWords; sessionId: SessionId }
 
 /** Nothing for a prompt without words. */
-export function pendingPrompt({ messages, prompt, sessionId }: Sent): PendingPrompt | undefined {
-  const text = prompt.trim()
+export function pendingPrompt({ messages, sent, sessionId }: Sent): PendingPrompt | undefined {
+  const text = sent.prompt.trim()
   if (!text) return undefined
   const id = StoreId.newMessageId()
   const createdAt = new Date()
-  const part = { type: 'text' as const, text, metadata: { createdAt, id: StoreId.newPartId(), messageId: id, sessionId } }
+  const metadataOf = () => ({ createdAt, id: StoreId.newPartId(), messageId: id, sessionId })
+  const attachments = attachmentsOf(sent)
+  const parts = [
+    ...(attachments ? [{ type: 'data-attachments' as const, data: attachments, metadata: metadataOf() }] : []),
+    { type: 'text' as const, text, metadata: metadataOf() },
+  ]
   return {
-    message: { id, role: 'user', metadata: { createdAt, sessionId }, parts: [part] },
+    message: { id, role: 'user', metadata: { createdAt, sessionId }, parts },
     seen: new Set(messages.map((message) => message.id)),
+  }
+}
+
+/** What goes with the words has its room from the start, or its message would push them down as it comes. */
+function attachmentsOf({ files = [], folders = [] }: SentWords): DataParts['attachments'] | undefined {
+  if (!files.length && !folders.length) return undefined
+  return {
+    files: files.map(({ filename, mimeType = '', size = 0, ...file }) => {
+      const filePath = 'path' in file ? file.path : filename
+      return { agentPath: '', filename, filePath, mimeType, modifiedAt: 0, size }
+    }),
+    folders,
   }
 }
 

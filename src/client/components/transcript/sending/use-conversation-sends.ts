@@ -7,7 +7,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import { api } from '../../../lib/bridge-api.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
-import type { ConversationSends, RunAgainOptions, Submit } from '../contexts.ts'
+import type { ConversationSends, RunAgainOptions, SentWords, Submit } from '../contexts.ts'
 import { withQuestionOnScreen } from './question-on-screen.ts'
 import type { ReplyDraft } from './reply-draft.ts'
 import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
@@ -34,7 +34,7 @@ export type SendingOptions = {
   asStaged?: (value: Submit) => Submit
   takeAsks?: () => TakenAsks | undefined
   /** The words stand in the transcript until their message comes; answers how to take them out. */
-  showPending: (prompt: string) => { drop: () => void; delivered: () => void }
+  showPending: (sent: SentWords) => { drop: () => void; delivered: () => void }
   /** The transcript follows what comes of it, and slides up to the words. */
   followSubmit: () => void
   /** Nothing comes of it after all. */
@@ -64,7 +64,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     box?.clear()
     options.followSubmit()
     const asks = options.takeAsks?.()
-    const pending = options.showPending(prompt)
+    const pending = options.showPending({ files, folders, prompt })
     const isSettled = Promise.withResolvers<void>()
     // A window that closes meanwhile sees it through.
     const letClose = api?.onLeaving(() => isSettled.promise)
@@ -102,7 +102,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   const onSend = async (words: string) => {
     if (!modelURI) return askForModel('send', chooseModel)
     options.followSubmit()
-    const pending = options.showPending(words)
+    const pending = options.showPending({ prompt: words })
     try {
       await inOrder(readView(), (viewing) => create({ modelURI, prompt: words, viewing }))
       pending.delivered()

@@ -11,14 +11,20 @@ type SentFiles = DataParts['attachments']['files']
 /** The files that a message carried, as far as their places on this computer are known. */
 export function SentFileChips({ chatId, files }: { chatId: string; files: SentFiles }) {
   const places = useTranscriptHostPaths(
-    files.map(({ filePath }) => filePath),
+    files.flatMap((file) => (isUnderWay(file) ? [] : file.filePath)),
     chatId,
   )
   return files.map((file) => {
+    if (isUnderWay(file)) return <AttachedFilePreview filename={file.filename} key={file.filePath} mimeType={file.mimeType} />
     const hostPath = places[file.filePath]
+    // Its place is being looked up: the words below stay where they are as it comes.
+    if (hostPath === undefined) return <span aria-hidden className="h-7" key={file.filePath} />
     return hostPath && <SentFileChip chatId={chatId} file={file} hostPath={hostPath} key={file.filePath} />
   })
 }
+
+/** Its message is still being sent: the agent has no path to it, and there is nothing to open. */
+const isUnderWay = ({ agentPath }: SentFiles[number]) => agentPath === ''
 
 type SentFileChipProps = { chatId: string; file: SentFiles[number]; hostPath: string }
 

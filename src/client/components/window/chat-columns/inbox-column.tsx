@@ -8,6 +8,7 @@ import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn, isKeyboardInList } from '../chat-list/keyboard-hold.ts'
 import { ChatColumn } from './chat-column.tsx'
+import { pointAtNewChat } from '../new-chat/point-at-new-chat.ts'
 import { useInbox } from './inbox.ts'
 
 const ChatPane = late(async () => (await import('../chat-list/chat-pane.tsx')).ChatPane)
@@ -20,7 +21,8 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   const { isNarrow, isOpen, setOpen } = useInbox()
   const { navigate, showOrNavigate } = useStripActions()
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
-  const openChat = chatOfHref(tabs.find(({ id }) => id === selectedId)?.pathname ?? '')
+  const pathname = tabs.find(({ id }) => id === selectedId)?.pathname ?? ''
+  const openChat = chatOfHref(pathname)
 
   const leave = useCallback(() => isNarrow && !isKeyboardInList() && setOpen(false), [isNarrow, setOpen])
   const open = useCallback(
@@ -31,6 +33,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
     [leave, showOrNavigate],
   )
   const begin = () => {
+    if (pathname === INBOX_HREF) pointAtNewChat()
     navigate(INBOX_HREF)
     leave()
     focusComposerWhenDrawn()

@@ -1,5 +1,6 @@
 import { atom } from 'jotai'
 import type { ComposerSnapshot } from '../../composer/composer-box.ts'
+import type { SentWords } from '../../transcript/contexts.ts'
 
 /** What the new chat of one tab writes into. */
 export type NewChatBox = {
@@ -15,5 +16,5 @@ export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
 /** What composers last held for a draft, by its id: more than its file keeps, such as pictures that were pasted. */
 export const draftSnapshotsAtom = atom<Readonly<Record<string, ComposerSnapshot>>>({})
 
-/** The words that have just started a chat, by the chat: its screen shows them until their message is there. */
-export const sentWordsAtom = atom<Readonly<Record<string, string>>>({})
+/** What has just started a chat, by the chat: its screen shows them until their message is there. */
+export const sentWordsAtom = atom<Readonly<Record<string, SentWords>>>({})

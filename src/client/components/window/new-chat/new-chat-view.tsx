@@ -9,9 +9,9 @@ import { FirstProvider } from '../../add-provider/first-provider.tsx'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { useFolderItems } from '../../composer/use-folder-items.ts'
+import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
 import { keepDefaultModel, ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts'
-import { askForModel } from '../../transcript/sending/send-failure.ts'
 import { useNow } from '../use-now.ts'
 import { newChatBoxesAtom } from './boxes.ts'
 import { greetingAt } from './greeting.ts'
@@ -74,7 +74,9 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
       </h1>
       <PromptInput
         {...menu}
+        above={<ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} />}
         autoFocus={isUp}
+        chooseModel={() => picker.current?.open()}
         defaultContent={opened}
         isKeyboardHome
         isLoading={isStarting}
@@ -83,7 +85,6 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
         modelURI={modelURI}
         onChange={box.keep}
         onLooseFile={box.keepFile}
-        onRefused={() => !modelURI && askForModel('send', () => picker.current?.open())}
         onSubmit={(sending) => void start(box.draftToSend(composer.current?.snapshot() ?? { prompt: sending.prompt, items: [] }), sending)}
         placeholder="What do you need?"
         ref={composer}

@@ -63,7 +63,7 @@ export function useStartChat() {
         prompt,
         ...(project !== undefined && { project }),
       })
-      store.set(sentWordsAtom, (words) => ({ ...words, [id]: prompt }))
+      store.set(sentWordsAtom, (words) => ({ ...words, [id]: { files, folders, prompt } }))
       // Going back leads to what was there before, not to the box of words that are sent.
       history.replace(chatHref(id))
       await created
@@ -71,7 +71,7 @@ export function useStartChat() {
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {
       release?.()
-      toast.error("Couldn't start the chat", { cause, description: 'Your words are still here.', id: FAILURE })
+      toast.error("Couldn’t start the chat", { cause, description: 'Your words are still here.', id: FAILURE })
       focusComposerWhenDrawn()
     } finally {
       isBusy.current = false

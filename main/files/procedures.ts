@@ -6,7 +6,7 @@ import { outputFolderPath } from '../agent-tools/permissions/places/output-folde
 import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { runProgram } from '../base/run-program.ts'
 import { hasWorkspaceConfig } from '../base/workspace-config.ts'
-import { createDisk } from './disk/disk.ts'
+import { thisDisk } from './disk/disk.ts'
 import { followComputerFolder } from './folders/follow-folder.ts'
 import { readComputerFolder } from './folders/read-folder.ts'
 import { folderServices } from './folders/services.ts'
@@ -19,20 +19,21 @@ const folderAsked = z.object({ id: z.union([ChatIdSchema, z.literal(WINDOW_ID)])
 
 /** What windows ask of the computer's folders, below `workspace.computer`. */
 export function createComputerProcedures(viewRule: () => ViewRule) {
-  const disk = createDisk()
-  const services = () => folderServices({ disk, viewRule })
+  const services = () => folderServices({ disk: thisDisk, viewRule })
   const { computerDrives, computerPlaces } = createComputerPlaces({
-    disk,
+    disk: thisDisk,
     platform: process.platform,
     home: os.homedir(),
     run: runProgram,
     environment: process.env,
     outputFolder: () => (hasWorkspaceConfig() ? outputFolderPath() : undefined),
   })
+  const listComputerFolder = async ({ id, path }: z.infer<typeof folderAsked>) =>
+    (await readComputerFolder({ chatId: id, path }, services())).folder
   return {
-    list: procedure.input(folderAsked).handler(async ({ errors, input: { id, path } }) => {
+    list: procedure.input(folderAsked).handler(async ({ errors, input }) => {
       try {
-        return (await readComputerFolder({ chatId: id, path }, services())).folder
+        return await listComputerFolder(input)
       } catch (error) {
         throw folderError(error, errors)
       }

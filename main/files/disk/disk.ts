@@ -129,3 +129,6 @@ function startProcess(): ChildProcess {
   child.channel?.unref()
   return child
 }
+
+/** For all rooms, so that they wait for a dead disk in one place. It starts with the first look. */
+export const thisDisk = createDisk()

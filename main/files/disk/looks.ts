@@ -95,7 +95,7 @@ const realPath = async ({ at }: { at: string }): Promise<string> => realpathSync
 const names = async ({ folder }: { folder: string }): Promise<string[]> => readdirSync(folder)
 
 /** The first folder above a path that the account may not pass through. */
-async function shutAbove({ at }: { at: string }): Promise<string | undefined> {
+async function shutFolderAbove({ at }: { at: string }): Promise<string | undefined> {
   for (const folder of foldersAbove(at).toReversed()) {
     try {
       accessSync(folder, constants.X_OK)
@@ -107,7 +107,7 @@ async function shutAbove({ at }: { at: string }): Promise<string | undefined> {
 }
 
 /** The closest folder above a path that opens. */
-async function openAbove({ at }: { at: string }): Promise<string | undefined> {
+async function nearestOpenFolder({ at }: { at: string }): Promise<string | undefined> {
   return foldersAbove(at).find((folder) => {
     try {
       opendirSync(folder).closeSync()
@@ -199,4 +199,4 @@ function lookThrough(links: string[]): Promise<Map<string, Stats>> {
 }
 
 /** All that the process of a disk can be asked. */
-export const LOOKS = { describe, examine, firstBytes, lines, list, names, openAbove, realPath, shutAbove, space }
+export const LOOKS = { describe, examine, firstBytes, lines, list, names, nearestOpenFolder, realPath, shutFolderAbove, space }

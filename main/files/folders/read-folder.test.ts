@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { Disk } from '../disk/disk.ts'
@@ -16,11 +17,13 @@ test('a folder shows what the person has in it and nothing of the app’s own da
   writeFileSync(at('old'), '')
   writeFileSync(at('.hidden'), 'old\nnever\n')
   symlinkSync('nowhere', at('lost'))
+  // Whoever opened it would wait for ever.
+  spawnSync('mkfifo', [at('pipe')])
   symlinkSync('app-data', at('other'))
   const { folder } = await readComputerFolder({ path: '~', chatId }, services)
-  expect(folder).toMatchObject({ kind: 'listing', path: at(), display: '~', total: 8, truncated: false })
+  expect(folder).toMatchObject({ kind: 'listing', path: at(), display: '~', total: 9, truncated: false })
   const entries = folder.kind === 'listing' ? folder.entries : []
-  expect(entries.map(({ name }) => name)).toEqual(['.hidden', 'lost', 'Music', 'notes.md', 'old', 'other'])
+  expect(entries.map(({ name }) => name)).toEqual(['.hidden', 'lost', 'Music', 'notes.md', 'old', 'other', 'pipe'])
   expect(entries[1]).toEqual({ kind: 'file', name: 'lost', path: at('lost') })
   expect(entries[3]).toMatchObject({
     kind: 'file',
@@ -42,7 +45,7 @@ test('a folder that is shut tells by whom', async () => {
   const refusing = (code: string): Disk => ({
     ...services.disk,
     look: ((name: string) =>
-      name === 'shutAbove' ? Promise.resolve('/home') : Promise.reject(Object.assign(new Error(code), { code }))) as never,
+      name === 'shutFolderAbove' ? Promise.resolve('/home') : Promise.reject(Object.assign(new Error(code), { code }))) as never,
   })
   const read = async (code: string, given = {}) =>
     (await readComputerFolder({ path: '~/Documents/Tour', chatId }, { ...services, disk: refusing(code), ...given })).folder

@@ -138,7 +138,9 @@ async function refusalFor(
   const beside = await finderEntriesOf(folderOf(place.path), services).catch(() => NO_NOTES.finder)
   const isPackage = beside.get(nameOfPath(place.path).normalize('NFC'))?.package
   const refusedBy =
-    reason === 'account' ? await disk.look('shutAbove', { at: place.path }).catch(() => undefined) : guardedFolderAbove(place.path, home)
+    reason === 'account'
+      ? await disk.look('shutFolderAbove', { at: place.path }).catch(() => undefined)
+      : guardedFolderAbove(place.path, home)
   return { kind: 'refused', ...place, reason, ...(isPackage && { package: true }), ...(refusedBy && { refusedBy }) }
 }
 

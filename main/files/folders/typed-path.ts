@@ -69,7 +69,7 @@ export async function locateComputerPath(words: string, services: FolderServices
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code === 'ENOENT' || code === 'ENOTDIR') {
-      const nearest = await disk.look('openAbove', { at: path }).catch(() => undefined)
+      const nearest = await disk.look('nearestOpenFolder', { at: path }).catch(() => undefined)
       return { kind: 'missing', path, ...(nearest !== undefined && { nearest }) }
     }
     const reason = readRefusalOf(error, platform)

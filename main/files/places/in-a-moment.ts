@@ -1,5 +1,5 @@
 /** Longer is not waited for one disk. */
-const DRIVE_ANSWER_MS = 1000
+const DRIVE_ANSWER_MS = 1500
 export const UNANSWERED = Symbol('unanswered')
 
 /** Looks under way, by the path that is looked at. */

@@ -1,3 +1,4 @@
+import { parse } from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { iCloudDrivePath } from '../../agent-tools/permissions/places/icloud.ts'
@@ -56,13 +57,17 @@ export function createComputerPlaces(system: System): ComputerPlaces {
     windowsDriveNames: createWindowsDriveNames(run),
   }
 
-  async function present(places: ComputerPlace[]): Promise<ComputerPlace[]> {
-    const there = await Promise.all(places.map(({ path }) => services.isPresent(path)))
-    return places.filter((_, at) => there[at])
+  /** The first look starts the process that makes it, which is no delay of the disks. */
+  const begun = () => disk.look('realPath', { at: parse(home).root }).catch(() => undefined)
+  async function there(places: ComputerPlace[]): Promise<ComputerPlace[]> {
+    const found = await Promise.all(places.map(({ path }) => inAMoment(path, examine, presenceLooks)))
+    // One that does not answer is not gone.
+    return places.filter((_, at) => found[at] !== false)
   }
 
   return {
     async computerPlaces() {
+      await begun()
       const output = outputFolder()
       const known = await knownFolders(system)
       const candidates: ComputerPlace[] = [
@@ -72,14 +77,15 @@ export function createComputerPlaces(system: System): ComputerPlaces {
       ]
       const iCloudDrive: ComputerPlace[] = platform === 'darwin' ? [{ kind: 'cloud', name: 'iCloud Drive', path: iCloudDrivePath() }] : []
       const [pinned, ...volumes] = await Promise.all([
-        present(candidates),
-        present(iCloudDrive),
+        there(candidates),
+        there(iCloudDrive),
         cloudPlaces(home, services),
         drivePlaces(home, services),
       ])
       return { pinned: withoutRepeats(pinned), volumes: volumes.flat() }
     },
     async computerDrives() {
+      await begun()
       const spaceOf = (at: string) => disk.look('space', { at }).catch(() => undefined)
       const drives = await drivePlaces(home, services)
       return Promise.all(

@@ -93,7 +93,7 @@ test('a picture that is pasted and sent at once is kept when the message fails, 
     field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   })
   await window.keyboard.press('Enter')
-  await window.getByText("Couldn't send your message").first().waitFor()
+  await window.getByText('Couldn’t send your message').first().waitFor()
   await expect.poll(() => filesOf(app, 'drafts/**/*.png').map((file) => readFileSync(file, 'utf8'))).toEqual(['a picture'])
 
   const next = (await restart(app)).window

@@ -24,7 +24,7 @@ export async function warnIfRunningX64BuildUnderARM64Translation(given: Translat
     const chosen = await show({
       message: `${APP_NAME} is running in compatibility mode`,
       detail:
-        "This version still works, but it was not built for this computer's processor. For the best performance, install the version made for this device.",
+        'This version still works, but it was not built for this computer’s processor. For the best performance, install the version made for this device.',
       buttons: ['Quit', GO_ON],
       defaultButton: 'Quit',
       dismissedAs: 'Quit',

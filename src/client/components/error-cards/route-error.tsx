@@ -38,7 +38,7 @@ export function ErrorCard({ error, sample = false }: { error: unknown; sample?: 
           {reportButton({ error, sample, surface: 'route-error' })}
         </>
       }
-      description="Something didn't work as expected. Try again, or go back if it keeps happening."
+      description="Something didn’t work as expected. Try again, or go back if it keeps happening."
     >
       <ErrorDetails error={error} />
     </ErrorCardShell>

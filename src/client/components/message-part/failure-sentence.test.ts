@@ -4,13 +4,13 @@ import { failureSentence } from './failure-sentence.ts'
 
 test.each([
   ['This action was refused: ENOENT', 'This action was refused: ENOENT'],
-  ['open: ENOENT', "That file isn't there anymore."],
-  ['NO SUCH FILE or directory', "That file isn't there anymore."],
-  ['XENOENTS', "This step didn't work."],
-  ['EPERM: operation not permitted', "Tesselwick doesn't have permission to do this."],
-  ['permission denied, then timed out', "Tesselwick doesn't have permission to do this."],
+  ['open: ENOENT', 'That file isn’t there anymore.'],
+  ['NO SUCH FILE or directory', 'That file isn’t there anymore.'],
+  ['XENOENTS', 'This step didn’t work.'],
+  ['EPERM: operation not permitted', 'Tesselwick doesn’t have permission to do this.'],
+  ['permission denied, then timed out', 'Tesselwick doesn’t have permission to do this.'],
   ['The request Timed Out', 'This took too long, so it was stopped.'],
-  [undefined, "This step didn't work."],
+  [undefined, 'This step didn’t work.'],
 ])('a call that failed with "%s"', (errorText, sentence) => expect(failureSentence({ errorText })).toBe(sentence))
 
 const row: ConnectRow = { slug: 'mail', name: 'Mail', kind: 'sign-in' }

@@ -3,11 +3,11 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 
 /** What kinds of failure read as, in the order in which they are looked for. */
 const SENTENCES: [RegExp, string][] = [
-  [/\bENOENT\b|no such file/i, "That file isn't there anymore."],
-  [/\b(?:EACCES|EPERM)\b|permission denied/i, `${APP_NAME} doesn't have permission to do this.`],
+  [/\bENOENT\b|no such file/i, 'That file isn’t there anymore.'],
+  [/\b(?:EACCES|EPERM)\b|permission denied/i, `${APP_NAME} doesn’t have permission to do this.`],
   [/\bETIMEDOUT\b|timed out/i, 'This took too long, so it was stopped.'],
 ]
-export const DID_NOT_WORK = "This step didn't work."
+export const DID_NOT_WORK = 'This step didn’t work.'
 
 /** What the person reads of a call that failed. The error's own words are for developers, except those written for the person. */
 export function failureSentence({ errorText = '' }: Pick<ToolPart, 'errorText'>): string {

@@ -19,7 +19,7 @@ test.each([
   ['Streaming', 'Searching the web…', 3],
   ['Running', /^Running · 0:1\d$/, 3],
   ['Done', 'Connected as maren@example.org', 1],
-  ['Failed', "Tesselwick doesn't have permission to do this.", 20],
+  ['Failed', 'Tesselwick doesn’t have permission to do this.', 20],
   ['Stopped', 'This action was stopped by you.', 20],
 ])('every tool has something to show: %s', async (state, words, count) => {
   const page = await openScene(import.meta.url, state, { expectedErrors })

@@ -22,6 +22,6 @@ export async function showProject(name: string, listProjects: () => Promise<read
     if (project) openProjectDetails(project.id)
     else toast('No project at that address', { description: 'It may have been deleted, or the link is for another workspace.' })
   } catch (cause) {
-    toast.error("Couldn't open the project", { cause })
+    toast.error('Couldn’t open the project', { cause })
   }
 }

@@ -16,10 +16,10 @@ const NoticeLine = ({ children, mark }: { children: ReactNode; mark: ReactNode }
 export const OnlineRetryNotice = ({ retry }: { retry: OnlineRetry }) =>
   retry === 'offline' ? (
     <NoticeLine mark={<WifiOff absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />}>
-      {`You're offline. ${APP_NAME} will try again when you're back online.`}
+      {`You’re offline. ${APP_NAME} will try again when you’re back online.`}
     </NoticeLine>
   ) : (
-    <NoticeLine mark={<Spinner className="size-3.5" delay={0} />}>{"You're back online. Trying again."}</NoticeLine>
+    <NoticeLine mark={<Spinner className="size-3.5" delay={0} />}>{'You’re back online. Trying again.'}</NoticeLine>
   )
 
 const WAITING = 'Waiting for one of your other tasks to finish'

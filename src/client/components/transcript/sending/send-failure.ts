@@ -1,8 +1,8 @@
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-const COULD_NOT_SEND = "Couldn't send your message"
-const COULD_NOT_TRY = "Couldn't try again"
+const COULD_NOT_SEND = 'Couldn’t send your message'
+const COULD_NOT_TRY = 'Couldn’t try again'
 
 /** One toast for a message that was not sent, whatever kept it. */
 export function showSendFailure(cause: unknown, whatHolds = ''): void {

@@ -1,0 +1,39 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { parseAst } from 'vite'
+import { expect, test } from 'vitest'
+
+const ROOT = path.resolve(import.meta.dirname, '../..')
+/** Where the words stand that a person reads; what models, logs and terminals are told is typed as there. */
+const FILES = ['src/{client,shared}/**/*.{ts,tsx}', 'main/app/{quit,menus}/**/*.ts', 'main/app/launch/translation-warning.ts']
+const ASIDE = /\.(?:test|bench|scenes|fixture)\.|\/debug\//
+
+const TYPED = [/\p{L}'(?:\p{L}|$)/u, /\p{L}\.\.\.(?!\p{L})/u]
+/** Errors and the log are read by developers. */
+const isForDevelopers = (node: Node) => /^new \w*Error\b|^(?:\w*[lL]og(?:ger)?|console)\.\w+\(/.test(node.source)
+
+type Node = { kind: string; source: string; value: unknown }
+
+/** Every text in a file that may be drawn, with the line that it begins in. */
+function textsIn(file: string): { at: string; text: string }[] {
+  const code = readFileSync(path.join(ROOT, file), 'utf8')
+  const found: { at: string; text: string }[] = []
+  const visit = (value: unknown) => {
+    if (Array.isArray(value)) return value.forEach(visit)
+    if (typeof value !== 'object' || value === null) return undefined
+    const { end = 0, start = 0, type = '', value: held } = value as { end?: number; start?: number; type?: string; value?: unknown }
+    const node: Node = { kind: type, source: code.slice(start, end), value: held }
+    if (isForDevelopers(node)) return undefined
+    const text = type === 'TemplateElement' ? (held as { cooked: string }).cooked : /^(?:Literal|JSXText)$/.test(type) ? held : undefined
+    if (typeof text === 'string') found.push({ at: `${file}:${code.slice(0, start).split('\n').length}`, text: text.trim() })
+    return Object.values(value).forEach(visit)
+  }
+  visit(parseAst(code, { lang: file.endsWith('x') ? 'tsx' : 'ts' }).body)
+  return found
+}
+
+test('what a person reads has curly apostrophes and whole ellipses', () => {
+  const files = FILES.flatMap((pattern) => globSync(pattern, { cwd: ROOT })).filter((file) => !ASIDE.test(file))
+  const typed = files.flatMap(textsIn).filter(({ text }) => TYPED.some((mark) => mark.test(text)))
+  expect(typed.map(({ at, text }) => `${at} ${text}`)).toEqual([])
+})

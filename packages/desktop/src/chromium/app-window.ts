@@ -8,6 +8,9 @@ import { readStack, watchStack } from './page-stack.ts'
 import type { Session } from './pipe.ts'
 
 const PING_EVERY_MS = 3000
+/** One that nobody has touched for this long hardly begins to hang, and asking wakes four processes. */
+const AT_REST_AFTER_MS = 30_000
+const PING_AT_REST_MS = 30_000
 /** A page that answers nothing for this long hangs. */
 const HUNG_AFTER_MS = 5000
 const DRAWN_WITHIN_MS = 400
@@ -79,6 +82,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   /** How many pieces of work want the page drawn although nobody may see it. */
   let drawers = 0
   let typedAt = 0
+  /** When anything last happened in the window by the person's hand. */
+  let usedAt = Date.now()
   let isSettingOut = false
   let isWatched = false
   let toldPlace = ''
@@ -175,10 +180,18 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       logger.error('The boot values of a window failed', error)
       takeBootValues({})
     })
-  const pings = setInterval(() => void ping(), PING_EVERY_MS)
-  pings.unref()
+  const isAtRest = () => Date.now() - usedAt > AT_REST_AFTER_MS
+  let nextPing: NodeJS.Timeout | undefined
+  function pingLater() {
+    clearTimeout(nextPing)
+    if (isOpen) nextPing = setTimeout(() => void ping().then(pingLater), isAtRest() ? PING_AT_REST_MS : PING_EVERY_MS).unref()
+  }
+  pingLater()
 
   function hear(said: PageNews) {
+    const wasAtRest = isAtRest()
+    usedAt = Date.now()
+    if (wasAtRest) pingLater()
     // Pretending the focus for a picture is no news.
     if (drawers && (said.kind === 'focus' || said.kind === 'blur')) return
     if (said.kind === 'moved') {
@@ -318,7 +331,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     },
     gone(isClosed) {
       isOpen = false
-      clearInterval(pings)
+      clearTimeout(nextPing)
       begun.resolve()
       if (isClosed) news.publish('closed', undefined)
       closed.resolve()

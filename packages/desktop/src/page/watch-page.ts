@@ -9,6 +9,8 @@ export type PageNews =
   | { kind: 'chord'; chord: string }
   /** The person presses keys in the window's own page. */
   | { kind: 'typing' }
+  /** The person presses something in it. */
+  | { kind: 'press' }
 
 /**
  * Runs in each page of a window before its scripts, apart from them. It is handed over as text: it may use nothing from
@@ -46,6 +48,7 @@ export function watchPage(report: (news: string) => void, { keepsLinks, chords }
     },
     { capture: true, passive: true },
   )
+  addEventListener('pointerdown', () => tell({ kind: 'press' }), { capture: true, passive: true })
   let place = ''
   // Dragging a window by its bar tells the page nothing; the pointer comes back to it afterwards.
   const look = () => {

@@ -1,4 +1,5 @@
 import { letGoOfList } from '../chat-list/keyboard-hold.ts'
+import { restCaret } from './rest-caret.ts'
 import { focusScreenHome, isShown, keyboardHolder } from './screen-home.ts'
 
 /** A button that a press leaves the keyboard alone for: not one that is dragged, nor a tab, which takes it. */
@@ -12,6 +13,7 @@ export function installKeyboardHome(): () => void {
   const installed = new AbortController()
   const { signal } = installed
   let isButtonPressed = false
+  restCaret(signal)
 
   addEventListener('pointerdown', letGoOfList, { capture: true, signal })
   addEventListener(

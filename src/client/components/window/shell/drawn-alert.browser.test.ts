@@ -1,15 +1,17 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('questions of the app come one after another; Return gives the first answer, Escape the harmless one', async () => {
+test('questions of the app come one after another; Return gives the named answer, Escape the harmless one, which is never filled', async () => {
   const page = await openScene(import.meta.url, 'Asked')
   const title = () => page.getByRole('alertdialog').getByRole('heading').textContent()
   await page.getByRole('button', { name: 'Ask' }).click()
   expect(await title()).toBe('First?')
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Quit')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Cancel')
+  const looks = page.getByRole('alertdialog').getByRole('button')
+  expect(await looks.evaluateAll((buttons) => buttons.map(({ dataset }) => dataset.variant))).toEqual(['outline', 'default'])
   await page.keyboard.press('Enter')
   await expect.poll(title).toBe('Second?')
   await page.keyboard.press('Escape')
-  await expect.poll(() => page.locator('output').textContent()).toBe('First? Quit, Second? Cancel')
+  await expect.poll(() => page.locator('output').textContent()).toBe('First? Cancel, Second? Cancel')
   await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })

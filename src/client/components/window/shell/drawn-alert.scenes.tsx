@@ -5,8 +5,8 @@ import { useDrawnAlert } from './drawn-alert.tsx'
 const quit: ShownAlert = {
   message: 'Quit while work is going on?',
   detail: 'Two chats are at work.\n\nThey stop.',
-  buttons: ['Quit', 'Cancel'],
-  defaultButton: 'Quit',
+  buttons: ['Cancel', 'Quit'],
+  defaultButton: 'Cancel',
   dismissedAs: 'Cancel',
 }
 

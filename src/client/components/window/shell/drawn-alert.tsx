@@ -44,7 +44,8 @@ const DrawnAlert = ({ alert, choose }: { alert: OpenAlert; choose: (label: strin
               event.preventDefault()
               choose(label)
             }}
-            variant={label === alert.defaultButton ? 'brand' : 'outline'}
+            // What Return chooses may be the harmless way back, which is never the filled one.
+            variant={label === alert.dismissedAs ? 'outline' : 'default'}
           >
             {label}
           </AlertDialogAction>

@@ -13,7 +13,7 @@ type ClosedTabsMenuProps = {
 /** What a right click on the strip's plus brings up. */
 export const ClosedTabsMenu = ({ closed, firstIsReopenedByKey, onReopen }: ClosedTabsMenuProps) => (
   <ContextMenuContent className="max-w-72 min-w-48">
-    <ContextMenuLabel>Recently Closed</ContextMenuLabel>
+    <ContextMenuLabel>Recently closed</ContextMenuLabel>
     {!closed.length && <ContextMenuItem disabled>No closed tabs</ContextMenuItem>}
     {closed.map(({ icon, title }, row) => (
       <ContextMenuItem key={row} onSelect={() => onReopen(row)}>

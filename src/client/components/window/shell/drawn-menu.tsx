@@ -11,6 +11,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '../../ui/dropdown-menu.tsx'
+import { inMenuWords } from './menu-words.ts'
 import { performEdit } from './perform-edit.ts'
 
 /** The pointer's last place, at which menus without one of their own open. */
@@ -102,7 +103,7 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
     if (row.type === 'menu') {
       return (
         <DropdownMenuSub key={index}>
-          <DropdownMenuSubTrigger data-access-key={row.accessKey}>{row.label}</DropdownMenuSubTrigger>
+          <DropdownMenuSubTrigger data-access-key={row.accessKey}>{inMenuWords(row.label)}</DropdownMenuSubTrigger>
           <DropdownMenuSubContent className="min-w-56">
             <Rows onPick={onPick} rows={row.rows} />
           </DropdownMenuSubContent>
@@ -111,7 +112,7 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
     }
     return (
       <DropdownMenuItem disabled={row.isDisabled} key={index} onSelect={() => onPick(row)}>
-        {row.label}
+        {inMenuWords(row.label)}
         {row.accelerator && <DropdownMenuShortcut>{formatAcceleratorText(row.accelerator)}</DropdownMenuShortcut>}
       </DropdownMenuItem>
     )

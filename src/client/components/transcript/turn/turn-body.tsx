@@ -165,7 +165,8 @@ type RowPlaceProps = {
 function RowPlace({ above, arrives, children, id, isAway, places }: RowPlaceProps) {
   const ref = useCallback((element: HTMLElement | null) => (element ? places.register(id, element) : undefined), [id, places])
   return (
-    <Fold arrives={arrives} className={above} isClosed={isAway} ref={ref}>
+    // A failure that is being made good draws nothing, and takes no room.
+    <Fold arrives={arrives} className={cn(above, 'empty:pt-0')} isClosed={isAway} ref={ref}>
       {children}
     </Fold>
   )

@@ -4,6 +4,8 @@ import { useEffect, useRef, useState } from 'react'
 export const BLOCK_TAGS: ReadonlySet<string> = new Set(
   'blockquote dd div dl dt figcaption figure h1 h2 h3 h4 h5 h6 hr li ol p pre table tbody td tfoot th thead tr ul'.split(' '),
 )
+/** Text for screen readers alone. */
+const UNSEEN = '.katex-mathml, .sr-only'
 export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 
@@ -14,7 +16,12 @@ export function findRanges(container: Element, query: string): Range[] {
   let block: Element | undefined
   const walker = document.createTreeWalker(container, NodeFilter.SHOW_TEXT)
   for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
-    if (!node.data || !node.parentElement?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    if (
+      !node.data ||
+      node.parentElement?.closest(UNSEEN) ||
+      !node.parentElement?.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+    )
+      continue
     const own = blockOf(node, container)
     if (block && own !== block) searched += '\n'
     block = own

@@ -7,6 +7,7 @@ import { ArrivingBlockContext } from './streaming/arriving-fences.ts'
 import { useHasEntered } from './streaming/use-has-entered.ts'
 import { animateChildren, OPAQUE_TAGS, splitIntoWords } from './streaming/words.ts'
 import { alignNumbers } from './table/align-numbers.ts'
+import { withWholeAmounts } from './table/whole-amounts.ts'
 
 const OPTIONS: Options = { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvalidStyle: true, jsx, jsxs, passNode: true }
 
@@ -85,7 +86,8 @@ const ChildRun = memo(
 )
 
 function drawWhole(node: Element, key: string, isEntering: boolean): ReactElement {
-  const element = toJsxRuntime(isEntering ? animateChildren(node) : node, OPTIONS) as ReactElement<object>
+  const own = node.tagName === 'tr' ? withWholeAmounts(node) : node
+  const element = toJsxRuntime(isEntering ? animateChildren(own) : own, OPTIONS) as ReactElement<object>
   if (node.tagName !== 'pre') return cloneElement(element, { key })
   return (
     <ArrivingBlockContext key={key} value={node.data?.arriving}>

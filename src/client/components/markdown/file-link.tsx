@@ -1,5 +1,6 @@
 import { File, Folder } from 'lucide-react'
 import { useContext, type ReactNode } from 'react'
+import { readsAsFolder } from '../../lib/typed-path/paths-in-text.ts'
 import { ChipBody, ChipButton, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
 import { useOpenGestures } from '../links/open-gestures.ts'
 import { FilePiecesContext, MarkdownChatContext } from './contexts.ts'
@@ -15,7 +16,7 @@ export function ChatFileLink(props: FileLinkProps) {
 export function FileLink({ children, className, path }: FileLinkProps) {
   const { chatId } = useContext(MarkdownChatContext)
   const { onAuxClick, onClick, onContextMenu } = useOpenGestures({ kind: 'path', path, ...(chatId && { chatId }) })
-  const Icon = path.endsWith('/') ? Folder : File
+  const Icon = readsAsFolder(path) ? Folder : File
   return (
     <ChipButton className={className} onActivate={onClick} onAuxClick={onAuxClick} onContextMenu={onContextMenu} title={path}>
       <ChipBody icon={<Icon absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>{children}</ChipBody>

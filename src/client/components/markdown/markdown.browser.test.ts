@@ -163,3 +163,58 @@ test('a picture from elsewhere is fetched when the person asks for it', async ()
   await page.getByAltText('Ghent').waitFor()
   expect(asked).toEqual(['https://maps.example/ghent.gif?secret=1'])
 })
+
+test('what nests thousands deep, and what fails as it is drawn, leave all around them on the page', async () => {
+  const page = await openScene(import.meta.url, 'Growing', { expectedErrors: /no card|no-card|error boundary/i })
+  const deep = ['> ', '- + ', '<b>', '<div>', '<ul><li>', '*a **b '].map((piece) => `${piece.repeat(2000)}the depth\n\nA line after.`)
+  for (const text of deep)
+    for (const isStreaming of [true, false]) {
+      await write(page, `Before.\n\n${text}`, isStreaming)
+      const words = await page.locator('[data-prose]').innerText()
+      for (const part of ['Before.', 'the depth', 'A line after.']) expect(words).toContain(part)
+    }
+  await write(page, 'Before.\n\nSee **[the list](no-card.md)** first.\n\n- A line *after*', false)
+  expect(await page.locator('[data-slot=plain-text]').innerText()).toBe('See **[the list](no-card.md)** first.')
+  expect(await page.locator('li em').innerText()).toBe('after')
+  await write(page, 'Before.\n\nSee **[the plan](plan.md)** first.\n\n- A line *after*', false)
+  expect(await page.locator('strong').innerText()).toBe('the plan')
+})
+
+test('a table keeps to the column as long as its words fit, and its numbers to their units', async () => {
+  const page = await openScene(import.meta.url, 'Tables')
+  await page.waitForSelector('.katex')
+  const column = (await page.locator('[data-prose]').boundingBox())!
+  const tables = await page.locator('table').all()
+  const widths = await Promise.all(tables.map(async (table) => (await table.boundingBox())!.width))
+  expect(widths[0]).toBeCloseTo(column.width, 0)
+  expect(widths[1]).toBeCloseTo(column.width, 0)
+  const frame = (await page.locator('.markdown-table-frame').last().boundingBox())!
+  expect(widths[2]).toBeGreaterThan(frame.width)
+  expect(frame.x + frame.width).toBeLessThan(1200 - 80)
+  const lines = (words: string) =>
+    page
+      .getByText(words, { exact: true })
+      .first()
+      .evaluate((element) => element.getClientRects().length)
+  for (const amount of ['€ 1,149', '€ 1,299', '1.28 kg', '18 h']) expect(await lines(amount)).toBe(1)
+  const copied = await tables[1].evaluate((table) =>
+    (window as unknown as { readTableContents: (table: Element) => object }).readTableContents(table),
+  )
+  expect(copied).toEqual({
+    head: ['Model', 'Price'],
+    rows: [
+      ['Lumen Air', '€ 1,149'],
+      ['Norda Book x^2', '€ 899'],
+    ],
+  })
+})
+
+test('code with the line ends of Windows shows no fence', async () => {
+  const page = await openScene(import.meta.url, 'Growing')
+  const text = '```sh\r\nls\r\npwd\r\n```\r\n\r\nAfter.\r\n'
+  for (let end = 1; end <= text.length; end++) await write(page, text.slice(0, end), true)
+  for (const isStreaming of [true, false]) {
+    await write(page, text, isStreaming)
+    expect(await page.locator('.code-highlight').innerText()).toBe('ls\npwd')
+  }
+})

@@ -5,6 +5,7 @@ import { Markdown, type MarkdownProps } from './markdown.tsx'
 import { Prose } from './prose.tsx'
 import { SAMPLE_REPLY } from './sample-reply.ts'
 import { loadStage } from './pipeline/stages.ts'
+import { readTableContents } from './table/copy-table.ts'
 
 const Page = ({ children }: { children: ReactNode }) => (
   <main className="min-h-screen bg-background p-8">
@@ -61,6 +62,34 @@ out/
 | Flag | With the hostel | June | Jonas | 15 | None |
 `
 
+const TABLES = `
+What the shops ask for, with the weight that the train allows:
+
+| Model | Price | Weight | Battery | What the testers say of it | Where to get it | Notes |
+| --- | --- | --- | --- | --- | --- | --- |
+| Lumen Air 13 (2026) | € 1,149 to € 1,299 | about 1.28 kg | up to 18 h | Quiet, light and bright enough for the train; the keys are shallow | Two shops in Ghent and one by mail | Comes with 16 GB |
+| Norda Book 14 | from € 899 | about 1.41 kg | up to 11 h | A good keyboard, a dull screen | By mail | 8 GB, which is little |
+
+| Model | Price |
+| --- | --- |
+| Lumen Air | € 1,149 |
+| Norda Book $$x^2$$ | € 899 |
+
+| One | Two | Three | Four | Five | Six | Seven | Eight | Nine | Ten | Eleven | Twelve | Thirteen | Fourteen |
+| --- | --- | --- | --- | --- | --- | --- | --- | --- | --- | --- | --- | --- | --- |
+| 1,000.00 | 2,000.00 | 3,000.00 | 4,000.00 | 5,000.00 | 6,000.00 | 7,000.00 | 8,000.00 | 9,000.00 | 10,000.00 | 11,000.00 | 12,000.00 | 13,000.00 | 14,000.00 |
+`
+
+/** With the room beside the column that a chat has. */
+Object.assign(window, { readTableContents })
+export const Tables = () => (
+  <div className="@container [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)]">
+    <Page>
+      <Markdown markdown={TABLES} />
+    </Page>
+  </div>
+)
+
 export const MoreOfIt = () => (
   <Page>
     <Markdown markdown={MORE} />
@@ -92,6 +121,7 @@ export function Growing() {
 const draws: Record<string, number> = {}
 const COUNTED = {
   FileLink({ children, path }: { children?: ReactNode; path: string }) {
+    if (path === 'no-card.md') throw new Error('This file has no card')
     draws[path] = (draws[path] ?? 0) + 1
     return <span>{children}</span>
   },

@@ -50,7 +50,7 @@ function MarkdownText(props: MarkdownProps) {
 /** The text as blocks. Each reading goes on from the last one, whose blocks stay the objects they were. */
 function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
   const [last, setLast] = useState(() => readMarkdown(markdown, isStreaming))
-  if (last.lexed.text === markdown && last.isStreaming === isStreaming) return last
+  if (last.text === markdown && last.isStreaming === isStreaming) return last
   const next = readMarkdown(markdown, isStreaming, last)
   setLast(next)
   return next

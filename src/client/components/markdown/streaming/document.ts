@@ -13,6 +13,7 @@ export type MarkdownBlock = SourceBlock & {
 
 /** A text as blocks. Reading the grown text against the last reading costs what was added, not what stands. */
 export type MarkdownReading = {
+  text: string
   blocks: readonly MarkdownBlock[]
   isStreaming: boolean
   lexed: BlockReading
@@ -22,7 +23,9 @@ export type MarkdownReading = {
 }
 
 export function readMarkdown(text: string, isStreaming: boolean, before?: MarkdownReading): MarkdownReading {
-  const lexed = !isStreaming && !before && isPlainAndShort(text) ? asOneBlock(text) : readBlocks(text, before?.lexed, isStreaming)
+  // Lines of other systems end in two characters, of which fences and tables would show one.
+  const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
+  const lexed = !isStreaming && !before && isPlainAndShort(source) ? asOneBlock(source) : readBlocks(source, before?.lexed, isStreaming)
   const parts = lexed.blocks.map(({ source }, index) => {
     const known = before?.parts[index]
     return known?.source === source ? known : partOf(source, known)
@@ -38,5 +41,13 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     const { end } = lexed.blocks[index]
     return { source, arrives, ...(own && { references: own }), ...(end && { end, growth: drawn?.growth ?? {} }) }
   })
-  return { blocks, isStreaming, lexed, linking, parts, ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }) }
+  return {
+    text,
+    blocks,
+    isStreaming,
+    lexed,
+    linking,
+    parts,
+    ...(notes && { notes: notes.key === before?.notes?.key ? before.notes : notes }),
+  }
 }

@@ -64,7 +64,7 @@ describe('a text that arrives in pieces', () => {
       for (let seed = 1; seed <= 5; seed++) {
         const blocks = splitMarkdownBlocks(text)
         expect(blocks.join('')).toBe(text)
-        expect(arriving(text, seeded(seed)).lexed.blocks.map(({ source }) => source)).toEqual(blocks)
+        expect(arriving(text, seeded(seed)).blocks.map(({ source }) => source)).toEqual(blocks.map((block) => block.replaceAll('\r', '')))
       }
   })
 })

@@ -14,7 +14,16 @@ export function readTableContents(table: HTMLTableElement): TableContents {
   return hasHead ? { head: rows[0], rows: rows.slice(1) } : { head: [], rows }
 }
 
-export const rowTexts = (row: HTMLTableRowElement): string[] => Array.from(row.cells, (cell) => cell.innerText.trim())
+export const rowTexts = (row: HTMLTableRowElement): string[] => Array.from(row.cells, cellText)
+
+/** A formula is drawn from two texts, one of them for screen readers. It is copied once, as it was written. */
+function cellText(cell: HTMLTableCellElement): string {
+  if (!cell.querySelector('.katex')) return cell.innerText.trim()
+  const copy = cell.cloneNode(true) as HTMLTableCellElement
+  for (const formula of copy.querySelectorAll('.katex')) formula.replaceWith(formula.querySelector('annotation')?.textContent ?? '')
+  for (const lineBreak of copy.querySelectorAll('br')) lineBreak.replaceWith('\n')
+  return copy.textContent.trim()
+}
 
 /** Puts rows on the clipboard. As a table they go into spreadsheets and documents alike. */
 export async function copy(rows: string[][], format: TableFormat): Promise<void> {

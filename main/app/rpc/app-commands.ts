@@ -9,6 +9,8 @@ export const appCommands = {
     /** What the app tells all windows at once. */
     command: procedure.handler(({ signal }) => commands.subscribe('command', signal ?? new AbortController().signal)),
   },
+  /** Asks what a quit asks, and then ends the app. */
+  quit: procedure.handler(({ context }) => getMenus().run('quit', getAppWindows().windowOf(context.webContentsId))),
   openDeveloperTools: procedure.handler(({ context }) => getAppWindows().windowOf(context.webContentsId)?.openDeveloperTools()),
   /** Opens the app's menu in the asking window, with its corner at this place of the page. */
   showMenu: procedure.input(z.object({ x: z.number(), y: z.number() })).handler(({ context, input }) => {

@@ -20,6 +20,7 @@ import {
 import { readWorkspaceIdentity } from '../workspaces/identity.ts'
 import { requestMove } from '../workspaces/opening/move.ts'
 import { registerWorkspaceFolder, workspacePlaceConcern } from '../workspaces/opening/register-folder.ts'
+import { reachLostFolder, readLostFolder } from '../workspaces/lost-folder.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { createWorkspace } from '../workspaces/registry/creating.ts'
 import { listWorkspaces, registerStray } from '../workspaces/registry/listing.ts'
@@ -122,6 +123,10 @@ export const workspaces = {
     if (id === undefined) return { outcome: 'not-a-workspace' as const }
     return { outcome: await relaunchWith(() => makeActive(id)) }
   }),
+  /** Of a launch whose workspace could not be opened: which it was, and what there is in its place. Null for any other. */
+  lost: procedure.handler(readLostFolder),
+  /** Tries that workspace's folder again. `switch` then opens it. */
+  reachLost: procedure.handler(reachLostFolder),
   /** Puts a workspace of the app's own folder back into the list. */
   register: procedure.input(ofPath).handler(({ errors, input }) => {
     if (!registerStray({ dir: input.path, resolved: resolved(), userDataDir: getUserDataDir() }))

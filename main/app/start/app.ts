@@ -32,6 +32,7 @@ import { currentViewRule } from '../current-view-rule.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
+import { getLaunchRefusal } from '../workspaces/opening/open-workspace.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { placeInAppData } from './place-in-app-data.ts'
@@ -116,8 +117,14 @@ export function openApp(ground: AppGround): App {
     say(isExpected ? error.message : String(error))
     return quitting.leave(1)
   }
+  const isLost = () => {
+    const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+    return run?.kind === 'unplaced' && run.lost !== undefined
+  }
   const { attach, bridge, launch, windows } = startWindows({
     launches,
+    refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
+    isSetupUp: isLost,
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,
@@ -212,7 +219,9 @@ export function openApp(ground: AppGround): App {
     const { withoutGuests } = getDesktop().capabilities
     if (withoutGuests) say(withoutGuests)
     if (quitting.isLeaving()) return
-    launch.openWindows()
+    // One window says why there is no workspace; no other may open.
+    if (launch.stage === 'refused') await windows.restoreAppWindows()
+    else launch.openWindows()
     // The keyring's own code takes a moment to load: by then the browser has been asked for the windows.
     setImmediate(installKeys)
     startNetworkStatus({ onBackOnline() {} })

@@ -37,7 +37,7 @@ export async function startApp(given: string[]): Promise<void> {
   timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())
   timeBootStepSync('openWorkspace', () => openWorkspace())
   const refusal = getLaunchRefusal()
-  if (refusal) return leaveRefused(refusal.message, launches)
+  if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
   process.once('exit', flushKeptState)
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
@@ -87,15 +87,6 @@ export async function startApp(given: string[]): Promise<void> {
 function runName(): string {
   const pin = process.env.TESSELWICK_WORKSPACE
   return pin ? `pinned-${createHash('sha256').update(pin).digest('hex').slice(0, 16)}` : 'first'
-}
-
-/** A workspace that is there and must not be opened: another one in its place would look as if the chats were lost. */
-async function leaveRefused(reason: string, launches: Launches): Promise<never> {
-  say(reason)
-  const system = createSystem({ run: runProgram, logger: logger.scope('desktop'), appName: APP_NAME, screens: async () => [] })
-  await system.notify({ title: `${APP_NAME} can’t open your workspace`, body: reason, urgent: true })
-  await launches.release()
-  process.exit(1)
 }
 
 /** First of all, so that whatever goes wrong from here on is on record. */

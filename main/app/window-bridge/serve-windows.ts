@@ -7,6 +7,7 @@ import { serveDrafts } from '../drafts/drafts.ts'
 import { serveKeptState } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
+import { lostFolderState } from '../workspaces/lost-folder.ts'
 import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
 
 /**
@@ -23,6 +24,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
     theme: getMachinePreferences().get('theme'),
     developerMode: getWorkspacePreferences().get('developerMode'),
   }))
+  bridge.provide('setup', lostFolderState)
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)
   return bridge

@@ -13,11 +13,12 @@ export type OpenedWorkspace = ResolvedWorkspace & {
   workFoldersDir: string
 }
 
-export type LostReason = 'missing' | 'denied' | 'newer' | 'unreadable'
+/** `newer`: a newer build has used it. `damaged`: its `workspace.json`. */
+export type LostReason = 'missing' | 'denied' | 'newer' | 'damaged' | 'unreadable' | 'unwritable'
 /** A workspace's folder that this launch looked for and did not find, or could not use. */
 export type LostFolder = { path: string; reason: LostReason }
 
-/** A first launch: there is a place for this computer's data, but no workspace yet. */
+/** There is a place for this computer's data, but no workspace yet: on a first launch, or because its folder is lost. */
 export type UnplacedRun = { kind: 'unplaced'; id: string; machineDir: string; lost?: LostFolder }
 export type PlacedRun = { kind: 'placed'; workspace: OpenedWorkspace }
 export type StartedRun = {

@@ -16,7 +16,7 @@ import type { WorkspaceUpgrades } from './upgrades.ts'
 export type LaunchRefusal = LostFolder & { message: string }
 
 export type LaunchVerdict =
-  | { kind: 'refused'; refusal: LaunchRefusal }
+  | { kind: 'refused'; id: string; machineDir: string; refusal: LaunchRefusal }
   | { kind: 'pinned-lost'; lost: { path: string; reason: string } }
   | UnplacedRun
   | (PlacedRun & {
@@ -38,7 +38,13 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   const wasKnown = known.find((entry) => entry.id === id)?.workspaceId !== undefined
   const problem = problemWith(folder)
   if (problem && pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: problem.message } }
-  if (problem && problem.reason !== 'missing') return { kind: 'refused', refusal: problem }
+  const refused = (refusal: LaunchRefusal): LaunchVerdict => ({
+    kind: 'refused',
+    id,
+    machineDir: workspaceMachineDirOf(userDataDir, id),
+    refusal,
+  })
+  if (problem && problem.reason !== 'missing') return refused(problem)
   const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir)
   // The app's own folder for the default workspace is no choice of the person's: they choose one now.
   const isOurs = isWithin(folder, userDataDir)
@@ -56,7 +62,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     // A disk that is full or may only be read: nothing that is typed in such a workspace would last.
     const message = `The workspace's folders can't be written (${String(error)}).`
     if (pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: message } }
-    return { kind: 'refused', refusal: { path: folder, reason: lostFor((error as NodeJS.ErrnoException).code), message } }
+    return refused({ path: folder, reason: 'unwritable', message })
   }
 }
 
@@ -68,7 +74,7 @@ function unplacedMachineDir(userDataDir: string, id: string): string {
 }
 
 /** What keeps a folder from being opened as a workspace. An empty one is fine. */
-function problemWith(folder: string): LaunchRefusal | undefined {
+export function problemWith(folder: string): LaunchRefusal | undefined {
   const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
   try {
     readdirSync(folder)
@@ -84,14 +90,14 @@ function problemWith(folder: string): LaunchRefusal | undefined {
     const file = path.join(workspaceLayout(folder).dataDir, 'workspace.json')
     const cause = error instanceof Error && error.cause instanceof Error ? ` (${error.cause.message})` : ''
     return because(
-      'unreadable',
+      'damaged',
       `${file} is damaged or has not arrived whole yet${cause}. Wait for its sync to finish, or put back an earlier copy.`,
     )
   }
 }
 
 /** What a file system's error code means for a folder that was looked for. */
-export function lostFor(code: string | undefined): LostReason {
+function lostFor(code: string | undefined): LostReason {
   if (code === 'ENOENT' || code === 'ENOTDIR') return 'missing'
   return code === 'EACCES' || code === 'EPERM' ? 'denied' : 'unreadable'
 }

@@ -154,8 +154,8 @@ test("a workspace in the app's own data that is gone gives way to the default", 
 })
 
 test.each([
-  ['damaged', '{"id": "01', 'unreadable'],
-  ['empty', '', 'unreadable'],
+  ['damaged', '{"id": "01', 'damaged'],
+  ['empty', '', 'damaged'],
   ['of a newer build', '{"formatVersion":3,"name":"Later"}', 'newer'],
 ])('a folder whose identity is %s is refused and stays as it is', (_, text, reason) => {
   const { path: folder, machineDir } = openedOnce('mine')

@@ -1,0 +1,120 @@
+import { useQuery } from '@tanstack/react-query'
+import { ChevronRight, Folder, FolderOpen, FolderX, Plus } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import type { LostWorkspace } from '../../../../main/app/workspaces/lost-folder.ts'
+import { displayHostPath, nameOf } from '../../../shared/host-path.ts'
+import { api } from '../../lib/bridge-api.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { Button } from '../ui/button.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { LOST_WORDS } from './lost-words.ts'
+import { SetupPage } from './setup-page.tsx'
+
+/** In the place of a workspace that did not open: what is wrong, and every way on from there. */
+export function LostFolderPage() {
+  const { data: lost } = useQuery(rpcClient.workspaces.lost.queryOptions())
+  return lost ? <LostFolder lost={lost} /> : null
+}
+
+/** What came of the last try, or that one is under way. */
+type Progress = { kind: 'idle' | 'busy' } | { kind: 'told'; words: string }
+
+function LostFolder({ lost }: { lost: LostWorkspace }) {
+  const [reason, setReason] = useState(lost.reason)
+  const [progress, setProgress] = useState<Progress>({ kind: 'idle' })
+  const isBusy = progress.kind === 'busy'
+  const { line, title } = LOST_WORDS[reason]
+
+  /** Runs one way on. It answers why the person is still here, or nothing once the app starts anew. */
+  async function go(way: () => Promise<string | undefined>) {
+    // The buttons stay as they are meanwhile: one that is switched off loses the keyboard.
+    if (isBusy) return
+    setProgress({ kind: 'busy' })
+    const words = await way().catch(() => 'That didn’t work. Try again, or take another way.')
+    if (words !== undefined) setProgress(words ? { kind: 'told', words } : { kind: 'idle' })
+  }
+  async function tryAgain() {
+    const found = await rpcClient.workspaces.reachLost.call()
+    if (found.kind === 'ready') return open(lost.id)
+    setReason(found.reason)
+    return LOST_WORDS[found.reason].still
+  }
+  async function chooseFolder() {
+    const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Open', message: 'Choose the folder of a workspace' })
+    if (!chosen) return ''
+    const answer = await rpcClient.workspaces.open.call({ path: chosen.path })
+    if (answer.outcome === 'not-a-workspace') return `There’s no workspace in “${nameOf(chosen.path)}”. Choose the folder that holds it.`
+    return answer.outcome === 'refused' ? `Tesselwick can’t keep a workspace in “${nameOf(chosen.path)}”.` : afterwards(answer.outcome)
+  }
+  async function startNew() {
+    const made = await rpcClient.workspaces.create.call({ color: 'gray', name: 'Workspace' })
+    return open(made.id)
+  }
+
+  return (
+    <SetupPage
+      back={
+        <Button className="-ml-3.5" onClick={() => void rpcClient.appCommands.quit.call()} type="button" variant="ghost">
+          Quit
+        </Button>
+      }
+      hero={
+        <span className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground inset-ring inset-ring-border shadow-md-soft">
+          <FolderX size={20} />
+        </span>
+      }
+      line={line}
+      onward={
+        <Button autoFocus onClick={() => void go(tryAgain)} type="button" variant="brand">
+          Try again
+        </Button>
+      }
+      title={title}
+    >
+      <Place path={lost.path} />
+      <p className="mt-2 flex min-h-5 items-center justify-center gap-1.5 text-center text-sm text-soft-foreground" role="status">
+        {progress.kind === 'told' && progress.words}
+        {isBusy && <Spinner />}
+      </p>
+      <h2 className="mt-4 mb-1.5 px-4 text-xs font-medium text-muted-foreground">Or go on with</h2>
+      <div className="overflow-hidden rounded-2xl bg-card p-1.5 shadow-sm">
+        {lost.others.map(({ id, name, path }) => (
+          <Way icon={<Folder />} key={id} line={shown(path)} name={name} onPick={() => void go(() => open(id))} />
+        ))}
+        <Way icon={<FolderOpen />} name="A workspace in another folder…" onPick={() => void go(chooseFolder)} />
+        <Way icon={<Plus />} name="A new workspace" onPick={() => void go(startNew)} />
+      </div>
+    </SetupPage>
+  )
+}
+
+const shown = (path: string) => displayHostPath(path, api?.homeDir)
+
+const open = async (id: string) => afterwards((await rpcClient.workspaces.switch.call({ id })).outcome)
+
+const afterwards = (outcome: 'relaunching' | 'canceled' | 'unsupported') =>
+  ({ relaunching: undefined, canceled: '', unsupported: 'Quit Tesselwick and start it again to open it.' })[outcome]
+
+const Place = ({ path }: { path: string }) => (
+  <div className="mt-6 flex min-w-0 items-center gap-2 self-center rounded-lg bg-muted px-3 py-1.5 text-sm text-soft-foreground">
+    <Folder className="shrink-0" size={16} />
+    <span className="min-w-0 break-words select-text">{shown(path)}</span>
+  </div>
+)
+
+type WayProps = { icon: ReactNode; line?: string; name: string; onPick: () => void }
+
+const Way = ({ icon, line, name, onPick }: WayProps) => (
+  <button
+    className="flex min-h-10 w-full items-center gap-3 rounded-md px-2.5 py-1.5 text-left text-sm hover:bg-accent active:bg-accent [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-muted-foreground"
+    onClick={onPick}
+    type="button"
+  >
+    {icon}
+    <span className="min-w-0 flex-1">
+      <span className="block truncate font-medium">{name}</span>
+      {line && <span className="block truncate text-xs text-muted-foreground">{line}</span>}
+    </span>
+    <ChevronRight />
+  </button>
+)

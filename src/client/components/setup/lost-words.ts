@@ -1,0 +1,37 @@
+import type { LostWorkspace } from '../../../../main/app/workspaces/lost-folder.ts'
+
+type LostReason = LostWorkspace['reason']
+
+/** What happened to a workspace that did not open, and what to do about it. */
+export const LOST_WORDS: Record<LostReason, { title: string; line: string; still: string }> = {
+  missing: {
+    title: 'Couldn’t find your workspace',
+    line: 'Its folder isn’t where it was. If it’s on a disk or a network drive, connect that and try again.',
+    still: 'The folder still isn’t there.',
+  },
+  denied: {
+    title: 'Couldn’t open your workspace',
+    line: 'Tesselwick isn’t allowed to read its folder. Allow it in the folder’s permissions and try again.',
+    still: 'The folder still can’t be read.',
+  },
+  newer: {
+    title: 'This workspace needs a newer Tesselwick',
+    line: 'A newer version has used it, and this one would damage it. Update Tesselwick here too, then open it again.',
+    still: 'It still needs a newer version.',
+  },
+  damaged: {
+    title: 'Couldn’t open your workspace',
+    line: 'Its file “workspace.json” is damaged or hasn’t arrived whole. If a service still syncs the folder, wait for it. If not, put back an earlier copy.',
+    still: 'The file still can’t be read.',
+  },
+  unreadable: {
+    title: 'Couldn’t open your workspace',
+    line: 'Its folder can’t be read. If it’s on a disk or a network drive, check the connection and try again.',
+    still: 'The folder still can’t be read.',
+  },
+  unwritable: {
+    title: 'Couldn’t open your workspace',
+    line: 'Nothing can be saved in its folder. The disk may be full or write-protected. Make room or unlock it, then try again.',
+    still: 'Nothing can be saved there yet.',
+  },
+}

@@ -1,0 +1,89 @@
+import { globSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { forgetEndedBrowser } from './app/chat-app.ts'
+import { attachToBrowser } from './app/drive-browser.ts'
+import { startApp, type App } from './app/start-app.ts'
+
+/** A computer that knows two workspaces, and opens the first. */
+function newHome() {
+  const home = mkdtempSync(path.join(tmpdir(), 'lost-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  const workspaces = ['Disk/Choir', 'Garden'].map((place) => {
+    const folder = path.join(home, place)
+    mkdirSync(path.join(folder, '.tesselwick'), { recursive: true })
+    const name = path.basename(folder)
+    writeFileSync(path.join(folder, '.tesselwick/workspace.json'), JSON.stringify({ id: name, name, formatVersion: 2 }))
+    return { id: name.toLowerCase(), path: folder, workspaceId: name }
+  })
+  mkdirSync(path.join(home, 'data'))
+  writeFileSync(path.join(home, 'data/workspaces.json'), JSON.stringify({ active: 'choir', workspaces }))
+  return { home, folders: workspaces.map((workspace) => workspace.path) }
+}
+
+const start = (home: string) => startApp({ home, environment: { TESSELWICK_WORKSPACE: undefined } })
+
+/** The window of the app that starts in place of one that ended by itself. */
+async function windowAfterRestart(app: App): Promise<Page> {
+  await app.ended
+  forgetEndedBrowser(app.home)
+  const { browser, detach } = await attachToBrowser(app.home, AbortSignal.timeout(60_000))
+  onTestFinished(async () => {
+    await detach()
+    for (const file of globSync(path.join(app.home, 'data/**/started-by'))) {
+      const pid = Number(readFileSync(file, 'utf8').split('\n')[0])
+      process.kill(pid, 'SIGTERM')
+      await expect.poll(() => globSync(`/proc/${pid}/stat`), { timeout: 20_000 }).toEqual([])
+    }
+  })
+  await expect.poll(() => browser.contexts().flatMap((context) => context.pages()).length, { timeout: 30_000 }).toBe(1)
+  return browser.contexts().flatMap((context) => context.pages())[0]
+}
+
+const activeIn = (home: string) => (JSON.parse(readFileSync(path.join(home, 'data/workspaces.json'), 'utf8')) as { active: string }).active
+
+test('a workspace on a disk that is not there is named, and opens by one key once the disk is back', async () => {
+  const { folders, home } = newHome()
+  renameSync(path.dirname(folders[0]), path.join(home, 'away'))
+  const app = await start(home)
+  const window = await app.window()
+  await window.getByRole('heading', { name: 'Couldn’t find your workspace' }).waitFor()
+  await window.getByText(path.join('~', 'Disk/Choir')).waitFor()
+  await window.keyboard.press('Enter')
+  await window.getByRole('status').getByText('The folder still isn’t there.').waitFor()
+  renameSync(path.join(home, 'away'), path.dirname(folders[0]))
+  await window.keyboard.press('Enter')
+  const next = await windowAfterRestart(app)
+  await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
+  expect(activeIn(home)).toBe('choir')
+})
+
+test('a workspace that a newer build has used stays as it is, and another one opens in its place', async () => {
+  const { folders, home } = newHome()
+  const identity = path.join(folders[0], '.tesselwick/workspace.json')
+  const text = JSON.stringify({ id: 'Choir', name: 'Choir', formatVersion: 99 })
+  writeFileSync(identity, text)
+  const app = await start(home)
+  const window = await app.window()
+  await window.getByRole('heading', { name: 'This workspace needs a newer Tesselwick' }).waitFor()
+  await window.getByRole('button', { name: 'Garden' }).click()
+  const next = await windowAfterRestart(app)
+  await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
+  expect([activeIn(home), readFileSync(identity, 'utf8')]).toEqual(['garden', text])
+})
+
+test('a workspace whose record is damaged can be left for now, by a new one or by quitting', async () => {
+  const { folders, home } = newHome()
+  writeFileSync(path.join(folders[0], '.tesselwick/workspace.json'), '{"id": "Ch')
+  const first = await start(home)
+  await (await first.window()).getByRole('button', { name: 'Quit' }).click()
+  expect(await first.ended).toBe(0)
+  forgetEndedBrowser(home)
+  const second = await start(home)
+  await (await second.window()).getByRole('button', { name: 'A new workspace' }).click()
+  const next = await windowAfterRestart(second)
+  await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
+  expect(activeIn(home)).toBe('workspace')
+})

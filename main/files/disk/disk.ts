@@ -13,7 +13,7 @@ export type Disk = {
    */
   look<Name extends LookName>(name: Name, input: Parameters<Looks[Name]>[0], onPart?: (part: PartOf<Name>) => void): ReturnType<Looks[Name]>
   /** Ends its processes; what they were asked fails. */
-  end(): void
+  end: () => void
 }
 
 type Looks = typeof LOOKS

@@ -9,10 +9,10 @@ export type FolderChange = ReadonlySet<string> | 'all'
 
 export type FolderWatch = {
   /** What changed since it was asked last, as soon as something has; nothing once the watch has ended. */
-  next(): Promise<FolderChange | undefined>
+  next: () => Promise<FolderChange | undefined>
   /** Tells what a reading found at the path: the watch moves to a folder that took the place of another. */
-  readAs(found: Found | undefined): void
-  end(): void
+  readAs: (found: Found | undefined) => void
+  end: () => void
 }
 
 /** Changes that come together are told together. */
@@ -39,7 +39,7 @@ export async function folderStat(hostPath: string, { disk }: { disk: Disk }): Pr
 }
 
 /** Follows one folder, not what lies deeper. Begin only with a folder that the disk has just answered for. */
-export function watchFolder(folder: string, services: { disk: Disk; checkMs?: number }): FolderWatch {
+export function watchFolder(folder: string, services: { disk: Disk }): FolderWatch {
   let watcher: FSWatcher | undefined
   let known: Found | undefined
   let changed = new Set<string>()
@@ -69,13 +69,17 @@ export function watchFolder(folder: string, services: { disk: Disk; checkMs?: nu
       // Not to be watched, or the system has no watch left: the regular look does it.
     }
   }
-  const check = setInterval(async () => {
-    if (!watcher) return all()
-    const found = await folderStat(folder, services).catch(() => undefined)
-    if (found?.ino !== known?.ino || found?.mtimeMs !== known?.modifiedAt) all()
-  }, services.checkMs ?? CHECK_MS)
-  check.unref()
+  /** One look after the other, also where the disk takes long to answer. */
+  async function check() {
+    for (;;) {
+      await sleep(CHECK_MS, undefined, { ref: false })
+      if (hasEnded) return
+      const found = watcher && (await folderStat(folder, services).catch(() => undefined))
+      if (!watcher || found?.ino !== known?.ino || found?.mtimeMs !== known?.modifiedAt) all()
+    }
+  }
   begin()
+  void check()
 
   return {
     async next() {
@@ -101,7 +105,6 @@ export function watchFolder(folder: string, services: { disk: Disk; checkMs?: nu
     },
     end() {
       hasEnded = true
-      clearInterval(check)
       watcher?.close()
       wake()
     },

@@ -25,7 +25,7 @@ let version = 0
 try {
   await measure({
     name: 'listing 50,000 files',
-    ours: async () => void (await readComputerFolder(ask, services)),
+    ours: () => readComputerFolder(ask, services).then(() => undefined),
     floor: () => void readdirSync(folder).map((name) => statSync(path.join(folder, name))),
     atMost: 5,
   })

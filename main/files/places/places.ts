@@ -35,8 +35,8 @@ export type PlaceServices = System & {
 
 export type ComputerPlaces = {
   /** What the sidebar shows before the person changes it, and the cloud services and disks. */
-  computerPlaces(): Promise<{ pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
-  computerDrives(): Promise<ComputerDrive[]>
+  computerPlaces: () => Promise<{ pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
+  computerDrives: () => Promise<ComputerDrive[]>
 }
 
 export function createComputerPlaces(system: System): ComputerPlaces {

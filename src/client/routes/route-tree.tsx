@@ -2,11 +2,10 @@ import type { QueryClient } from '@tanstack/react-query'
 import { createRootRouteWithContext, createRoute, HeadContent, Outlet, redirect } from '@tanstack/react-router'
 import { INBOX_HREF } from '../../shared/screen-routes.ts'
 import { SCREENS, type ScreenName } from '../../shared/screens/screens.ts'
-import { ChatView } from '../components/window/tab-content/chat-view.tsx'
-import { TabContent } from '../components/window/tab-content/tab-content.tsx'
 import { Spinner } from '../components/ui/spinner.tsx'
 import { useIsActiveTab } from '../hooks/active-tab.ts'
 import { api } from '../lib/bridge-api.ts'
+import { useDrawnByWindow } from './drawn-by-window.ts'
 import { EmptyScreen } from './empty-screen.tsx'
 import { WINDOW_SCREENS } from './screens/window-screens.tsx'
 
@@ -33,7 +32,14 @@ const rootRoute = createRootRouteWithContext<{ queryClient: QueryClient }>()({
 })
 
 /** The screens of the app's windows. */
-const appRoute = createRoute({ getParentRoute: () => rootRoute, id: '_app', component: TabContent })
+const appRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  id: '_app',
+  component: function AppRoute() {
+    const { Tab = Outlet } = useDrawnByWindow() ?? {}
+    return <Tab />
+  },
+})
 
 const homeRoute = createRoute({
   getParentRoute: () => appRoute,
@@ -43,11 +49,16 @@ const homeRoute = createRoute({
   },
 })
 
+function NewTab() {
+  const drawn = useDrawnByWindow()
+  return drawn && <drawn.NewTab />
+}
+
 const screenRoutes = (Object.keys(SCREENS) as ScreenName[]).map((name) => {
   const { place, Screen = () => place && <EmptyScreen place={place} /> } = WINDOW_SCREENS[name]
   const { path, under } = SCREENS[name] as { path: string; under?: boolean }
   // Chats and sites are drawn by their tab itself, and so is a new tab, but for one beside a chat.
-  const component = name === 'newTab' ? () => <ChatView /> : Screen
+  const component = name === 'newTab' ? NewTab : Screen
   return createRoute({ getParentRoute: () => appRoute, path: under ? `${path}/$` : path, component })
 })
 

@@ -7,6 +7,7 @@ import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
+import { DrawnByWindowProvider, type DrawnByWindow } from '../../../routes/drawn-by-window.ts'
 import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
@@ -30,6 +31,8 @@ import { useKeyboardHome } from '../keyboard-home/use-keyboard-home.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
 import { useWindowAsks } from '../openers/use-window-asks.ts'
 import { RailUser } from '../rail-user.tsx'
+import { ChatView } from '../tab-content/chat-view.tsx'
+import { TabContent } from '../tab-content/tab-content.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
@@ -42,6 +45,8 @@ import { useDrawnMenu } from './drawn-menu.tsx'
 import { usePageContextMenu } from './page-context-menu.ts'
 import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
+
+const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: ChatView }
 
 /** The window around the tab that is up, and what it does for every screen. */
 export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab }) {
@@ -117,7 +122,11 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
               column={<InboxColumn isShown={current === 'chat'} />}
               content={
                 <TabScreens routers={getTabRouters()} selectedId={selectedId} tabs={tabs}>
-                  {(tabRouter) => <RouterProvider router={tabRouter} />}
+                  {(tabRouter) => (
+                    <DrawnByWindowProvider value={DRAWN}>
+                      <RouterProvider router={tabRouter} />
+                    </DrawnByWindowProvider>
+                  )}
                 </TabScreens>
               }
               rail={<AppRail current={current} foot={SHOWN_PARTS.settings && <RailUser />} onPlace={shell.goToPlace} />}

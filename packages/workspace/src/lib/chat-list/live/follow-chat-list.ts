@@ -1,7 +1,8 @@
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { ChatListChange, ChatListEvent, ChatListRow } from '../rows/chat-list-row.ts'
 import { foldChatList, listedBefore } from '../rows/fold-chat-list.ts'
-import { currentReading, FIRST_PART, startReading, type Follower, type Reading } from './reading.ts'
+import { FIRST_PART, type Follower, type Reading } from './reading-state.ts'
+import { currentReading, startReading } from './reading.ts'
 import { woken } from './streams.ts'
 
 /** How long the list goes on being read without a reader: a window that loads again finds it as it was. */

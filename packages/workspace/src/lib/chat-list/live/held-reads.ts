@@ -1,5 +1,5 @@
 import type { ChatId } from '../../ids/folder-name.ts'
-import { READ_AT_ONCE } from './reading.ts'
+import { READ_AT_ONCE } from './reading-state.ts'
 import { woken } from './streams.ts'
 
 export type HeldReads = ReturnType<typeof heldReads>

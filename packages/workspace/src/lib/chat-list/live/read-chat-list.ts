@@ -10,7 +10,7 @@ import { listedChats, loadShared } from '../listed-chats.ts'
 import type { ChatListChange } from '../rows/chat-list-row.ts'
 import { sayAppStoreChanges } from './app-store-changes.ts'
 import { heldReads } from './held-reads.ts'
-import { FIRST_PART, READ_AT_ONCE, refreshesOf, type Reading, type Refresh } from './reading.ts'
+import { FIRST_PART, READ_AT_ONCE, refreshesOf, type Reading, type Refresh } from './reading-state.ts'
 import { chatListRereads, type Cause } from './rereads.ts'
 import { atMoment, collapsed, mergeGenerators } from './streams.ts'
 

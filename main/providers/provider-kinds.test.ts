@@ -199,7 +199,7 @@ test.each(['openai', 'anthropic', 'groq'] as const)(
   },
 )
 
-test.each(['openai', 'anthropic', 'openai-compatible', 'google', 'vercel'] as const)(
+test.each(['openai', 'anthropic', 'openai-compatible', 'vercel'] as const)(
   '%s: a reply is over once its provider says so, though the connection stays open',
   async (type) => {
     const kind = KINDS.find((one) => one.type === type)

@@ -11,6 +11,8 @@ const MAX_LINE_LENGTH = 64 * 1024 * 1024
 const TOO_LONG = 'The provider’s answer is too long'
 /** What a provider that has said why it stops may still have to say, such as the reply's usage, comes at once. */
 const LAST_WORDS_MS = 2_000
+/** Servers that speak like Google once gave a reason with every piece: only a long silence after it is an end. */
+const GOOGLES_LAST_WORDS_MS = 10_000
 /** How long a connection may take to end by itself, so that the next request can use it. */
 const GOODBYE_MS = 1_000
 
@@ -116,15 +118,16 @@ class ReplyWatch {
   isOver = false
   /** The last event was begun; the blank line that completes it is still to come. */
   #isLast = false
-  /** When a provider that has said why it stops was last heard. */
+  /** When a provider that has said why it stops was last heard, and how long it may be silent. */
   #lastWord: number | undefined
+  #silenceMs = LAST_WORDS_MS
   /** The line under way: a long one comes in many pieces. */
   #line: string[] = []
   #length = 0
 
   /** How long to wait for the next piece; as long as it takes while the reply goes on. */
   patience(): number | undefined {
-    return this.#lastWord === undefined ? undefined : this.#lastWord + LAST_WORDS_MS - performance.now()
+    return this.#lastWord === undefined ? undefined : this.#lastWord + this.#silenceMs - performance.now()
   }
 
   push(bytes: Uint8Array): void {
@@ -154,7 +157,10 @@ class ReplyWatch {
     const data = line.slice('data:'.length).trim()
     const event = data === '[DONE]' ? undefined : readObject(data)
     if (data === '[DONE]' || LAST_EVENTS.has(event?.type)) this.#isLast = true
-    else if (event && saysWhyItStops(event)) this.#lastWord = performance.now()
+    else if (event && saysWhyItStops(event)) {
+      this.#lastWord = performance.now()
+      if (event.candidates) this.#silenceMs = GOOGLES_LAST_WORDS_MS
+    }
   }
 }
 

@@ -34,7 +34,7 @@ async function messageAt(url: string, signal: AbortSignal): Promise<Message | nu
 async function textAt(url: string, signal: AbortSignal): Promise<string> {
   const stop = new AbortController()
   const response = await fetch(url, { signal: AbortSignal.any([signal, stop.signal]) })
-  if (response.ok && Number(response.headers.get('content-length')) <= LONGEST_MESSAGE) return response.text()
+  if (response.ok && Number(response.headers.get('content-length') ?? Infinity) <= LONGEST_MESSAGE) return response.text()
   stop.abort()
   return ''
 }

@@ -19,6 +19,15 @@ function processesOf({ id, sessionId }: z.infer<typeof ofSession>, isRunning: bo
   return listChatBackgroundProcesses(id).filter(isWanted)
 }
 
+/** Nobody plans with the most that a command may run, until it is about to end it. */
+const DUE_TOLD_WITHIN_MS = 60 * 60 * 1000
+
+/** `dueAt`: when it will be ended if it still runs, once that is near. */
+function withDue(process: ChatBackgroundProcess): ChatBackgroundProcess & { dueAt?: number } {
+  const dueAt = process.startedAt + MAX_RUNNING_AGE_MS
+  return dueAt - Date.now() < DUE_TOLD_WITHIN_MS ? { ...process, dueAt } : process
+}
+
 /** Answers those whose end was not confirmed: the person must not be told that they stopped. */
 async function stopEach(processes: ChatBackgroundProcess[]) {
   const stops = await Promise.all(processes.map(({ id, sessionId }) => stopRunningProcesses({ by: 'user', id, sessionId })))
@@ -29,10 +38,7 @@ const MAY_STILL_RUN = { message: 'Could not confirm that it stopped; it may stil
 
 /** The commands that a chat and its tasks left running. */
 export const backgroundProcesses = {
-  list: procedure.input(ofSession).handler(({ input }) =>
-    // `dueAt`: when it will be ended if it still runs.
-    processesOf(input, true).map((process) => ({ ...process, dueAt: process.startedAt + MAX_RUNNING_AGE_MS })),
-  ),
+  list: procedure.input(ofSession).handler(({ input }) => processesOf(input, true).map(withDue)),
   ended: procedure
     .input(ofSession)
     .handler(({ input }) => processesOf(input, false).map((process) => ({ ...process, ranMs: process.durationMs }))),

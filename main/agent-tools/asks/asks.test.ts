@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -106,6 +106,14 @@ test('a closed folder raises one card, however many ask, and the yes opens it an
   expect(await notes()).toMatchObject([{ data: { answer: 'allowed', ask: card?.id, kind: 'folder', target: folder } }])
   expect(await callTool(AskPermission, input, { sessionId })).toMatchObject({ output: { state: 'allowed', target: folder } })
   await expect(answerAsk(driver, CHAT, card?.id ?? '', 'declined')).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('a card for a link tells where it leads, and one for a folder or for what is not there yet does not', async () => {
+  const { ask, disk, drawn } = await createWorkspace()
+  for (const folder of ['Projects', 'Archive/Letters']) mkdirSync(disk.at(folder), { recursive: true })
+  symlinkSync(disk.at('Archive/Letters'), disk.at('Projects/letters'))
+  for (const folder of ['Projects/letters', 'Archive/Letters', 'Later']) await ask(disk.at(folder))
+  expect((await drawn()).map((card) => 'leadsTo' in card && card.leadsTo)).toEqual([disk.at('Archive/Letters'), false, false])
 })
 
 test('an answer given on another computer is carried out by the one that asked, once, also when that one was off', async () => {

@@ -1,3 +1,6 @@
+import { realpath } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import type {
   AskRecord,
   PermissionAskRecord,
@@ -25,7 +28,12 @@ export async function computerName(device: DeviceId, here: DeviceId): Promise<st
 }
 
 /** The computer that draws, and the names of all that the asks name. */
-export type Drawer = { here: DeviceId; nameOf: (device: DeviceId) => string }
+export type Drawer = {
+  here: DeviceId
+  nameOf: (device: DeviceId) => string
+  /** Where a folder of this computer really is, when that is not where it is asked for. */
+  leadsTo?: (folder: string) => string | undefined
+}
 
 /** The asks that still wait on the person, as the windows of this computer draw them. */
 export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
@@ -42,7 +50,21 @@ export async function drawerFor(states: readonly AskState[], here: DeviceId): Pr
     }),
   )
   const found = new Map(await Promise.all(Array.from(devices, async (device) => [device, await computerName(device, here)] as const)))
-  return { here, nameOf: (device) => found.get(device) ?? 'another computer' }
+  const folders = states.flatMap(({ ask }) => (ask.kind === 'permission' && ask.on === 'folder' && ask.device === here ? [ask.target] : []))
+  const places = new Map(await Promise.all(folders.map(async (folder) => [folder, await realPlaceOf(folder)] as const)))
+  return { here, nameOf: (device) => found.get(device) ?? 'another computer', leadsTo: (folder) => places.get(folder) }
+}
+
+/** A disk in the network that does not answer holds up no card. */
+const REAL_PLACE_WITHIN_MS = 1000
+
+async function realPlaceOf(folder: string): Promise<string | undefined> {
+  const place = await Promise.race([
+    // It may not be there yet.
+    realpath(folder).catch(() => folder),
+    setTimeout(REAL_PLACE_WITHIN_MS, folder, { ref: false }),
+  ])
+  return place === path.resolve(folder) ? undefined : place
 }
 
 function drawnAsk(state: AskState, drawer: Drawer): DrawnAsk {
@@ -68,11 +90,13 @@ export function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Dr
   const { ask, away } = state
   const { failed, on, page, programs, stage, target } = ask
   const base = baseOf(state, drawer)
+  const leadsTo = on === 'folder' ? drawer.leadsTo?.(target) : undefined
   return {
     ...base,
     answerable: base.here || base.answerable,
     kind: on,
     target,
+    ...(leadsTo !== undefined && { leadsTo }),
     status: stage.is === 'waiting' ? stage.on : 'open',
     ...(page && { page }),
     ...(programs && { programs }),

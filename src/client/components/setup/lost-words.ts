@@ -21,7 +21,7 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
   },
   damaged: {
     title: 'Couldn’t open your workspace',
-    line: 'Its file “workspace.json” is damaged or hasn’t arrived whole. If a service still syncs the folder, wait for it. If not, put back an earlier copy.',
+    line: 'Its file “.tesselwick/workspace.json” is damaged or hasn’t arrived whole. If a service still syncs the folder, wait for it. If not, put back an earlier copy.',
     still: 'The file still can’t be read.',
   },
   unreadable: {

@@ -4,6 +4,7 @@ import { Folder } from 'lucide-react'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { displayPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
@@ -78,6 +79,9 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
             <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
               {where}
             </div>
+          )}
+          {ask.leadsTo && (
+            <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {displayPath(ask.leadsTo, api?.homeDir)}</div>
           )}
         </div>
       </div>

@@ -31,6 +31,8 @@ const answeredBy = { by: z.string(), taken: z.boolean() }
 export const PermissionAskSchema = DrawnAskSchema.extend({
   kind: PermissionOnSchema,
   target: z.string(),
+  /** Where the folder really is, which a yes opens as well, when `target` is a link or lies behind one. */
+  leadsTo: z.string().optional(),
   page: PageSeenSchema.optional(),
   programs: z.array(z.string()).optional(),
   status: z.enum(['open', ...SystemWaitSchema.options]),

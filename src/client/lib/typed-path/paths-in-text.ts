@@ -73,6 +73,9 @@ export function typedFileName({ written }: Pick<TypedPath, 'written'>): string |
   return /[^.\s]\.(?=\d*[a-z])[a-z\d]{1,12}$/i.test(name) ? name : undefined
 }
 
+/** Whether a path is drawn as a folder's. Nobody looks at the disk: what names no file by its ending is one. */
+export const readsAsFolder = (written: string): boolean => typedFileName({ written }) === undefined
+
 const LABEL_LENGTH = 40
 
 /** A path at the length of a chip: its last names, which say what it is, and where it begins. */

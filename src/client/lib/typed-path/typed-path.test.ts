@@ -1,6 +1,6 @@
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
-import { findPaths, pathToQuote, shortPathLabel, splitPaths } from './paths-in-text.ts'
+import { findPaths, pathToQuote, shortPathLabel, splitPaths, readsAsFolder } from './paths-in-text.ts'
 import { typedPathOf } from './typed-path.ts'
 
 const found = (line: string, platform = 'linux') =>
@@ -63,4 +63,9 @@ test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long l
   }
   // The quickest of a few: a busy machine holds up the others.
   expect(Math.min(...Array.from({ length: 5 }, timed))).toBeLessThan(100)
+})
+
+test('a path is drawn as a folder’s unless it names a file by its ending', () => {
+  const folders = ['~/Choir/Scores', '/srv/data/', 'C:\\Choir', '~/Choir/Tour 2027', '/opt/app-1.2']
+  expect([...folders, '~/Choir/plan.md'].filter(readsAsFolder)).toEqual(folders)
 })

@@ -129,7 +129,8 @@ test('a row tells what is new, at work or waiting, also when it has one line onl
     row(page, title)
       .locator('[data-dot]')
       .evaluateAll((found) => found.map((dot) => (dot as HTMLElement).dataset.dot))
-  expect([await dots('Letter'), await dots('Choir'), await dots('receipts')]).toEqual([['unread'], [], []])
+  // A question that was looked at keeps its dot until it is answered.
+  expect([await dots('Letter'), await dots('Choir'), await dots('receipts')]).toEqual([['unread'], [], ['waiting']])
   expect(await row(page, 'Choir').locator('[data-working]').innerText()).toContain('Putting the coach')
   expect(await row(page, 'receipts').innerText()).toContain('Asks you · Delete 62 files')
   await page.evaluate(() => (globalThis as Scene).change('chat-1', { latest: { at: 0, kind: 'reply', text: 'Done' } }))

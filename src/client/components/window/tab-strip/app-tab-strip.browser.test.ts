@@ -190,3 +190,10 @@ test('the pointer’s rest on a tab tells what the tab has no room for, under it
   await tabs(page).nth(2).hover()
   await expect.poll(() => tooltip.count()).toBe(0)
 })
+
+test('the tabs tell which chat asks, failed, works or is done', async () => {
+  const page = await openScene(import.meta.url, 'Standings')
+  await expect
+    .poll(() => tabs(page).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-description'))))
+    .toEqual(['Asks you', 'Couldn’t finish', 'Working', 'Unread', null])
+})

@@ -107,6 +107,13 @@ export function Three() {
   ])
   return <Window />
 }
+/** One chat asks, one failed, one is at work, one is done, and one is as it was. */
+export function Standings() {
+  STANDINGS.forEach((standing, index) => Object.assign(rows[index], standing))
+  setTabs(chatTabs(STANDINGS.length), 4)
+  return <Window />
+}
+const STANDINGS = [{ status: 'waiting' }, { status: 'failed' }, { status: 'working', working: true }, { unread: true }, {}]
 export function Zoomed() {
   setTabs(chatTabs(3))
   return <Window zoom={1.5} />

@@ -15,6 +15,7 @@ import { tabTooltip } from '../tab-tooltip.tsx'
 import { useArrivingView, useViewsKept } from './carry/arriving-view.ts'
 import { useIncomingTab } from './carry/incoming-tab.ts'
 import { useTabCarry } from './carry/use-tab-carry.ts'
+import { CHAT_TAB_MARKS, chatTabMark, type ChatTabMark } from './chat-tab-marks.tsx'
 import { NewTabButton } from './new-tab-button.tsx'
 import { flashStripTab } from './row.ts'
 import { StripTooltip } from './strip-tooltip.tsx'
@@ -27,6 +28,7 @@ export function AppTabStrip() {
   const setModel = useSetAtom(appTabsAtom)
   const { close, open, select } = useStripActions()
   const chatTitles = useChatTitles()
+  const chatMarks = useChatMarks()
   const titles = useMemo(() => ({ chatTitles }), [chatTitles])
   const presentationOf = useAppTabPresentation(titles)
   const rowsOf = useTabMenuRows(presentationOf)
@@ -40,7 +42,13 @@ export function AppTabStrip() {
   useEffect(() => raised && flashStripTab(raised.id), [raised])
 
   const shown = incoming ? tabs.filter(({ id }) => id !== incoming.tab.id).toSpliced(incoming.index, 0, incoming.tab) : tabs
-  const stripTabs = useMemo(() => shown.map(({ id, pathname }) => ({ key: id, ...presentationOf(pathname) })), [presentationOf, shown])
+  const stripTabs = useMemo(() => {
+    const markOf = (href: string) => chatMarks[chatOfHref(href) ?? '']
+    return shown.map(({ id, pathname }) => {
+      const mark = markOf(pathname)
+      return { key: id, ...presentationOf(pathname), ...(mark && CHAT_TAB_MARKS[mark]) }
+    })
+  }, [chatMarks, presentationOf, shown])
   const up = tabs.find(({ id }) => id === selectedId)
   const hrefOf = (key: string) => tabs.find(({ id }) => id === key)?.pathname ?? ''
 
@@ -101,3 +109,18 @@ function useChatTitles(): Readonly<Record<string, string>> {
   return useQuery({ ...chatListOptions, select }).data ?? NO_TITLES
 }
 const NO_TITLES = {}
+
+/** How the chats stand that the strip's tabs are on, where there is something to tell. */
+function useChatMarks(): Readonly<Partial<Record<string, ChatTabMark>>> {
+  const { tabs } = useAtomValue(appTabsAtom)
+  const shown = tabs.flatMap(({ pathname }) => chatOfHref(pathname) ?? []).join('\n')
+  const select = useCallback(
+    (rows: readonly ChatListRow[]) => {
+      const chats = new Set<string>(shown.split('\n'))
+      return Object.fromEntries(rows.flatMap((chat) => (chats.has(chat.id) ? [[chat.id, chatTabMark(chat)] as const] : [])))
+    },
+    [shown],
+  )
+  return useQuery({ ...chatListOptions, select }).data ?? NO_MARKS
+}
+const NO_MARKS = {}

@@ -136,7 +136,7 @@ export function TabStrip(props: TabStripProps) {
             gridTemplateColumns: columnsOf(tabs, selectedKey, { isNamed, scrolls, isEven: layout.selectedDensity === layout.density }),
           }}
         >
-          {tabs.map(({ icon, key, title }) => {
+          {tabs.map(({ icon, key, state, title }) => {
             const isSelected = key === selectedKey
             return (
               <Tab
@@ -147,6 +147,7 @@ export function TabStrip(props: TabStripProps) {
                 isReached={isSelected}
                 isSelected={isSelected}
                 key={key}
+                state={state}
                 tabKey={key}
                 title={title}
               />

@@ -3,7 +3,13 @@ import { memo, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import type { TabDensity } from './strip-layout.ts'
 
-export type StripTab = { key: string; title: string; icon: ReactNode }
+export type StripTab = {
+  key: string
+  title: string
+  icon: ReactNode
+  /** What the icon tells of the tab, in words. */
+  state?: string
+}
 
 type TabProps = StripTab & {
   density: TabDensity
@@ -27,11 +33,13 @@ export const Tab = memo(function Tab({
   isDragging,
   isReached,
   isSelected,
+  state,
   tabKey,
   title,
 }: Omit<TabProps, 'key'> & { tabKey: string }) {
   return (
     <div
+      aria-description={state}
       aria-label={title}
       aria-selected={isSelected}
       className={cn(

@@ -7,17 +7,21 @@ import { Marked } from '../search/marked.tsx'
 import { foldCase, fromFirstFind, wordRanges, wordsOf } from '../search/word-ranges.ts'
 
 export type DotMark = 'unread' | 'working' | 'waiting'
-const DOTS: Record<DotMark, { words: string; look: string }> = {
+export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = {
   unread: { words: 'Unread', look: 'bg-presence' },
   working: { words: 'Working', look: 'animate-pulse bg-presence motion-reduce:animate-none' },
   waiting: { words: 'Waits for your answer', look: 'bg-muted-foreground' },
 }
 
-/** What a chat's dot says. Only a row without further lines has to tell by it how the chat stands. */
+/**
+ * What a chat's dot says. A row without further lines has to tell by it how the chat stands; a question keeps one in every row until
+ * it is answered, also once it was looked at.
+ */
 export function dotOf({ status, unread, working }: Pick<ChatListRow, 'status' | 'unread' | 'working'>, density: RowDensity) {
   if (density === 'one' && status === 'waiting') return 'waiting'
   if (density === 'one' && working) return 'working'
-  return unread ? 'unread' : undefined
+  if (unread) return 'unread'
+  return status === 'waiting' ? 'waiting' : undefined
 }
 
 /** The dot in the row's gutter. */
@@ -44,11 +48,12 @@ export function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
 }
 
 /** How a chat stands, where its latest words alone would read as if all had gone well. */
-const STANDING: Partial<Record<ChatStatus, string>> = {
+export const STANDING = {
   waiting: 'Asks you',
   failed: 'Couldn’t finish',
   limited: 'Stopped at a usage limit',
-}
+  stopped: 'Stopped by you',
+} satisfies Partial<Record<ChatStatus, string>>
 
 /** A reply is listed by its beginning. */
 const latestLine = ({ latest }: ChatListRow) =>
@@ -62,7 +67,7 @@ export function RowPeek({ chat, search }: { chat: ChatListRow; search: string })
   const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined
   if (found !== undefined) return <Marked search={search} text={fromFirstFind(found, search)} />
   if (chat.working) return <WorkingPeek chat={chat} />
-  const standing = STANDING[chat.status]
+  const standing = (STANDING as Partial<Record<ChatStatus, string>>)[chat.status]
   return (
     <>
       {standing && <span className="font-medium text-soft-foreground">{standing}</span>}

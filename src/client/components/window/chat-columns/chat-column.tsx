@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { inboxWidthAtom } from '../../../atoms/window-layout.ts'
+import { focusQuietly } from '../keyboard-home/focus-quietly.ts'
+import { focusScreenHome, isShown, keyboardHolder } from '../keyboard-home/screen-home.ts'
 import { OstrelSidebarRail, type RailBounds } from './sidebar-rail.tsx'
 
 type ChatColumnProps = {
@@ -8,7 +10,7 @@ type ChatColumnProps = {
   children: ReactNode
   isAtOnce?: boolean
   isOpen: boolean
-  /** It lies over the chat, and goes with the next press elsewhere. */
+  /** It lies over the chat, takes the keyboard, and goes when that or a press goes elsewhere. */
   isOver?: boolean
   onCollapse: () => void
 }
@@ -16,10 +18,12 @@ type ChatColumnProps = {
 /** The inbox column beside a chat. */
 export function ChatColumn({ children, isOver = false, ...rail }: ChatColumnProps) {
   const column = useRef<HTMLDivElement>(null)
-  useLeaving(isOver && rail.isOpen, column, rail.onCollapse)
+  const isLayer = isOver && rail.isOpen
+  useKeyboardWhileOut(isLayer, column)
+  useLeaving(isLayer, column, rail.onCollapse)
   return (
     <OstrelSidebarRail {...rail} isOver={isOver} label="Resize the inbox" widthAtom={inboxWidthAtom}>
-      <div className="relative h-full" ref={column}>
+      <div className="relative h-full" ref={column} {...(isLayer && { 'aria-label': 'Inbox', role: 'dialog' })}>
         {children}
         {isOver && <div className="pointer-events-none absolute inset-y-0 right-0 w-px bg-border" />}
       </div>
@@ -27,23 +31,63 @@ export function ChatColumn({ children, isOver = false, ...rail }: ChatColumnProp
   )
 }
 
-/** What belongs to the column although it is drawn elsewhere: its menus, its handle, and what opens it. */
-const BELONGS = '[role=menu], [role=separator], [data-inbox-toggle], nav'
+/** The row that the arrow keys go on from. */
+const REACHED_ROW = '[data-entry][tabindex="0"]'
+/** How many frames the list has to be there. */
+const DRAW_WAIT_FRAMES = 60
+
+/** Takes the keyboard into the column while it lies over the chat, and gives it back to what had it. */
+function useKeyboardWhileOut(isOut: boolean, column: { current: HTMLElement | null }) {
+  useEffect(() => {
+    const panel = column.current
+    if (!isOut || !panel) return undefined
+    const before = keyboardHolder()
+    let frame = 0
+    const take = (framesLeft: number) => {
+      // Its search may have the keyboard already.
+      if (panel.contains(document.activeElement)) return
+      const row = panel.querySelector<HTMLElement>(REACHED_ROW)
+      if (row) row.focus({ preventScroll: true })
+      else if (framesLeft > 1) frame = requestAnimationFrame(() => take(framesLeft - 1))
+    }
+    take(DRAW_WAIT_FRAMES)
+    return () => {
+      cancelAnimationFrame(frame)
+      const holder = keyboardHolder()
+      if (holder && !panel.contains(holder)) return
+      if (before instanceof HTMLElement && !panel.contains(before) && isShown(before)) focusQuietly(before)
+      else focusScreenHome({ leaving: false })
+    }
+  }, [column, isOut])
+}
+
+const restoreKeyboard = () => {
+  if (!keyboardHolder()) focusScreenHome({ leaving: false })
+}
+
+/** What belongs to the column although it is drawn elsewhere: its menus and questions, its handle, and what opens it. */
+const BELONGS = '[role=menu], [role=dialog], [role=alertdialog], [role=separator], [data-base-ui-focus-guard], [data-inbox-toggle], nav'
 
 function useLeaving(isLeft: boolean, column: { current: HTMLElement | null }, onLeave: () => void) {
   const leave = useEffectEvent(onLeave)
   useEffect(() => {
     if (!isLeft) return undefined
-    const press = ({ target }: PointerEvent) => {
-      if (target instanceof Element && !column.current?.contains(target) && !target.closest(BELONGS)) leave()
+    const goneTo = ({ target, type }: Event) => {
+      if (!(target instanceof Element) || column.current?.contains(target) || target.closest(BELONGS)) return
+      leave()
+      // A press on what takes no keyboard takes it away again.
+      if (type === 'pointerdown') document.addEventListener('click', restoreKeyboard, { once: true })
     }
     const key = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented && column.current?.contains(document.activeElement)) leave()
+      const holder = keyboardHolder()
+      if (event.key === 'Escape' && !event.defaultPrevented && (!holder || column.current?.contains(holder))) leave()
     }
-    document.addEventListener('pointerdown', press)
+    document.addEventListener('pointerdown', goneTo)
+    document.addEventListener('focusin', goneTo)
     document.addEventListener('keydown', key)
     return () => {
-      document.removeEventListener('pointerdown', press)
+      document.removeEventListener('pointerdown', goneTo)
+      document.removeEventListener('focusin', goneTo)
       document.removeEventListener('keydown', key)
     }
   }, [column, isLeft])

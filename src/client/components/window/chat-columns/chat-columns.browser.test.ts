@@ -56,3 +56,22 @@ test('a chat’s tabs open beside it at their share, leave it its width as the w
   await page.getByRole('button', { name: 'Hide tabs' }).click()
   await expect.poll(() => widthOf(chat)).toBe(1000)
 })
+
+test('the inbox over a narrow chat has the keyboard while it is there, and goes with Escape, a press or the keyboard elsewhere', async () => {
+  const page = await openScene(import.meta.url, 'Narrow', { size: { width: 640, height: 480 } })
+  const reply = page.getByRole('textbox', { name: 'Reply' })
+  const holder = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent)
+  const isOut = () => page.getByRole('complementary', { name: 'Inbox', includeHidden: true }).evaluate((inbox) => !inbox.closest('[inert]'))
+  await reply.fill('Half a thought')
+  const leaves = [() => page.keyboard.press('Escape'), () => page.mouse.click(600, 400), () => reply.focus()]
+  for (const leave of leaves) {
+    await reply.press('F2')
+    await expect.poll(holder).toBe('Spring tour')
+    await page.keyboard.type('xyz')
+    expect(await isOut()).toBe(true)
+    await leave()
+    await expect.poll(isOut).toBe(false)
+    await expect.poll(holder).toBe('Reply')
+  }
+  expect(await reply.inputValue()).toBe('Half a thought')
+})

@@ -1,6 +1,6 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { INBOX_WIDTH } from '../../../../shared/inbox-column.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
@@ -10,6 +10,7 @@ const { sharedQueryClient } = await import('../../../rpc/query-client.ts')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { ChatColumn } = await import('./chat-column.tsx')
 const { ChatTabs, PaneSwitch } = await import('./chat-tabs.tsx')
+const { installKeyboardHome } = await import('../keyboard-home/install-keyboard-home.ts')
 const { useWindowGroupRouters } = await import('../tab-routers/use-group-tab-routers.ts')
 
 const CHAT = '2026-10-14-plans-x1'
@@ -39,6 +40,28 @@ export function Columns() {
           </div>
         </TooltipProvider>
       </LucideProvider>
+    </QueryClientProvider>
+  )
+}
+
+/** A chat in a narrow window, which the inbox comes over. */
+export function Narrow() {
+  const [isOpen, setOpen] = useState(false)
+  useEffect(installKeyboardHome, [])
+  return (
+    <QueryClientProvider client={sharedQueryClient}>
+      <div className="flex h-screen bg-shell text-sm text-foreground">
+        <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver onCollapse={() => setOpen(false)}>
+          <aside aria-label="Inbox" className="h-full bg-shell p-3">
+            <button data-entry="0" tabIndex={0} type="button">
+              Spring tour
+            </button>
+          </aside>
+        </ChatColumn>
+        <main className="min-w-0 flex-1 bg-background p-3" data-app-tab-active onKeyDown={({ key }) => key === 'F2' && setOpen(!isOpen)}>
+          <textarea aria-label="Reply" data-keyboard-home />
+        </main>
+      </div>
     </QueryClientProvider>
   )
 }

@@ -19,7 +19,7 @@ type CommandMenuListProps = {
   words: string
 }
 
-/** What the command menu found. Its height stays, so that nothing jumps while the person types. */
+/** What the command menu found. Its height is that of its room, whatever there is, so that nothing jumps while the person types. */
 export function CommandMenuList(props: CommandMenuListProps) {
   const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
   const list = useRef<HTMLDivElement>(null)
@@ -30,7 +30,7 @@ export function CommandMenuList(props: CommandMenuListProps) {
   return (
     <div
       aria-label="Suggestions"
-      className={cn('h-80 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1', className)}
+      className={cn('h-80 min-h-0 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1', className)}
       id={listId}
       ref={list}
       role="listbox"

@@ -89,3 +89,12 @@ test('while setup is up the menu stays shut', async () => {
   await page.keyboard.press('Control+k')
   await menu(page).waitFor()
 })
+
+test('the keys never reach a row out of sight, however small the window is', async () => {
+  const page = await openScene(import.meta.url, 'FewChats', { size: { width: 640, height: 200 } })
+  await page.keyboard.press('Control+k')
+  await options(page).first().waitFor()
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(async () => (await options(page).last().boundingBox())!.y).toBeLessThan(200 - 28)
+  expect(await options(page).last().getAttribute('aria-selected')).toBe('true')
+})

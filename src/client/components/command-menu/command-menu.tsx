@@ -57,7 +57,7 @@ function OpenMenu({ close }: { close: () => void }) {
 
   return createPortal(
     <div
-      className="fixed inset-0 z-60 flex justify-center px-4"
+      className="fixed inset-0 z-60 flex justify-center px-4 pb-4"
       onKeyDown={(event) => {
         // An Escape here closes nothing behind the menu, and the keyboard has nowhere else to go in it.
         event.stopPropagation()
@@ -74,11 +74,13 @@ function OpenMenu({ close }: { close: () => void }) {
       <div
         aria-label={COMMAND_MENU_PLACEHOLDER}
         aria-modal
-        className={floatingPanel('h-fit w-full max-w-140 overflow-hidden rounded-t-none rounded-b-xl text-sm shadow-float-md')}
+        className={floatingPanel(
+          'flex h-fit max-h-full w-full max-w-140 flex-col overflow-hidden rounded-t-none rounded-b-xl text-sm shadow-float-md',
+        )}
         role="dialog"
       >
         <CommandMenuField
-          containerClassName="border-b border-border"
+          containerClassName="shrink-0 border-b border-border"
           listId={listId}
           onValueChange={setWords}
           placeholder={COMMAND_MENU_PLACEHOLDER}

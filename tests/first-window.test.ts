@@ -35,20 +35,30 @@ test('the window offers the places that lead somewhere, and goes to the one that
   await expect.poll(up).toBe('Chats')
 })
 
-test('a window on an X display draws its outline while it is not maximised', async () => {
+test('a window on an X display has one frame, in the colour of its own, and none while it is maximised', async () => {
   const display = await startDisplay()
   const app = await startApp({ display })
   const window = await app.window()
-  const isOutlined = () => window.getByTestId('window-border').isVisible()
   const maximise = (what: 'add' | 'remove') =>
     execFileSync('wmctrl', ['-r', 'Tesselwick', '-b', `${what},maximized_vert,maximized_horz`], {
       env: { ...process.env, DISPLAY: display },
     })
-  await expect.poll(isOutlined).toBe(true)
+  /** What draws a frame, and whether the browser knows the colour of the window's. */
+  const frame = () =>
+    window.evaluate(() => ({
+      browser: outerWidth > innerWidth,
+      window: document.querySelector('[data-testid=window-border]') !== null,
+      isMatched:
+        document.querySelector<HTMLMetaElement>('meta[name=theme-color]')?.content ===
+        getComputedStyle(document.documentElement).getPropertyValue('--shell'),
+    }))
+  const shown = { browser: true, window: false, isMatched: true }
+  await window.getByRole('navigation').waitFor()
+  await expect.poll(frame).toEqual(shown)
   maximise('add')
-  await expect.poll(isOutlined).toBe(false)
+  await expect.poll(frame).toEqual({ ...shown, browser: false })
   maximise('remove')
-  await expect.poll(isOutlined).toBe(true)
+  await expect.poll(frame).toEqual(shown)
 })
 
 test('a window that loses its connection begins anew, but not twice within a minute', async () => {

@@ -1,6 +1,7 @@
 import { createContext, useContext, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
 import { usePreferences } from '../hooks/use-preferences.ts'
 import { applyThemeClass, resolveTheme, type ResolvedTheme, type Theme } from '../lib/initial-theme.ts'
+import { matchBrowserFrame } from './window/browser-frame.ts'
 
 type ThemeContextValue = { theme: Theme; resolvedTheme: ResolvedTheme; setTheme: (theme: Theme) => void }
 
@@ -11,7 +12,10 @@ export function ThemeProvider({ children, defaultTheme = 'system' }: { children?
   const { preferences, setTheme } = usePreferences()
   const theme = preferences?.theme || defaultTheme
   const resolvedTheme = useSyncExternalStore(theme === 'system' ? onSchemeChange : onNothing, () => resolveTheme(theme))
-  useLayoutEffect(() => applyThemeClass(theme), [theme, resolvedTheme])
+  useLayoutEffect(() => {
+    applyThemeClass(theme)
+    matchBrowserFrame()
+  }, [theme, resolvedTheme])
   const value = useMemo(() => ({ theme, resolvedTheme, setTheme }), [theme, resolvedTheme, setTheme])
   return <ThemeProviderContext value={value}>{children}</ThemeProviderContext>
 }

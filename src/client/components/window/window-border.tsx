@@ -2,9 +2,13 @@ import { useQuery } from '@tanstack/react-query'
 import { useSyncExternalStore } from 'react'
 import { isLinux } from '../../../shared/os-conventions.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { useBrowserFrame } from './browser-frame.ts'
 
-/** The window's outline, on the one system whose windows may go without. */
-export const WindowBorder = () => isLinux() && <WindowBorderOutline />
+/** The window's outline, on the one system whose windows may go without. Within the browser's own frame it would be a second one. */
+export function WindowBorder() {
+  const frame = useBrowserFrame()
+  return isLinux() && frame === 0 && <WindowBorderOutline />
+}
 
 /** The line around a window on an X11 session, where nothing else parts it from what lies behind. */
 export function WindowBorderOutline({ forceShow = false }: { forceShow?: boolean }) {

@@ -3,7 +3,7 @@ import type { MouseEvent } from 'react'
 import { useTimedFlag } from '../hooks/use-timed-flag.ts'
 import { IconButton, type IconButtonProps } from './icon-button.tsx'
 
-type ConfirmedIconButtonProps = Omit<IconButtonProps, 'onClick' | 'staysOpen'> & {
+type ConfirmedIconButtonProps = Omit<IconButtonProps, 'onClick' | 'isAnswering'> & {
   successTooltip?: string
   /** What it answers with a promise is confirmed once that is done; a failure, which the handler tells, never. */
   onClick?: (event: MouseEvent<HTMLButtonElement>) => unknown
@@ -25,8 +25,8 @@ export function ConfirmedIconButton({ icon, onClick, successTooltip = 'Done!', t
       aria-label={tooltip}
       {...props}
       icon={active ? Check : icon}
+      isAnswering={active}
       onClick={(event) => void press(event)}
-      staysOpen
       tooltip={active ? successTooltip : tooltip}
     />
   )

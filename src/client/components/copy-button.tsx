@@ -27,11 +27,8 @@ export function CopyButton({ iconSize = 16, label = 'Copy', onCopy, tooltip, ...
   )
   if (!tooltip) return button
   return (
-    <Tooltip>
-      {/* Pressing it is answered in the tooltip, which therefore stays. */}
-      <TooltipTrigger asChild closeOnClick={false}>
-        {button}
-      </TooltipTrigger>
+    <Tooltip isAnswering={active}>
+      <TooltipTrigger asChild>{button}</TooltipTrigger>
       <TooltipContent>{active ? 'Copied' : tooltip}</TooltipContent>
     </Tooltip>
   )

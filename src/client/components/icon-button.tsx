@@ -6,22 +6,22 @@ import { Tooltip, TooltipContent, TooltipTrigger } from './ui/tooltip.tsx'
 export type IconButtonProps = Omit<ComponentProps<typeof Button>, 'children'> & {
   icon: LucideIcon
   tooltip: string
-  /** A press is answered in the tooltip, which therefore stays. */
-  staysOpen?: boolean
+  /** For one that answers a press in its tooltip: whether it does so now. */
+  isAnswering?: boolean
 }
 
 /** An icon with its name in a tooltip. Other class names take the place of its size. */
 export const IconButton = ({
   className = 'size-6 p-0',
   icon: Icon,
+  isAnswering,
   size = 'sm',
-  staysOpen = false,
   tooltip,
   variant = 'ghost',
   ...props
 }: IconButtonProps) => (
-  <Tooltip>
-    <TooltipTrigger asChild closeOnClick={!staysOpen}>
+  <Tooltip isAnswering={isAnswering}>
+    <TooltipTrigger asChild>
       <Button aria-label={tooltip} className={className} size={size} type="button" variant={variant} {...props}>
         <Icon absoluteStrokeWidth size={14} strokeWidth={1.5} />
       </Button>

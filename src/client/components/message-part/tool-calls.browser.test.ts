@@ -44,6 +44,8 @@ test('a region shows its own controls alone, and says "Copied" only of what was 
   await copy.click()
   await expect.poll(() => page.getByRole('tooltip').textContent()).toBe('Copied')
   expect(await page.title()).toBe('39')
+  // It goes although the pointer rests there.
+  await expect.poll(() => page.getByRole('tooltip').count(), { timeout: 10_000 }).toBe(0)
 })
 
 test('a card’s copy button confirms for two seconds after its last press, and never a failure', async () => {

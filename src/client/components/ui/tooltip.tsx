@@ -1,5 +1,5 @@
 import { Tooltip as Primitive } from '@base-ui/react/tooltip'
-import { createContext, useContext, useId, useMemo, type ComponentProps } from 'react'
+import { createContext, useContext, useEffect, useId, useMemo, useState, type ComponentProps } from 'react'
 import { useAppZoomStyle, zoomMaxSize } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
@@ -7,22 +7,36 @@ import { drawnAs, floatingPanel, splitPlacement, withAttributes, type AsChild, t
 
 /** Whether a tooltip's content takes the pointer. */
 export const HoverableContext = createContext(true)
-const TriggerContext = createContext<{ delay?: number; contentId?: string }>({})
+const TriggerContext = createContext<{ delay?: number; contentId?: string; closeOnClick?: boolean }>({})
 
 type TooltipProps = Omit<ComponentProps<typeof Primitive.Root>, 'disableHoverablePopup'> & {
   /** How long the pointer rests before it opens, when not as long as elsewhere in the window. */
   delayDuration?: number
   /** Lets the pointer through to what lies beneath: a row keeps its hover state while one of its controls shows its tooltip. */
   disableHoverableContent?: boolean
+  /**
+   * For a trigger that tells in its tooltip what came of a press: whether it does so now. The press leaves the tooltip there, and it
+   * goes when that is told.
+   */
+  isAnswering?: boolean
 }
 
-export function Tooltip({ delayDuration, disableHoverableContent, ...props }: TooltipProps) {
+export function Tooltip({ delayDuration, disableHoverableContent, isAnswering, ...props }: TooltipProps) {
   const contentId = useId()
-  const trigger = useMemo(() => ({ delay: delayDuration, contentId }), [delayDuration, contentId])
+  const answers = isAnswering !== undefined
+  const trigger = useMemo(() => ({ delay: delayDuration, contentId, closeOnClick: !answers }), [answers, delayDuration, contentId])
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    if (isAnswering === false) setOpen(false)
+  }, [isAnswering])
   return (
     <HoverableContext value={!disableHoverableContent}>
       <TriggerContext value={trigger}>
-        <Primitive.Root {...props} disableHoverablePopup={disableHoverableContent} />
+        <Primitive.Root
+          {...(answers && { onOpenChange: setOpen, open: isOpen })}
+          {...props}
+          disableHoverablePopup={disableHoverableContent}
+        />
       </TriggerContext>
     </HoverableContext>
   )
@@ -30,11 +44,12 @@ export function Tooltip({ delayDuration, disableHoverableContent, ...props }: To
 
 /** Opens under the pointer, and on focus that came from the keyboard. */
 export function TooltipTrigger({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) {
-  const { delay, contentId } = useContext(TriggerContext)
+  const { closeOnClick, contentId, delay } = useContext(TriggerContext)
   const element = drawnAs(asChild, children).render ?? <button type="button">{children}</button>
   return (
     <Primitive.Trigger
       data-slot="tooltip-trigger"
+      closeOnClick={closeOnClick}
       delay={delay}
       {...props}
       render={withAttributes(element, ({ open }: { open: boolean }) => (open ? { 'aria-describedby': contentId } : {}))}

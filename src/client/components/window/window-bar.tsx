@@ -3,6 +3,7 @@ import type { MouseEvent } from 'react'
 import { isMacOS } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { Button } from '../ui/button.tsx'
+import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { BarRow, type BarRowProps } from './bar-row.tsx'
 
 /** The bar across the window's top, with what belongs to the window and to no tab. */
@@ -16,8 +17,10 @@ export function AppMenuButton() {
     rpcClient.appCommands.showMenu.call({ x: left, y: bottom }).catch(() => undefined)
   }
   return (
-    <Button aria-haspopup="menu" aria-label="Menu" onClick={open} size="icon" title="Menu" type="button" variant="ghost-toolbar">
-      <Menu />
-    </Button>
+    <ToolbarTooltip label="Menu">
+      <Button aria-haspopup="menu" onClick={open} size="icon" type="button" variant="ghost-toolbar">
+        <Menu />
+      </Button>
+    </ToolbarTooltip>
   )
 }

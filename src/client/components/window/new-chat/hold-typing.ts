@@ -3,12 +3,19 @@ const HELD_MS = 10_000
 
 /**
  * Holds the letters that a person types on while no field is there to take them, and writes them into the next one that has the
- * keyboard. A press of the pointer ends it: then they are about something else.
+ * keyboard. A press of the pointer ends it: then they are about something else. What was typed until then goes to `onLeft`.
  */
-export function holdTyping(): void {
+export function holdTyping(onLeft: (words: string) => void): void {
   const held = new AbortController()
-  const options = { capture: true, signal: AbortSignal.any([held.signal, AbortSignal.timeout(HELD_MS)]) }
+  const options = { capture: true, signal: held.signal }
   let typed = ''
+  const end = () => {
+    if (held.signal.aborted) return
+    held.abort()
+    clearTimeout(limit)
+    if (typed.trim() !== '') onLeft(typed)
+  }
+  const limit = setTimeout(end, HELD_MS)
   const onKey = (event: KeyboardEvent) => {
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)
@@ -20,15 +27,15 @@ export function holdTyping(): void {
     event.stopPropagation()
   }
   const onFocus = ({ target }: FocusEvent) => {
-    if (!(target instanceof HTMLElement && target.isContentEditable)) return held.abort()
+    if (!(target instanceof HTMLElement && target.isContentEditable)) return end()
     // Once the field has settled. What is typed until then waits behind the rest.
     setTimeout(() => {
-      held.abort()
       // As if it were typed there: the field's own history and draft take it in.
-      if (typed !== '') document.execCommand('insertText', false, typed)
+      if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
+      end()
     })
   }
   addEventListener('keydown', onKey, options)
   addEventListener('focusin', onFocus, options)
-  addEventListener('pointerdown', () => held.abort(), options)
+  addEventListener('pointerdown', end, options)
 }

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { useStore } from 'jotai'
 import { useRef, useState } from 'react'
+import { ulid } from 'ulid'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -9,6 +10,7 @@ import { chatHref, draftHref, sameHref } from '../../../../shared/screen-routes.
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import type { Submit } from '../../transcript/contexts.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
@@ -17,9 +19,6 @@ import { holdTyping } from './hold-typing.ts'
 
 /** The words stand in the chat's screen for as long, should its first message be slow to show. */
 const ARRIVAL_MS = 30_000
-
-/** The notice of a start that failed, which the next one takes away. */
-const FAILURE = 'start-chat'
 
 /**
  * Starts a chat from what was written for it: the chat is made, the draft claimed for it, and its first message is on its way before the
@@ -31,18 +30,22 @@ export function useStartChat() {
   const { history } = useRouter()
   const [isStarting, setStarting] = useState(false)
   const isBusy = useRef(false)
+  /** The notice of a start that failed, which the next one takes away. */
+  const failure = useRef<string>(undefined)
 
   async function start(draftToSend: Promise<string>, { files, folders, modelURI, prompt }: Submit): Promise<void> {
     if (isBusy.current) return
     isBusy.current = true
     setStarting(true)
-    holdTyping()
-    toast.dismiss(FAILURE)
+    const made = Promise.withResolvers<ChatId | undefined>()
+    holdTyping((words) => void made.promise.then((chatId) => keepWords(words, chatId)))
+    if (failure.current !== undefined) toast.dismiss(failure.current)
     let release: (() => void) | undefined
     try {
       const sessionId = StoreId.newSessionId()
       const making = rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
       const [draftId, { id }] = await Promise.all([draftToSend, making])
+      made.resolve(id)
       const project = store.get(draftsAtom).find((draft) => draft.id === draftId)?.projectId
       client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
       // A claim that was not written is no reason to keep the words from going.
@@ -70,13 +73,25 @@ export function useStartChat() {
       setTimeout(() => forgetWords(id), ARRIVAL_MS)
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {
+      made.resolve(undefined)
       release?.()
-      toast.error("Couldn’t start the chat", { cause, description: 'Your words are still here.', id: FAILURE })
+      toast.error('Couldn’t start the chat', {
+        cause,
+        description: [reasonOf(cause), 'Your words are still here.'].filter(Boolean).join(' '),
+        // Another one each time: the notice that was taken away is still on its way out.
+        id: (failure.current = ulid()),
+      })
       focusComposerWhenDrawn()
     } finally {
       isBusy.current = false
       setStarting(false)
     }
+  }
+  /** What was typed on before the chat was there is the beginning of a reply to it. */
+  function keepWords(words: string, chatId: ChatId | undefined): void {
+    const at = Date.now()
+    const draft = { id: ulid(), createdAt: at, updatedAt: at, words, ...(chatId !== undefined && { chatId }) }
+    store.set(applyDraftOpsAtom, [{ type: 'create', draft }]).catch(captureException)
   }
   const forgetWords = (id: ChatId) => store.set(sentWordsAtom, ({ [id]: _words, ...others }) => others)
 

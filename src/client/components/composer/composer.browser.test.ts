@@ -157,6 +157,37 @@ test('long text becomes a file, files are attached by their place, and a picture
   await expect.poll(() => page.locator('[data-slot=composer-attachments]').count()).toBe(0)
 })
 
+test('a paste of many lines becomes a file without any of them being drawn', async () => {
+  const page = await open('Reply')
+  const drawn = await page.evaluate(() => {
+    const data = new DataTransfer()
+    data.setData('text/plain', 'on and on\n'.repeat(100_000))
+    let count = 0
+    const create = document.createElement.bind(document)
+    document.createElement = ((...args: Parameters<typeof create>) => {
+      count++
+      return create(...args)
+    }) as typeof create
+    document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: data }))
+    return count
+  })
+  await page.getByText('pasted-text-100001-lines.txt').waitFor()
+  expect(drawn).toBeLessThan(1000)
+})
+
+test('a message without a model is answered at the box, with the way to one, and keeps its words', async () => {
+  const page = await open('WithoutModel')
+  const box = field(page)
+  await page.keyboard.type('hello')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('No model chosen').waitFor()
+  expect(await box.innerText()).toBe('hello')
+  await page.getByRole('button', { name: 'Choose a model' }).click()
+  await expect.poll(() => page.getByRole('alert').count()).toBe(0)
+  await box.press('Enter')
+  await expect.poll(() => sent(page)).toMatchObject([{ prompt: 'hello' }])
+})
+
 test('files are dropped anywhere around the box, and a folder is added once', async () => {
   const page = await open('Reply')
   await give(page, { files: [{ name: 'here.pdf' }], text: '/home/ann/here.pdf' }, 'drop')

@@ -116,6 +116,15 @@ export const WithMenu = () => (
   </Window>
 )
 
+export function WithoutModel() {
+  const [modelURI, setModel] = useState<string>()
+  return (
+    <Window>
+      <Composer chooseModel={() => setModel('model:auto')} modelURI={modelURI} />
+    </Window>
+  )
+}
+
 export const NewChat = () => (
   <Window>
     <div className="flex h-screen flex-col justify-center bg-background">

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
 
@@ -188,6 +188,28 @@ test('questions are answered in any order, go back together, and hand the keyboa
   await expect.poll(answers).toHaveLength(2)
   await expect.poll(() => box.evaluate((element) => element === document.activeElement)).toBe(true)
   await expect.poll(() => page.locator('[data-slot=composer-dock]').count()).toBe(0)
+})
+
+test('a question in a small window has one scrollbar, its last answer within reach and its buttons in view', async () => {
+  const { page } = await openChat('Chat', { size: { width: 640, height: 400 } })
+  await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
+  const docked = page.locator('[data-slot=docked-card]')
+  await docked.getByText('Where do we sing first?').waitFor()
+  const scrolling = () =>
+    docked.evaluate(
+      (card) =>
+        [card, ...card.querySelectorAll('*')].filter(
+          (part) => part.scrollHeight > part.clientHeight + 1 && getComputedStyle(part).overflowY === 'auto',
+        ).length,
+    )
+  await expect.poll(scrolling).toBe(1)
+  const isInView = async (part: Locator) => {
+    const [inner, outer] = [await part.boundingBox(), await docked.boundingBox()]
+    return inner!.y >= outer!.y && inner!.y + inner!.height <= outer!.y + outer!.height
+  }
+  expect(await isInView(docked.getByRole('button', { name: 'Skip' }))).toBe(true)
+  await docked.getByRole('textbox', { name: 'Your own answer' }).focus()
+  expect(await isInView(docked.getByRole('textbox', { name: 'Your own answer' }))).toBe(true)
 })
 
 test('a choice’s number pressed in the empty reply box answers the card, and begins a reply when more is typed', async () => {

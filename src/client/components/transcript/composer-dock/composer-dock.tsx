@@ -117,10 +117,13 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
 }
 
 /** A card with the edges of those that wait beneath it. However much an agent writes into one, the reply box stays in sight. */
-export const DockedCard = ({ children, count }: { children: ReactNode; count: number }) => (
+export const DockedCard = ({ children, className, count }: { children: ReactNode; className?: string; count: number }) => (
   <>
     <section
-      className="relative z-2 max-h-[calc(var(--conversation-height,40rem)*0.6)] overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md"
+      className={cn(
+        'relative z-2 max-h-[calc(var(--conversation-height,40rem)*0.6)] overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md',
+        className,
+      )}
       data-slot="docked-card"
     >
       {children}

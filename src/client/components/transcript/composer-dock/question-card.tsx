@@ -8,6 +8,7 @@ import { Button } from '../../ui/button.tsx'
 import { Textarea } from '../../ui/textarea.tsx'
 import { AnswerButton } from '../permission-asks/answer-button.tsx'
 import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
+import { useNumberFromReplyBox } from './number-from-reply-box.ts'
 import { canSettle, isAnswered, openCard, repliesOf, settle, toggled, UNTOUCHED, withDraft, type CardState } from './question-draft.ts'
 
 /** The question that a card shows, as it goes with a message that is sent meanwhile. */
@@ -91,14 +92,30 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
     else if (canSettle(draft))
       done(settle(state, { ...draft, picked: isMulti ? draft.picked : draft.own.trim() ? [] : draft.picked, skipped: false }))
   }
+  const pressed = useNumberFromReplyBox({
+    card,
+    count: question.choices.length + 1,
+    onNumber: (number) => {
+      const choice = question.choices[number - 1]
+      if (choice) pick(choice.label)
+      else list.current?.querySelector('textarea')?.focus()
+    },
+  })
   const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
   const hasOwn = draft.own.trim() !== ''
   const offersSend = isAnswered(state) || (!draft.isSettled && (isMulti ? canSettle(draft) : hasOwn))
 
   return (
-    <div aria-label="Questions" data-slot="question-card" onKeyDown={(event) => onCardKey(event, question, pick)} ref={card} role="group">
+    <div
+      aria-label="Questions"
+      className="flex min-h-0 flex-col"
+      data-slot="question-card"
+      onKeyDown={(event) => onCardKey(event, question, pick)}
+      ref={card}
+      role="group"
+    >
       {(questions.length > 1 || place) && (
-        <div className="mb-2 flex min-h-6 items-center gap-1">
+        <div className="mb-2 flex min-h-6 shrink-0 items-center gap-1">
           {questions.length > 1 &&
             questions.map(({ header }, at) => (
               <QuestionTab
@@ -113,12 +130,9 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
           {place && <span className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
         </div>
       )}
-      <h3 className="text-base leading-5 font-semibold wrap-anywhere">{question.question}</h3>
-      <div
-        className="-mx-2 mt-2 flex max-h-[calc(var(--conversation-height,40rem)*0.4)] flex-col overflow-y-auto overscroll-contain"
-        key={state.step}
-        ref={list}
-      >
+      {/* In a small window this alone scrolls: what sends the answer stays in view. */}
+      <div className="-mx-2 flex min-h-18 flex-col overflow-y-auto overscroll-contain" key={state.step} ref={list}>
+        <h3 className="shrink-0 px-2 pb-2 text-base leading-5 font-semibold wrap-anywhere">{question.question}</h3>
         {question.choices.map(({ label }, at) => (
           <button
             aria-pressed={draft.picked.includes(label)}
@@ -129,14 +143,14 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
             onClick={() => pick(label)}
             type="button"
           >
-            <ChoiceNumber isMulti={isMulti} isSelected={draft.picked.includes(label)}>
+            <ChoiceNumber isMulti={isMulti} isSelected={draft.picked.includes(label) || pressed === at + 1}>
               {at + 1}
             </ChoiceNumber>
             <span className="min-w-0 wrap-anywhere">{label}</span>
           </button>
         ))}
         <label className="group/choice flex min-h-9 shrink-0 cursor-text items-start gap-2.5 rounded-md px-2 py-1.5 text-sm transition-colors hover:bg-accent">
-          <ChoiceNumber isMulti={isMulti} isSelected={hasOwn}>
+          <ChoiceNumber isMulti={isMulti} isSelected={hasOwn || pressed === question.choices.length + 1}>
             {question.choices.length + 1}
           </ChoiceNumber>
           <textarea
@@ -165,7 +179,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
         <Textarea
           aria-label="Note"
           autoFocus
-          className="mt-2 max-h-32 min-h-9"
+          className="mt-2 max-h-32 min-h-9 shrink-0"
           onChange={({ currentTarget }) => setNote(currentTarget.value)}
           onKeyDown={({ key }) => key === 'Escape' && !note.trim() && setNote(undefined)}
           placeholder="Anything else the agent should know"
@@ -173,7 +187,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
           value={note}
         />
       )}
-      <div className="mt-2 flex items-center gap-2">
+      <div className="mt-2 flex shrink-0 items-center gap-2">
         {(offersSend || isSending) && (
           <AnswerButton held={!isOpen && isAnswered(state)} onClick={confirm} pending={isSending}>
             {left > 0 ? 'Next' : 'Send'}

@@ -38,7 +38,7 @@ type DockedQuestionCardProps = Pick<QuestionsDock, 'send' | 'setShown'> & { card
 function DockedQuestionCard({ card: { away, card, computer, held, here, id }, count, send, setShown }: DockedQuestionCardProps) {
   const onShown = useCallback((question: QuestionOnShow) => setShown(id, question), [id, setShown])
   return (
-    <DockedCard count={count}>
+    <DockedCard className="flex flex-col" count={count}>
       <QuestionCard
         id={id}
         onAnswer={(answer) => send(id, answer)}
@@ -48,7 +48,7 @@ function DockedQuestionCard({ card: { away, card, computer, held, here, id }, co
         status={held ? 'held' : 'open'}
       />
       {away && (
-        <p className="mt-2 text-xs text-muted-foreground">
+        <p className="mt-2 shrink-0 text-xs text-muted-foreground">
           You answered from {away.by} while {here ? 'this computer' : computer} was away, so it’s asking again.
         </p>
       )}

@@ -1,0 +1,68 @@
+import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+
+/** A number may also begin a reply: it is one as soon as more is typed. */
+const CHOOSES_AFTER_MS = 600
+const REPLY_BOX = '[data-keyboard-home="1"]'
+
+type NumberKeys = {
+  card: RefObject<HTMLElement | null>
+  /** How many numbers the card shows. */
+  count: number
+  onNumber: (number: number) => void
+}
+
+/**
+ * The keyboard rests in the reply box, so a choice's number that is pressed there while nothing is written answers the card above.
+ * Answers the number that is about to, for as long as more letters can still make it the beginning of a reply.
+ */
+export function useNumberFromReplyBox({ card, count, onNumber }: NumberKeys): number | undefined {
+  const [pressed, setPressed] = useState<number>()
+  const latest = useRef({ count, onNumber })
+  useLayoutEffect(() => void (latest.current = { count, onNumber }))
+  useEffect(() => {
+    let held: { number: number; timer: ReturnType<typeof setTimeout> } | undefined
+    const letGo = () => {
+      const number = held?.number
+      clearTimeout(held?.timer)
+      held = undefined
+      setPressed(undefined)
+      return number
+    }
+    const choose = () => {
+      const number = letGo()
+      if (number !== undefined) latest.current.onNumber(number)
+    }
+    const take = (event: KeyboardEvent) => {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    const onKey = (event: KeyboardEvent) => {
+      const { altKey, ctrlKey, key, metaKey, repeat, target } = event
+      const box = target instanceof Element ? target.closest(REPLY_BOX) : null
+      const isHere = box && card.current?.closest('[data-slot=chat-conversation]')?.contains(box)
+      if (!isHere || altKey || ctrlKey || metaKey || event.isComposing || key === 'Shift') return
+      if (held) {
+        if (repeat) return take(event)
+        if (key === 'Enter') {
+          take(event)
+          return choose()
+        }
+        const number = letGo()
+        if (key === 'Escape' || key === 'Backspace') return take(event)
+        // It was the first letter of words: it stands before the one that is typed now.
+        document.execCommand('insertText', false, String(number))
+        return
+      }
+      if (repeat || !/^[1-9]$/.test(key) || Number(key) > latest.current.count || !box.hasAttribute('data-empty')) return
+      take(event)
+      held = { number: Number(key), timer: setTimeout(choose, CHOOSES_AFTER_MS) }
+      setPressed(Number(key))
+    }
+    addEventListener('keydown', onKey, { capture: true })
+    return () => {
+      removeEventListener('keydown', onKey, { capture: true })
+      clearTimeout(held?.timer)
+    }
+  }, [card])
+  return pressed
+}

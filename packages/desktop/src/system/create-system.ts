@@ -1,8 +1,10 @@
 import { lstatSync } from 'node:fs'
+import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System, SystemGround } from '../types/system.ts'
 import { createLinuxSystem } from './linux.ts'
+import { moveToLinuxTrash } from './linux-trash.ts'
 import { createMacSystem } from './macos.ts'
 import type { Choice, PlatformSystem } from './platform.ts'
 import { createSealing, systemKeyring, type Keyring } from './sealing.ts'
@@ -18,7 +20,8 @@ export type SystemSurroundings = {
 
 /** The `system` module for `startDesktop`. Outside programs run only through the ground's runner. */
 export function createSystem(ground: SystemGround, surroundings: SystemSurroundings = {}): System {
-  const { platform = process.platform, environment = process.env, moveToTrash = trashFiles } = surroundings
+  const { platform = process.platform, environment = process.env } = surroundings
+  const { moveToTrash = platform === 'linux' ? (paths) => trashOnLinux(paths, environment) : trashFiles } = surroundings
   const { appName, run } = ground
   const own = platformSystem(platform)({ run, appName, environment })
   const watch = watchSystem({ screens: () => ground.screens(), logger: ground.logger })
@@ -91,6 +94,11 @@ function isThere(file: string): boolean {
 
 const firstOf = (chosen: Result<string[]>): Result<string | undefined> => (chosen.ok ? ok(chosen.value[0]) : chosen)
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+async function trashOnLinux(paths: string[], { XDG_DATA_HOME: given }: Record<string, string | undefined>) {
+  const dataHome = given && path.isAbsolute(given) ? given : path.join(homedir(), '.local/share')
+  for (const one of paths) await moveToLinuxTrash(one, { dataHome, userId: userInfo().uid })
+}
 
 async function trashFiles(paths: string[]) {
   const { default: trash } = await import('trash')

@@ -266,11 +266,10 @@ test('a sleep and a change of the screens are told', async () => {
 
 test('trash takes exactly what it was given', async () => {
   const folder = newFolder()
-  vi.stubEnv('XDG_DATA_HOME', path.join(folder, 'data'))
-  onTestFinished(() => void vi.unstubAllEnvs())
+  const environment = { XDG_DATA_HOME: path.join(folder, 'data') }
   const files = ['*.md', 'kept.md'].map((name) => path.join(folder, name))
   for (const file of files) writeFileSync(file, '')
-  const { system } = systemWith({}, {})
+  const { system } = systemWith({}, { environment })
   unwrap(await system.trash([files[0]]))
   expect(files.map((file) => existsSync(file))).toEqual([false, true])
   expect(await system.trash([files[0]])).toEqual({ ok: false, error: new Error('“*.md” is not there any more.') })

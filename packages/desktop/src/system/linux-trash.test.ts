@@ -1,0 +1,53 @@
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir, userInfo } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { moveToLinuxTrash } from './linux-trash.ts'
+
+function folderIn(parent = tmpdir()) {
+  const folder = mkdtempSync(path.join(parent, 'trash-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+const userId = userInfo().uid
+
+test.runIf(process.platform === 'linux')(
+  'things of one name lie side by side in the trash, each as it was, with the way back',
+  async () => {
+    const folder = folderIn()
+    const place = { dataHome: path.join(folder, 'data'), userId }
+    const files = ['one', 'two'].map((name) => path.join(folder, name, 'plan 100%.md'))
+    for (const file of files) {
+      mkdirSync(path.dirname(file))
+      writeFileSync(file, file)
+    }
+    const { ino } = lstatSync(files[0])
+    const [first, second] = [await moveToLinuxTrash(files[0], place), await moveToLinuxTrash(files[1], place)]
+    expect([first, second].map((file) => path.basename(file))).toEqual(['plan 100%.md', 'plan 100%.2.md'])
+    expect([lstatSync(first).ino, readFileSync(second, 'utf8')]).toEqual([ino, files[1]])
+    const record = readFileSync(path.join(place.dataHome, 'Trash/info/plan 100%.2.md.trashinfo'), 'utf8')
+    expect(record).toMatch(/^\[Trash Info\]\nPath=.*\/two\/plan%20100%25\.md\nDeletionDate=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\n$/)
+
+    // What lies there without a record is not written over, and a link goes as the link.
+    rmSync(path.join(place.dataHome, 'Trash/info/plan 100%.md.trashinfo'))
+    symlinkSync('/nowhere', files[0])
+    const third = await moveToLinuxTrash(files[0], place)
+    expect([path.basename(third), lstatSync(third).isSymbolicLink(), readFileSync(first, 'utf8')]).toEqual([
+      'plan 100%.3.md',
+      true,
+      files[0],
+    ])
+  },
+)
+
+test.runIf(existsSync('/dev/shm'))('what lies on another disk goes to the trash at its top', async () => {
+  const folder = folderIn('/dev/shm')
+  const file = path.join(folder, 'a.txt')
+  writeFileSync(file, 'a')
+  const landed = await moveToLinuxTrash(file, { dataHome: folderIn(), userId })
+  const info = `/dev/shm/.Trash-${userId}/info/${path.basename(landed)}.trashinfo`
+  onTestFinished(() => [landed, info].forEach((one) => rmSync(one, { force: true })))
+  expect(path.dirname(landed)).toBe(`/dev/shm/.Trash-${userId}/files`)
+  expect(readFileSync(info, 'utf8')).toContain(`Path=${path.basename(folder)}/a.txt\n`)
+  expect(readdirSync(folder)).toEqual([])
+})

@@ -1,0 +1,111 @@
+import { constants } from 'node:fs'
+import { access, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+
+// The trash of Linux desktops, as freedesktop.org's specification lays it out: a folder in the person's home for what lies on the
+// same disk, and one at the top of every other disk. A thing is only ever renamed into it: copied to another disk it would be
+// another thing, and half of it could be lost on the way.
+
+export type TrashPlace = {
+  /** Where the person's own data lies: `XDG_DATA_HOME`, or `.local/share` in the home folder. */
+  dataHome: string
+  userId: number
+}
+
+/** Moves a file, folder or link to the trash, and answers where it is now. */
+export async function moveToLinuxTrash(given: string, place: TrashPlace): Promise<string> {
+  const from = path.resolve(given)
+  const { dev } = await lstat(from)
+  const trash = await trashFor(from, dev, place)
+  const [files, info] = [path.join(trash.folder, 'files'), path.join(trash.folder, 'info')]
+  for (const folder of [files, info]) await mkdir(folder, { recursive: true, mode: 0o700 })
+  const record = ['[Trash Info]', `Path=${written(trash.top ? path.relative(trash.top, from) : from)}`, `DeletionDate=${now()}`, '']
+  for (let number = 1; ; number++) {
+    const name = numbered(path.basename(from), number)
+    const [to, recordFile] = [path.join(files, name), path.join(info, `${name}.trashinfo`)]
+    try {
+      // Whoever makes the record has the name.
+      await writeFile(recordFile, record.join('\n'), { flag: 'wx', mode: 0o600 })
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
+      continue
+    }
+    try {
+      // Left there by a program that lost its record.
+      if (await isThere(to)) {
+        await rm(recordFile)
+        continue
+      }
+      await rename(from, to)
+      return to
+    } catch (error) {
+      await rm(recordFile, { force: true })
+      throw codeOf(error) === 'EXDEV' ? new Error('the disk it is on has no trash', { cause: error }) : error
+    }
+  }
+}
+
+const STICKY = 0o1000
+
+/** The trash folder for a disk, and the disk's top where it stands there. */
+async function trashFor(from: string, dev: number, { dataHome, userId }: TrashPlace): Promise<{ folder: string; top?: string }> {
+  await mkdir(dataHome, { recursive: true })
+  const home = path.join(dataHome, 'Trash')
+  const homeDisk = await stat(home).catch(() => stat(dataHome))
+  if (homeDisk.dev === dev) return { folder: home }
+  let top = path.dirname(from)
+  while (path.dirname(top) !== top && (await stat(path.dirname(top))).dev === dev) top = path.dirname(top)
+  // One for everybody, where whoever set the disk up made it. It has to be a real folder in which nobody can touch another's things.
+  const shared = await lstat(path.join(top, '.Trash')).catch(() => undefined)
+  if (shared?.isDirectory() && shared.mode & STICKY) {
+    const folder = path.join(top, '.Trash', String(userId))
+    if (await isOwn(folder, userId)) return { folder, top }
+  }
+  const folder = path.join(top, `.Trash-${userId}`)
+  if (!(await isOwn(folder, userId))) throw new Error('the disk it is on has no trash')
+  return { folder, top }
+}
+
+/** Whether the account has, or can make, this folder for itself; a link could lead anywhere. */
+async function isOwn(folder: string, userId: number): Promise<boolean> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const found = await lstat(folder)
+    await access(folder, constants.W_OK)
+    // On a disk without accounts every file is shown as the same one's.
+    return found.isDirectory() && (found.uid === userId || found.uid === (await stat(path.dirname(folder))).uid)
+  } catch {
+    // The disk may only be read, or its top belongs to another account.
+    return false
+  }
+}
+
+async function isThere(file: string): Promise<boolean> {
+  try {
+    await lstat(file)
+    return true
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false
+    throw error
+  }
+}
+
+/** What a file system allows of a name, less ".trashinfo" and a number. */
+const MAX_NAME_BYTES = 230
+
+function numbered(name: string, number: number): string {
+  const { ext, name: stem } = path.parse(name)
+  if (Buffer.byteLength(name) > MAX_NAME_BYTES) return `${Array.from(stem).slice(0, 50).join('')}.${number}`
+  return number === 1 ? name : `${stem}.${number}${ext}`
+}
+
+/** Escaped as the path of an address. */
+const written = (file: string) => file.split('/').map(encodeURIComponent).join('/')
+
+function now(): string {
+  const date = new Date()
+  const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000)
+  return local.toISOString().slice(0, 19)
+}
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import type { OperatingSystem } from './os-conventions.ts'
+import { isProtectedFolder, normalized } from './protected-folders.ts'
+import { keptInPlaceReason, tesselwickFolderOf } from './tesselwick-folders.ts'
+
+const HOMES = { mac: '/Users/ada', windows: 'C:\\Users\\ada', linux: '/home/ada' }
+
+test.each<[OperatingSystem, string[], string[]]>([
+  [
+    'mac',
+    [
+      ...['/', '/users/ADA/', '/System/Volumes/Data', '/System/Volumes/Data/Users/ada', '/System/Library/Fonts/a.ttf'],
+      ...['/Users/ada/Documents/../Desktop', '/Volumes/Disk', '/Users/ada/Library/CloudStorage/Box'],
+    ],
+    ['/Users/ada/Notes', '/Volumes/Disk/a', '/Users/ada/Desktop/a', '/System/Volumes/Data/Users/ada/a', '/Applications/A.app'],
+  ],
+  [
+    'windows',
+    [
+      ...['D:\\', 'c:/users/ADA. .', '\\\\?\\C:\\Users\\ada\\desktop', '\\\\nas\\team', 'D:\\Windows\\a.dll', 'E:\\program files'],
+      'C:\\Users\\ada\\OneDrive - Firm',
+    ],
+    ['\\\\nas\\team\\a', 'C:\\Users\\ada\\OneDrive - Firm\\a', 'C:\\Users\\ada\\Notes', 'D:\\Windows.old', 'C:\\Users\\ada\\OneDriver'],
+  ],
+  [
+    'linux',
+    ['/', '/home/ada/', '/home/ada/a/../Music', '/etc/fstab', '/media/ada/DISK', '/mnt/disk', '/run/user/1000/gvfs/smb-share'],
+    ['/home/ada/music', '/home/Ada', '/media/ada/DISK/a', '/mnt/disk/a', '/tmp/a', '/etcetera'],
+  ],
+])('on %s, what is the system’s stays where it is, however it is spelled', (os, kept, free) => {
+  const facts = { home: HOMES[os], os }
+  expect(kept.filter((path) => !isProtectedFolder(path, facts))).toEqual([])
+  expect(free.filter((path) => isProtectedFolder(path, facts))).toEqual([])
+})
+
+test('the workspace, its records, its key folders and what holds them are known', () => {
+  const kindOf = (path: string, os: OperatingSystem = 'mac') => {
+    const folder = tesselwickFolderOf(path, { os, workspace: '/Users/ada/Work' })
+    return folder?.kind === 'key' ? folder.name : folder?.kind
+  }
+  const rows = ['/users/ada/work/', '/', '/Users', '/Users/ada/Work/.tesselwick', '/Users/ada/Work/skills', '/Users/ada/Work/Notes']
+  expect(rows.map((path) => kindOf(path))).toEqual(['workspace', 'around', 'around', 'private', 'Skills', undefined])
+  expect(kindOf('/Users/ada/Work/sub/.tesselwick')).toBeUndefined()
+  expect([kindOf('/Users/ada/Work/skills', 'linux'), kindOf('/Users/ada/Work/Skills', 'linux')]).toEqual([undefined, 'Skills'])
+  expect(normalized('a/./b//../c', 'linux')).toBe('/a/c')
+
+  const facts = { home: '/home/ada', os: 'linux', workspace: '/home/ada/Big/Work' } as const
+  expect(keptInPlaceReason('/home/ada/Big', facts)).toContain('Your Tesselwick workspace is in this folder')
+  expect(keptInPlaceReason('/home/ada', facts)).toContain('belongs to your computer')
+  expect(keptInPlaceReason('/home/ada/Big/a', facts)).toBeUndefined()
+})

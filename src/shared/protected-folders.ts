@@ -1,0 +1,134 @@
+import type { OperatingSystem } from './os-conventions.ts'
+
+// Folders that nobody means to rename, duplicate, move or delete: the disk's top, the system's own, the home folder and what the
+// system makes in it, and the places where disks and cloud drives appear. The same judgement serves windows and the main process, by
+// spelling alone.
+
+export type ProtectionFacts = {
+  /** The home folder as its system writes it. */
+  home: string
+  os: OperatingSystem
+}
+
+type Rows = Readonly<Record<OperatingSystem, readonly string[]>>
+
+/** Protected by themselves; what is in them is the person's. */
+const EXACT: Rows = {
+  mac: [
+    ...['/', '/Applications', '/Applications/Utilities', '/Library', '/Network', '/Users', '/Users/Shared', '/Volumes'],
+    ...['/cores', '/home', '/opt', '/private', '/private/tmp', '/private/var', '/private/var/folders', '/private/var/tmp'],
+    ...['/tmp', '/usr', '/usr/local', '/var'],
+  ],
+  windows: [],
+  linux: [
+    ...['/', '/dev', '/dev/shm', '/home', '/media', '/mnt', '/opt', '/root', '/run', '/run/media', '/run/user', '/srv', '/tmp'],
+    ...['/usr', '/usr/local', '/var', '/var/lib', '/var/log', '/var/tmp'],
+  ],
+}
+
+/** Made by the system in the home folder. */
+const HOME: Rows = {
+  mac: [
+    ...['.Trash', 'Applications', 'Desktop', 'Documents', 'Downloads', 'Library', 'Movies', 'Music', 'Pictures', 'Public'],
+    ...['Library/CloudStorage', 'Library/Mobile Documents', 'Public/Drop Box'],
+  ],
+  windows: [
+    ...['3D Objects', 'AppData', 'AppData\\Local', 'AppData\\LocalLow', 'AppData\\Roaming', 'Contacts', 'Desktop', 'Documents'],
+    ...['Downloads', 'Favorites', 'Links', 'Music', 'OneDrive', 'Pictures', 'Saved Games', 'Searches', 'Videos'],
+  ],
+  linux: [
+    ...['.cache', '.config', '.local', '.local/share', '.local/share/Trash', 'Desktop', 'Documents', 'Downloads', 'Music'],
+    ...['Pictures', 'Public', 'Templates', 'Videos', 'snap'],
+  ],
+}
+
+/** The system's, with everything in them. On Windows on any drive. */
+const INSIDE: Rows = {
+  mac: [
+    ...['/System', '/bin', '/dev', '/etc', '/sbin', '/private/etc', '/private/var/db', '/private/var/root'],
+    ...['/usr/bin', '/usr/lib', '/usr/libexec', '/usr/sbin', '/usr/share', '/usr/standalone'],
+  ],
+  windows: ['\\$Recycle.Bin', '\\Boot', '\\EFI', '\\Recovery', '\\System Volume Information', '\\Windows'],
+  linux: [
+    ...['/bin', '/boot', '/etc', '/lib', '/lib32', '/lib64', '/libx32', '/proc', '/sbin', '/snap', '/sys'],
+    ...['/dev/block', '/dev/char', '/dev/disk', '/dev/mapper', '/dev/pts', '/run/dbus', '/run/lock', '/run/systemd', '/run/udev'],
+    ...['/usr/bin', '/usr/include', '/usr/lib', '/usr/lib32', '/usr/lib64', '/usr/libexec', '/usr/sbin', '/usr/share'],
+  ],
+}
+
+/** Below these stand disks and cloud drives, up to as many names deep. */
+const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; depth: number }[]>> = {
+  mac: [
+    { parent: '/Volumes', depth: 1 },
+    { parent: '~/Library/CloudStorage', depth: 1 },
+    { parent: '~/Library/Mobile Documents', depth: 1 },
+  ],
+  windows: [],
+  linux: [
+    { parent: '/mnt', depth: 1 },
+    // Each account has a folder of its own for its disks.
+    { parent: '/media', depth: 2 },
+    { parent: '/run/media', depth: 2 },
+    { parent: '/run/user', depth: 3 },
+  ],
+}
+
+const WINDOWS_ANY_DRIVE = [
+  ...['\\Documents and Settings', '\\PerfLogs', '\\Program Files', '\\Program Files (x86)', '\\ProgramData'],
+  ...['\\Users', '\\Users\\All Users', '\\Users\\Default', '\\Users\\Public'],
+]
+
+/** The data volume's view of a Mac's whole disk. */
+const MAC_DATA = '/system/volumes/data'
+
+/** A path spelled the one way that it can be spelled on its system, so that a folder is known however it was written. */
+export function normalized(path: string, os: OperatingSystem): string {
+  if (os !== 'windows') {
+    const whole = `/${namesOf(path.split('/')).join('/')}`
+    return os === 'mac' ? whole.toLowerCase() : whole
+  }
+  const written = path.replaceAll('/', '\\').replace(/^\\\\[?.]\\/, '')
+  const drive = /^[a-z]:/i.exec(written)?.[0] ?? ''
+  const start = drive || !written.startsWith('\\\\') ? `${drive}\\` : '\\\\'
+  // Windows takes no notice of dots and spaces at the end of a name.
+  const names = written.slice(drive.length).split('\\')
+  return (start + namesOf(names.map((name) => (/^\.\.?$/.test(name) ? name : name.replace(/[. ]+$/, '')))).join('\\')).toLowerCase()
+}
+
+function namesOf(written: string[]): string[] {
+  const names: string[] = []
+  for (const name of written) {
+    if (name === '..') names.pop()
+    else if (name && name !== '.') names.push(name)
+  }
+  return names
+}
+
+/** Whether the app leaves a path where it is because it is the system's, a disk, or one of the folders of every home. */
+export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): boolean {
+  const separator = os === 'windows' ? '\\' : '/'
+  const homeKey = normalized(home, os)
+  const inHome = (name: string) => normalized(homeKey + separator + name, os)
+  let at = normalized(path, os)
+  if (os === 'mac' && isAtOrBelow(at, MAC_DATA, '/')) {
+    if (at === MAC_DATA) return true
+    at = at.slice(MAC_DATA.length)
+  }
+  if (at === homeKey || EXACT[os].some((one) => at === normalized(one, os)) || HOME[os].some((name) => at === inHome(name))) return true
+  if (os !== 'windows') {
+    if (INSIDE[os].some((one) => isAtOrBelow(at, normalized(one, os), '/'))) return true
+    return ATTACHED[os].some(({ depth, parent }) => {
+      const above = parent.startsWith('~/') ? inHome(parent.slice(2)) : normalized(parent, os)
+      return at.startsWith(`${above}/`) && at.slice(above.length + 1).split('/').length <= depth
+    })
+  }
+  if (at.startsWith(inHome('onedrive - ').trimEnd()) && /^onedrive - [^\\]*$/.test(at.slice(homeKey.length + 1))) return true
+  const withoutDrive = at.replace(/^[a-z]:/, '')
+  if (WINDOWS_ANY_DRIVE.some((one) => withoutDrive === one.toLowerCase())) return true
+  if (INSIDE.windows.some((one) => isAtOrBelow(withoutDrive, one.toLowerCase(), '\\'))) return true
+  return /^(?:[a-z]:\\|\\\\[^\\]+\\[^\\]+)$/.test(at)
+}
+
+const isAtOrBelow = (path: string, folder: string, separator: string) => path === folder || path.startsWith(folder + separator)
+
+export const PROTECTED_FOLDER_REASON = 'This folder belongs to your computer, so you can’t rename or delete it.'

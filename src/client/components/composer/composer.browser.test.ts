@@ -173,6 +173,9 @@ test('a paste of many lines becomes a file without any of them being drawn', asy
   })
   await page.getByText('pasted-text-100001-lines.txt').waitFor()
   expect(drawn).toBeLessThan(1000)
+  await give(page, { text: 'dragged\n'.repeat(2000) }, 'drop')
+  await page.getByText('pasted-text-2001-lines.txt').waitFor()
+  expect((await field(page).innerText()).trim()).toBe('')
 })
 
 test('a message without a model is answered at the box, with the way to one, and keeps its words', async () => {

@@ -51,6 +51,9 @@ export type PromptEditorHandle = {
   prepend: (text: string) => boolean
 }
 
+/** A paste, or a drop of words. */
+export type Pasting = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>
+
 export type PromptEditorProps = MenuSource & {
   ref?: Ref<PromptEditorHandle>
   autoFocus?: boolean
@@ -69,7 +72,7 @@ export type PromptEditorProps = MenuSource & {
   onChange?: (text: string) => void
   onCommandEnter?: () => void
   /** Sees every paste first, and answers whether it took it. */
-  onPaste?: (event: ClipboardEvent) => boolean
+  onPaste?: (event: Pasting) => boolean
   onSubmit?: () => void
   /** Hears of a key that has nothing to move through in the words. */
   onReadingKey?: (key: ReadingKey) => void
@@ -210,7 +213,13 @@ export function PromptEditor(props: PromptEditorProps) {
           // Before the editor reads it: what becomes a file can have millions of lines.
           paste: (_, event) => made.editable && !made.composing && (latest.current.props.onPaste?.(event) ?? false),
           // Files are for the region around the composer; words that are dragged are for the editor.
-          drop: (_, { dataTransfer }) => dataTransfer?.types.includes('Files') ?? false,
+          drop: (_, event) => {
+            const { dataTransfer: clipboardData } = event
+            if (clipboardData?.types.includes('Files')) return true
+            // What comes from elsewhere is as long as a paste may be; the person's own words are only moved.
+            const isOwn = made.dragging !== null
+            return !isOwn && (latest.current.props.onPaste?.({ clipboardData, preventDefault: () => event.preventDefault() }) ?? false)
+          },
         },
       },
     )

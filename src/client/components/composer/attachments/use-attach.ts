@@ -6,6 +6,7 @@ import { displayLocale } from '../../../lib/display-locale.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 import type { ComposerBox } from '../composer-box.ts'
+import type { Pasting } from '../prompt-editor.tsx'
 import { ComposerServicesContext } from '../composer-services.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
 import type { AttachedItem } from './attached-item.ts'
@@ -81,7 +82,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
     },
 
     /** The composer's first look at a paste. What it takes is known from the clipboard's kinds; the paths come later. */
-    paste: (event: ClipboardEvent): boolean => {
+    paste: (event: Pasting): boolean => {
       const { clipboardData } = event
       if (!clipboardData) return false
       const text = clipboardData.getData('text/plain')

@@ -1,0 +1,32 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { findReplacement } from '@tesselwick/ai-gateway/lib/route-model.ts'
+
+/** Where a model that is gone came from. */
+export type ModelSource = { canonicalId: string; providerConfigId: AIProviderConfigId }
+
+export const isAuto = ({ providerId }: Pick<AIGatewayModel, 'providerId'>): boolean => providerId === OUR_MODELS.text.id
+
+const oursFirst = (models: readonly AIGatewayModel[]) => models.toSorted((one, other) => Number(isOurs(other)) - Number(isOurs(one)))
+const isOurs = ({ params }: AIGatewayModel) => params.provider === OUR_MODELS.providerType
+
+/** The model to move a person to whose own is gone, the closest first; `auto` where nothing is like it. */
+export function replacementFor(
+  source: ModelSource | undefined,
+  models: readonly AIGatewayModel[],
+  auto: AIGatewayModel | undefined,
+): AIGatewayModel | undefined {
+  if (!source) return auto
+  const { canonicalId, providerConfigId } = source
+  const everywhere = oursFirst(models)
+  return (
+    findReplacement(
+      canonicalId,
+      models.filter(({ params }) => params.providerConfigId === providerConfigId),
+    ) ??
+    everywhere.find((model) => model.canonicalId === canonicalId) ??
+    findReplacement(canonicalId, everywhere) ??
+    auto
+  )
+}

@@ -104,3 +104,42 @@ test('a picture that is pasted and sent at once is kept when the message fails, 
   await transcript(next).getByText('A picture.').waitFor()
   expect(await transcript(next).getByText('What is this?').count()).toBe(1)
 })
+
+/** Twice removed from its parent, in a session of its own. */
+const DAEMON = `import os, time
+if os.fork(): os._exit(0)
+os.setsid()
+if os.fork(): os._exit(0)
+while True:
+  open("count", "a").write("x")
+  time.sleep(0.05)`
+
+test('a program that detached itself changes no file any more once the app is quit, or was killed and starts again', async () => {
+  const { provider, ...first } = await startChatApp()
+  await connectProvider(first.window, provider)
+  const count = () =>
+    globSync(path.join(first.app.home, '.tesselwick/work/*/*/count')).map((file) => readFileSync(file, 'utf8').length)[0] ?? 0
+  async function detach(window: Page, box: string, replies: number) {
+    const input = { activity: 'Counting', explanation: 'Counting', command: `python3 -c '${DAEMON}' > /dev/null 2>&1` }
+    provider.answer({ parts: ['I count. ', { tool: 'bash', input }] })
+    provider.answer('It counts.')
+    await window.getByRole('textbox', { name: box }).click()
+    await say(window, 'Count')
+    await expect.poll(() => transcript(window).getByText('It counts.').count(), { timeout: 20_000 }).toBe(replies)
+  }
+  const isCounting = async () => {
+    const before = count()
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    return count() > before
+  }
+
+  await detach(first.window, 'New chat', 1)
+  await expect.poll(isCounting, { timeout: 20_000 }).toBe(true)
+  const second = await killWhen(first.app, () => true)
+  await expect.poll(isCounting, { timeout: 20_000 }).toBe(false)
+
+  await detach(second.window, 'Reply', 2)
+  await expect.poll(isCounting, { timeout: 20_000 }).toBe(true)
+  await second.app.stop()
+  expect(await isCounting()).toBe(false)
+})

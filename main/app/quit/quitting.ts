@@ -1,9 +1,7 @@
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
+import type { LeavingStep } from '../../room.ts'
 import { settledWithin } from '../windows/settled-within.ts'
-
-/** A step of leaving, with how long the quit waits for it. */
-export type LeavingStep = { name: string; withinMs: number; run: () => unknown }
 
 export type Quitting = {
   /** The person wants to quit: asks what there is to ask, once, and ends the app unless they stay. Answers whether it ends. */

@@ -1,38 +1,24 @@
-import { asks, feedbackOffers, permissions } from '../../agent-tools/procedures.ts'
-import { chatsAtRest } from '../../agent/after-turn/procedures.ts'
-import { agent, createMessage } from '../../agent/procedures.ts'
-import { createComputerProcedures } from '../../files/procedures.ts'
-import { gateway, providerConfig } from '../../providers/procedures.ts'
-import { backgroundProcesses } from '../../shell/procedures.ts'
-import { createMessageProcedures } from '../../transcript/procedures.ts'
-import { currentViewRule } from '../current-view-rule.ts'
-import { appCommands } from './app-commands.ts'
-import { chats } from './chats.ts'
-import { lateService } from './late-services.ts'
-import { network } from './network.ts'
-import { preferences } from './preferences.ts'
-import { utils } from './utils.ts'
-import { window } from './window.ts'
-import { workspaces } from './workspaces.ts'
+import { ROOMS } from '../rooms.ts'
 
-/** Everything a window can ask of the main process, by namespace. Rooms add theirs from their own `procedures.ts`. */
-export const router = {
-  appCommands,
-  gateway,
-  network,
-  permissions,
-  preferences,
-  providerConfig,
-  utils,
-  window,
-  workspace: {
-    agent,
-    asks,
-    chats: { ...chats, ...chatsAtRest, backgroundProcesses },
-    computer: createComputerProcedures(currentViewRule),
-    feedbackOffers,
-    message: { ...createMessageProcedures(lateService('transcriptReads')), create: createMessage },
-  },
-  workspaces,
+type Both<Union> = (Union extends unknown ? (each: Union) => void : never) extends (all: infer All) => void ? All : never
+
+/** Everything a window can ask of the main process, by namespace: what all rooms bring, laid into one another. */
+export type Router = Both<(typeof ROOMS)[number]['procedures']>
+export const router = laidTogether(ROOMS.map(({ procedures }) => procedures)) as Router
+
+type Namespace = { readonly [name: string]: unknown }
+
+function laidTogether(parts: readonly Namespace[], at = ''): Namespace {
+  const whole: Record<string, unknown> = {}
+  for (const [name, value] of parts.flatMap(Object.entries)) {
+    const before = whole[name]
+    if (before !== undefined && !(isNamespace(before) && isNamespace(value))) throw new Error(`Two rooms have a procedure ${at}${name}`)
+    whole[name] = before === undefined ? value : laidTogether([before as Namespace, value as Namespace], `${at}${name}.`)
+  }
+  return whole
 }
-export type Router = typeof router
+
+/** Procedures are objects of the library's own class. */
+function isNamespace(value: unknown): value is Namespace {
+  return typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
+}

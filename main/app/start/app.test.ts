@@ -54,8 +54,9 @@ test('the last window stays until the person has agreed to end the work that end
   await opened
   const { alerts, client, window } = await load()
   const close = async (answer: string) => {
+    const before = alerts().length
     window.closeByPerson()
-    await settled()
+    await vi.waitFor(() => expect(alerts()).toHaveLength(before + 1))
     // A window that goes gets no answer any more.
     await client.window.answerCommand({ requestId: alerts().at(-1)!.requestId, answer }).catch(() => {})
     await settled()

@@ -14,8 +14,8 @@ import { publisher } from '../../base/publisher.ts'
 import { createComputerFileHost } from '../../files/computer-file-host.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
+import type { LeavingStep, Room } from '../../room.ts'
 import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/background/session-processes.ts'
-import { endOwnPrograms, endProgramsOfKilledRuns } from '../../shell/processes/left/end-left-programs.ts'
 import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
 import { finishDrafts } from '../drafts/drafts.ts'
@@ -25,8 +25,9 @@ import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
 import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
 import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
-import { createQuitting, type LeavingStep, type Quitting } from '../quit/quitting.ts'
+import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
+import { ROOMS } from '../rooms.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
 import { currentViewRule } from '../current-view-rule.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
@@ -47,6 +48,8 @@ const TRY_AGAIN_AT_MOST_MS = 60_000
 const FIRST_WINDOW_MS = 10_000
 /** Pages wait so long for the workspace. On a slow network folder they then come without it, and load anew once it is there. */
 const OPEN_WITHIN_MS = 15_000
+
+const rooms: readonly Room[] = ROOMS
 
 export type AppGround = {
   launches: Launches
@@ -101,7 +104,7 @@ export function openApp(ground: AppGround): App {
     { name: 'drafts', withinMs: 1000, run: finishDrafts },
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
     { name: 'agents and chats', withinMs: 5000, run: close },
-    { name: 'programs', withinMs: 5000, run: () => endOwnPrograms(getUserDataDir()) },
+    ...rooms.flatMap(({ leaving }) => leaving?.({ userDataDir: getUserDataDir() }) ?? []),
     // From here on the next start is a first one again.
     { name: 'launches', withinMs: 500, run: () => launches.release() },
     { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },
@@ -213,7 +216,7 @@ export function openApp(ground: AppGround): App {
 
   // The browser starts and its windows load while the workspace opens. Their pages run once it has.
   const workspaceOpened = startPlaced()
-  endProgramsOfKilledRuns(getUserDataDir()).catch(captureFor('programs'))
+  for (const { starts } of rooms) void (async () => starts?.({ userDataDir: getUserDataDir() }))().catch(captureFor('start'))
   async function open() {
     await openDesktop()
     const { withoutGuests } = getDesktop().capabilities

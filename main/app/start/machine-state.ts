@@ -2,6 +2,7 @@ import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { z } from 'zod'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
+import { LeftoversSchema } from '../../files/finder-placing/leftovers.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
 
@@ -13,6 +14,8 @@ const MachineStateSchema = z.object({
   hardwareId: z.string().optional().catch(undefined),
   /** The user-data folder in which this was written. */
   folder: z.string().optional().catch(undefined),
+  /** What placing and undo have on disk under passing names, for the next start should this one end early. */
+  placingLeftovers: LeftoversSchema.optional().catch(undefined),
 })
 export type MachineState = SettingsStore<z.infer<typeof MachineStateSchema>>
 

@@ -8,20 +8,15 @@ import type { RecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/
 import { startRecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import { installCapabilities } from '../../agent-tools/capabilities/registry.ts'
-import { createChatCapabilities } from '../../agent-tools/chat-commands/chat-capabilities.ts'
 import { installSessionReads } from '../../agent-tools/capabilities/session-view.ts'
-import { TOOLS } from '../../agent-tools/model-tools/tool-set.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Room } from '../../room.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
-import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
-import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { setupBinDirectory } from '../bin-folder.ts'
-import { installRouterServices } from '../rpc/late-services.ts'
+import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
-import { chatOperations } from './chat-operations.ts'
-import { transcriptReads } from './transcript-reads.ts'
 
 const capture = captureFor('workspace')
 
@@ -39,7 +34,6 @@ const AFTER_WINDOW_MS = 2_000
  */
 export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<unknown>): Promise<OpenStores> {
   await loadChatIndex()
-  installRouterServices({ transcriptReads })
   installSessionReads({
     history: async (of) => {
       const read = await ChatReads.history(of)
@@ -51,9 +45,10 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
     }),
     chatModelURI: async (chatId) => AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data,
   })
-  installCapabilities([...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chatOperations)])
+  const rooms: readonly Room[] = ROOMS
+  installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
   setupBinDirectory({ binDir: runtimeLayout(config.runtimeDir).bin, programs: { node: process.execPath } })
-  setBashWorkerFactory(startBashWorker)
+  for (const { opens } of rooms) opens?.(config)
 
   const ended = new AbortController()
   startChatListFile({ signal: ended.signal })

@@ -21,10 +21,12 @@ import { createTurnStages } from '../../agent/turn-stages.ts'
 import { writeWaitingWakes } from '../../agent/wakes/enqueue-wake.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { Room } from '../../room.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import { getDefaultModelURI } from '../../providers/default-model-preference.ts'
 import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
+import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { startedRun, type StartedRun } from '../workspaces/run.ts'
@@ -33,9 +35,9 @@ import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
 import { settleInterruptedSends } from './interrupted-sends.ts'
 import { openStores, type OpenStores } from './open-stores.ts'
-import { startUnreadMarks } from './unread-chats.ts'
-import { followWithWorkSummaries } from './work-summaries.ts'
 import { workspaceConfigFor } from './workspace-config.ts'
+
+const rooms: readonly Room[] = ROOMS
 
 export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
 
@@ -117,7 +119,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
         stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
       timeBootStepSync('startRun', () =>
-        stops.push(startRun(started, [afterTurn, followWithWorkSummaries, () => startUnreadMarks(), ...followers])),
+        stops.push(startRun(started, [afterTurn, ...rooms.flatMap(({ follows }) => follows ?? []), ...followers])),
       )
       startedRun(started)
     } catch (error) {

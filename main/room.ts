@@ -1,0 +1,25 @@
+import type { Capability } from './agent-tools/capabilities/capability.ts'
+import type { RunFollower } from './agent/session/start-run.ts'
+import type { WorkspaceConfig } from './base/workspace-config.ts'
+
+/**
+ * What one capability of the app brings to it. `main/app/rooms.ts` lists all rooms; the start, the quit and the router go over that
+ * list and know none of them by name. What a room needs from above is handed to the function that makes its description.
+ */
+export type Room<Procedures extends object = object> = {
+  /** What windows can ask of it, by namespace. Several rooms may add to one. */
+  procedures?: Procedures
+  /** What agents can do by it: tools, shell commands and script calls, in the order in which help lists them. */
+  capabilities?: readonly Capability[]
+  /** As the process starts, before there is a workspace or a window. Nobody waits for it. */
+  starts?: (places: { userDataDir: string }) => Promise<void> | void
+  /** Before any window or agent uses the workspace that opens, once for the process: it must be quick. */
+  opens?: (config: WorkspaceConfig) => void
+  /** Works beside the agents for as long as the workspace is open. Answers what ends it. */
+  follows?: RunFollower
+  /** What must be done before the app quits, once its windows and agents have come to rest. */
+  leaving?: (places: { userDataDir: string }) => readonly LeavingStep[]
+}
+
+/** A step of leaving, with how long the quit waits for it. */
+export type LeavingStep = { name: string; withinMs: number; run: () => unknown }

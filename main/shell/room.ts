@@ -1,0 +1,12 @@
+import type { Room } from '../room.ts'
+import { backgroundProcesses } from './procedures.ts'
+import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
+import { setBashWorkerFactory } from './worker/remote-bash.ts'
+import { startBashWorker } from './worker/start-worker.ts'
+
+export const shellRoom = {
+  procedures: { workspace: { chats: { backgroundProcesses } } },
+  starts: ({ userDataDir }) => endProgramsOfKilledRuns(userDataDir),
+  opens: () => setBashWorkerFactory(startBashWorker),
+  leaving: ({ userDataDir }) => [{ name: 'programs', withinMs: 5000, run: () => endOwnPrograms(userDataDir) }],
+} satisfies Room

@@ -3,23 +3,24 @@ import type { OperatingSystem } from './os-conventions.ts'
 import { isProtectedFolder, normalized } from './protected-folders.ts'
 import { keptInPlaceReason, tesselwickFolderOf } from './tesselwick-folders.ts'
 
+const listOf = (names: string) => names.split(', ')
 const HOMES = { mac: '/Users/ada', windows: 'C:\\Users\\ada', linux: '/home/ada' }
 
 test.each<[OperatingSystem, string[], string[]]>([
   [
     'mac',
-    [
-      ...['/', '/users/ADA/', '/System/Volumes/Data', '/System/Volumes/Data/Users/ada', '/System/Library/Fonts/a.ttf'],
-      ...['/Users/ada/Documents/../Desktop', '/Volumes/Disk', '/Users/ada/Library/CloudStorage/Box'],
-    ],
+    listOf(
+      '/, /users/ADA/, /System/Volumes/Data, /System/Volumes/Data/Users/ada, /System/Library/Fonts/a.ttf, ' +
+        '/Users/ada/Documents/../Desktop, /Volumes/Disk, /Users/ada/Library/CloudStorage/Box',
+    ),
     ['/Users/ada/Notes', '/Volumes/Disk/a', '/Users/ada/Desktop/a', '/System/Volumes/Data/Users/ada/a', '/Applications/A.app'],
   ],
   [
     'windows',
-    [
-      ...['D:\\', 'c:/users/ADA. .', '\\\\?\\C:\\Users\\ada\\desktop', '\\\\nas\\team', 'D:\\Windows\\a.dll', 'E:\\program files'],
-      'C:\\Users\\ada\\OneDrive - Firm',
-    ],
+    listOf(
+      'D:\\, c:/users/ADA. ., \\\\?\\C:\\Users\\ada\\desktop, \\\\nas\\team, D:\\Windows\\a.dll, ' +
+        'E:\\program files, C:\\Users\\ada\\OneDrive - Firm',
+    ),
     ['\\\\nas\\team\\a', 'C:\\Users\\ada\\OneDrive - Firm\\a', 'C:\\Users\\ada\\Notes', 'D:\\Windows.old', 'C:\\Users\\ada\\OneDriver'],
   ],
   [

@@ -10,50 +10,51 @@ export type ProtectionFacts = {
   os: OperatingSystem
 }
 
+const listOf = (names: string) => names.split(', ')
 type Rows = Readonly<Record<OperatingSystem, readonly string[]>>
 
 /** Protected by themselves; what is in them is the person's. */
 const EXACT: Rows = {
-  mac: [
-    ...['/', '/Applications', '/Applications/Utilities', '/Library', '/Network', '/Users', '/Users/Shared', '/Volumes'],
-    ...['/cores', '/home', '/opt', '/private', '/private/tmp', '/private/var', '/private/var/folders', '/private/var/tmp'],
-    ...['/tmp', '/usr', '/usr/local', '/var'],
-  ],
+  mac: listOf(
+    '/, /Applications, /Applications/Utilities, /Library, /Network, /Users, /Users/Shared, /Volumes, /cores, ' +
+      '/home, /opt, /private, /private/tmp, /private/var, /private/var/folders, /private/var/tmp, /tmp, /usr, ' +
+      '/usr/local, /var',
+  ),
   windows: [],
-  linux: [
-    ...['/', '/dev', '/dev/shm', '/home', '/media', '/mnt', '/opt', '/root', '/run', '/run/media', '/run/user', '/srv', '/tmp'],
-    ...['/usr', '/usr/local', '/var', '/var/lib', '/var/log', '/var/tmp'],
-  ],
+  linux: listOf(
+    '/, /dev, /dev/shm, /home, /media, /mnt, /opt, /root, /run, /run/media, /run/user, /srv, /tmp, /usr, ' +
+      '/usr/local, /var, /var/lib, /var/log, /var/tmp',
+  ),
 }
 
 /** Made by the system in the home folder. */
 const HOME: Rows = {
-  mac: [
-    ...['.Trash', 'Applications', 'Desktop', 'Documents', 'Downloads', 'Library', 'Movies', 'Music', 'Pictures', 'Public'],
-    ...['Library/CloudStorage', 'Library/Mobile Documents', 'Public/Drop Box'],
-  ],
-  windows: [
-    ...['3D Objects', 'AppData', 'AppData\\Local', 'AppData\\LocalLow', 'AppData\\Roaming', 'Contacts', 'Desktop', 'Documents'],
-    ...['Downloads', 'Favorites', 'Links', 'Music', 'OneDrive', 'Pictures', 'Saved Games', 'Searches', 'Videos'],
-  ],
-  linux: [
-    ...['.cache', '.config', '.local', '.local/share', '.local/share/Trash', 'Desktop', 'Documents', 'Downloads', 'Music'],
-    ...['Pictures', 'Public', 'Templates', 'Videos', 'snap'],
-  ],
+  mac: listOf(
+    '.Trash, Applications, Desktop, Documents, Downloads, Library, Movies, Music, Pictures, Public, ' +
+      'Library/CloudStorage, Library/Mobile Documents, Public/Drop Box',
+  ),
+  windows: listOf(
+    '3D Objects, AppData, AppData\\Local, AppData\\LocalLow, AppData\\Roaming, Contacts, Desktop, Documents, ' +
+      'Downloads, Favorites, Links, Music, OneDrive, Pictures, Saved Games, Searches, Videos',
+  ),
+  linux: listOf(
+    '.cache, .config, .local, .local/share, .local/share/Trash, Desktop, Documents, Downloads, Music, Pictures, ' +
+      'Public, Templates, Videos, snap',
+  ),
 }
 
 /** The system's, with everything in them. On Windows on any drive. */
 const INSIDE: Rows = {
-  mac: [
-    ...['/System', '/bin', '/dev', '/etc', '/sbin', '/private/etc', '/private/var/db', '/private/var/root'],
-    ...['/usr/bin', '/usr/lib', '/usr/libexec', '/usr/sbin', '/usr/share', '/usr/standalone'],
-  ],
+  mac: listOf(
+    '/System, /bin, /dev, /etc, /sbin, /private/etc, /private/var/db, /private/var/root, /usr/bin, /usr/lib, ' +
+      '/usr/libexec, /usr/sbin, /usr/share, /usr/standalone',
+  ),
   windows: ['\\$Recycle.Bin', '\\Boot', '\\EFI', '\\Recovery', '\\System Volume Information', '\\Windows'],
-  linux: [
-    ...['/bin', '/boot', '/etc', '/lib', '/lib32', '/lib64', '/libx32', '/proc', '/sbin', '/snap', '/sys'],
-    ...['/dev/block', '/dev/char', '/dev/disk', '/dev/mapper', '/dev/pts', '/run/dbus', '/run/lock', '/run/systemd', '/run/udev'],
-    ...['/usr/bin', '/usr/include', '/usr/lib', '/usr/lib32', '/usr/lib64', '/usr/libexec', '/usr/sbin', '/usr/share'],
-  ],
+  linux: listOf(
+    '/bin, /boot, /etc, /lib, /lib32, /lib64, /libx32, /proc, /sbin, /snap, /sys, /dev/block, /dev/char, ' +
+      '/dev/disk, /dev/mapper, /dev/pts, /run/dbus, /run/lock, /run/systemd, /run/udev, /usr/bin, /usr/include, ' +
+      '/usr/lib, /usr/lib32, /usr/lib64, /usr/libexec, /usr/sbin, /usr/share',
+  ),
 }
 
 /** Below these stand disks and cloud drives, up to as many names deep. */
@@ -73,10 +74,10 @@ const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; dept
   ],
 }
 
-const WINDOWS_ANY_DRIVE = [
-  ...['\\Documents and Settings', '\\PerfLogs', '\\Program Files', '\\Program Files (x86)', '\\ProgramData'],
-  ...['\\Users', '\\Users\\All Users', '\\Users\\Default', '\\Users\\Public'],
-]
+const WINDOWS_ANY_DRIVE = listOf(
+  '\\Documents and Settings, \\PerfLogs, \\Program Files, \\Program Files (x86), \\ProgramData, \\Users, ' +
+    '\\Users\\All Users, \\Users\\Default, \\Users\\Public',
+)
 
 /** The data volume's view of a Mac's whole disk. */
 const MAC_DATA = '/system/volumes/data'

@@ -1,0 +1,93 @@
+import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf, identityOf, isSameThing, type FileIdentity } from '../identity.ts'
+import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
+
+export type ExclusiveRename = (from: string, to: string) => Promise<void>
+
+/**
+ * Gives a thing a name that nothing has, on the same disk. Rejects with EEXIST when the name is taken, also by an empty folder or by
+ * what appeared a moment ago, and with EXDEV when the new place is on another disk.
+ */
+export const renameExclusive: ExclusiveRename = createExclusiveRename({ renameAtOnce: createRenameAtOnce() })
+
+type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
+
+export function createExclusiveRename({ renameAtOnce, platform = process.platform }: RenameServices): ExclusiveRename {
+  return async (from, to) => {
+    const thing = await identityOf(from)
+    if (!thing) throw failure('ENOENT', from)
+    if (await isItsOtherSpelling(from, to, thing)) return rename(from, to)
+    if (await renameAtOnce(from, to)) return
+    const there = await identityOf(to)
+    if (there) {
+      // The step was made, and only its answer was lost.
+      if (isSameThing(there, thing) && !(await identityOf(from))) return
+      throw failure('EEXIST', to)
+    }
+    const found = await lstat(from)
+    if (found.isDirectory()) return renameFolder(from, to, platform)
+    // On other systems the second name of a link would be one of what it leads to.
+    if ((found.isFile() || platform === 'linux') && (await renameByLink(from, to))) return
+    await renameOverReserved(from, to)
+  }
+}
+
+/** Whether both names are one on this disk, as "Plan" and "plan" on one that ignores case. Two names of one file are not. */
+async function isItsOtherSpelling(from: string, to: string, thing: FileIdentity): Promise<boolean> {
+  if (from === to) return true
+  const [one, other] = [from, to].map((at) => path.basename(at).normalize('NFC').toLowerCase())
+  if (one !== other || !isSameThing(await identityOf(to), thing)) return false
+  const [folder, otherFolder] = await Promise.all([identityOf(path.dirname(from)), identityOf(path.dirname(to))])
+  if (!isSameThing(folder, otherFolder)) return false
+  const names = await readdir(path.dirname(to))
+  return !(names.includes(path.basename(from)) && names.includes(path.basename(to)))
+}
+
+/** For disks that can't refuse a taken name when they rename: a second name is refused by every one that knows them. */
+async function renameByLink(from: string, to: string): Promise<boolean> {
+  try {
+    await link(from, to)
+  } catch (error) {
+    if (cannotLink(error)) return false
+    throw error
+  }
+  try {
+    await unlink(from)
+  } catch (error) {
+    await unlink(to).catch(() => {}) // Both names stand for the whole file.
+    throw error
+  }
+  return true
+}
+
+/** Disks without second names, and Linux where the file is another account's. */
+const cannotLink = (error: unknown) => ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK', 'EINVAL'].includes(codeOf(error) ?? '')
+
+/** An empty folder takes the name first: making one is refused for a taken name, and a folder may be renamed over an empty one. */
+async function renameFolder(from: string, to: string, platform: NodeJS.Platform): Promise<void> {
+  // Windows never renames over a folder.
+  if (platform === 'win32') return rename(from, to)
+  await mkdir(to)
+  try {
+    await rename(from, to)
+  } catch (error) {
+    await rmdir(to).catch(() => {}) // Somebody put something into it.
+    throw codeOf(error) === 'ENOTEMPTY' ? failure('EEXIST', to) : error
+  }
+}
+
+/** The same for a file, on the few disks that know neither way. */
+async function renameOverReserved(from: string, to: string): Promise<void> {
+  await (await open(to, 'wx')).close()
+  try {
+    await rename(from, to)
+  } catch (error) {
+    const left = await lstat(to).catch(() => undefined)
+    if (left?.size === 0) await unlink(to)
+    throw error
+  }
+}
+
+const failure = (code: string, at: string) =>
+  Object.assign(new Error(`${code}: ${code === 'EEXIST' ? 'something has this name' : 'nothing is there'}, '${at}'`), { code })

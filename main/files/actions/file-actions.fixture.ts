@@ -1,0 +1,70 @@
+import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { moveToLinuxTrash } from '@tesselwick/desktop/system/linux-trash.ts'
+import { onTestFinished } from 'vitest'
+import { thisDisk } from '../disk/disk.ts'
+import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
+import { createFileActions } from './file-actions.ts'
+import { createFileJournal } from './journal.ts'
+import type { FileActionServices } from './services.ts'
+import { createUndoFiles } from './undo/undo-files.ts'
+
+export function temporaryFolder(parent = tmpdir()): string {
+  const folder = realpathSync(mkdtempSync(path.join(parent, 'files-')))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+/** Makes files that hold their own names, and folders for names that end in "/". */
+export function fillFolder(folder: string, ...names: string[]): (name: string) => string {
+  const at = (name: string) => path.join(folder, name)
+  for (const name of names) {
+    mkdirSync(name.endsWith('/') ? at(name) : path.dirname(at(name)), { recursive: true })
+    if (!name.endsWith('/')) writeFileSync(at(name), name)
+  }
+  return at
+}
+
+/** Actions on real files, with a home folder, a trash and a record of leftovers of their own. */
+export function createTestActions(folder = temporaryFolder(), own: Partial<FileActionServices> = {}) {
+  const home = path.join(folder, 'home')
+  mkdirSync(home, { recursive: true })
+  let left: Leftover[] = []
+  const services: FileActionServices = {
+    disk: thisDisk,
+    journal: createFileJournal(),
+    leftovers: createLeftovers({ read: () => left, change: (change) => void (left = change(left)) }),
+    moveToTrash: async (at) => void (await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId: process.getuid!() })),
+    viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [] }),
+    workspaceFolder: () => path.join(home, 'Work'),
+    pathKey: (at) => {
+      try {
+        return realpathSync(at)
+      } catch {
+        return at
+      }
+    },
+    platform: 'linux',
+    environment: {},
+    home,
+    userId: process.getuid!(),
+    ...own,
+  }
+  return { home, services, actions: createFileActions(services), undo: createUndoFiles(services) }
+}
+
+/** All that is below a folder: what each thing is, its permissions and bytes, and of what is no folder the time of its last change. */
+export function treeOf(folder: string, at = ''): Record<string, string> {
+  const tree: Record<string, string> = {}
+  for (const name of readdirSync(path.join(folder, at))) {
+    const below = path.join(at, name)
+    const whole = path.join(folder, below)
+    const found = lstatSync(whole, { bigint: true })
+    const mode = (found.mode & 0o7777n).toString(8)
+    if (found.isDirectory()) Object.assign(tree, { [below]: `folder ${mode}` }, treeOf(folder, below))
+    else if (found.isSymbolicLink()) tree[below] = `link ${readlinkSync(whole)} ${found.mtimeNs}`
+    else tree[below] = `file ${mode} ${found.mtimeNs} ${found.isFile() ? readFileSync(whole, 'base64') : ''}`
+  }
+  return tree
+}

@@ -1,0 +1,163 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { osOf } from '../../../src/shared/os-conventions.ts'
+import { executePlacing, fileSystemOps, type PlaceOutcome } from '../finder-placing/execute.ts'
+import { gatherPlaceRequest, type PlaceAsked } from '../finder-placing/gather.ts'
+import { numberedName } from '../finder-placing/names.ts'
+import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
+import type { ProtectionBlock } from '../write-or-block.ts'
+import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
+import { codeOf, identityOf } from './identity.ts'
+import { isOwnData, refuseKeptInPlace } from './kept-in-place.ts'
+import { followMove } from './path-followers.ts'
+import { FileActionError, type FileActionServices } from './services.ts'
+import { trashReplaced, trashThing } from './trash/trash-thing.ts'
+import { whyFailed } from './why-failed.ts'
+
+/** What the person does to their files. Each is recorded, so that it can be taken back; none writes over anything. */
+export type FileActions = ReturnType<typeof createFileActions>
+
+export function createFileActions(services: FileActionServices) {
+  const { disk, journal, leftovers, platform } = services
+
+  /** A disk that is gone would hold up whoever changes something on it, some for ever. */
+  async function whenDisksAnswer(paths: readonly string[]) {
+    for (const folder of new Set(paths.map((at) => path.dirname(at)))) {
+      await disk.look('examine', { at: folder }).catch((error: unknown) => {
+        if (codeOf(error) === 'ETIMEDOUT') throw sentence(error, folder)
+      })
+    }
+  }
+
+  return {
+    async rename({ name, path: given }: { name: string; path: string }): Promise<{ path: string }> {
+      const from = absolute(given)
+      refuseNoName(name, platform)
+      const to = path.join(path.dirname(from), name)
+      if (to === from) return { path: to }
+      await whenDisksAnswer([from])
+      refuseKeptInPlace([from], services)
+      const identity = await identityOf(from)
+      try {
+        await renameExclusive(from, to)
+      } catch (error) {
+        throw codeOf(error) === 'EEXIST' ? taken(name, error) : sentence(error, from)
+      }
+      if (identity) journal.record({ kind: 'rename', from, to, identity })
+      await followMove(from, to)
+      return { path: to }
+    },
+
+    /** Makes a copy beside a thing. */
+    async duplicate({ path: given }: { path: string }): Promise<{ path: string }> {
+      const from = absolute(given)
+      await whenDisksAnswer([from])
+      refuseKeptInPlace([from], services)
+      const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
+      const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
+      if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” could not be copied.`)
+      journal.record({ kind: 'duplicate', made: made.path, identity: made.identity })
+      return { path: made.path }
+    },
+
+    /** Under the system's name for a new folder, unless it is given one. */
+    async newFolder({ folder, name }: { folder: string; name?: string }): Promise<{ path: string }> {
+      if (name !== undefined) refuseNoName(name, platform)
+      const parent = absolute(folder)
+      await whenDisksAnswer([path.join(parent, 'new')])
+      refuseOwnData(parent)
+      const made = await makeFolder(parent, name, platform)
+      const identity = await identityOf(made)
+      if (identity) journal.record({ kind: 'new-folder', made, identity })
+      return { path: made }
+    },
+
+    async trash({ path: given }: { path: string }): Promise<{ journalId: string | null }> {
+      const from = absolute(given)
+      await whenDisksAnswer([from])
+      refuseKeptInPlace([from], services)
+      try {
+        const thing = await trashThing(from, services)
+        return { journalId: journal.record({ kind: 'trash', ...thing }).id }
+      } catch (error) {
+        throw sentence(error, from)
+      }
+    },
+
+    /** What the person has to be asked about before things go into a folder. */
+    async clashes(asked: PlaceAsked): Promise<Clash[]> {
+      await whenDisksAnswer([...asked.paths, path.join(asked.folder, 'new')])
+      return clashesOf(await gather(asked))
+    },
+
+    /** Copies or moves things into a folder. */
+    async placeInto(asked: PlaceAsked): Promise<PlaceResult> {
+      const paths = asked.paths.map(absolute)
+      const folder = absolute(asked.folder)
+      await whenDisksAnswer([...paths, path.join(folder, 'new')])
+      const replaced = asked.paths.filter((at) => asked.answers?.[at] === 'replace').map((at) => path.join(folder, path.basename(at)))
+      refuseKeptInPlace([...(asked.op === 'move' ? paths : []), ...replaced], services)
+      for (const at of [folder, ...paths]) refuseOwnData(at)
+      const since = Date.now()
+      const { failure, journal: action, placed, skipped, trashed } = await place(asked)
+      const protection = failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
+      for (const { from, how, path: to } of placed) if (how === 'moved') await followMove(from, to)
+      const journalId = action ? journal.record(action).id : null
+      return { placed, skipped, trashed, failure, protection: protection ?? null, journalId }
+    },
+  }
+
+  async function gather(asked: PlaceAsked) {
+    try {
+      return await gatherPlaceRequest(asked)
+    } catch (error) {
+      throw sentence(error, asked.folder)
+    }
+  }
+
+  async function place(asked: PlaceAsked): Promise<PlaceOutcome> {
+    const plan = planPlacing(await gather(asked))
+    if ('refusal' in plan) throw new FileActionError('CANNOT_PLACE', plan.refusal)
+    return executePlacing(asked.op, plan.steps, fileSystemOps(leftovers, trashReplaced(services)))
+  }
+
+  function refuseOwnData(at: string) {
+    if (isOwnData(at, services)) throw new FileActionError('CANNOT_PLACE', 'Tesselwick saves its own data there.')
+  }
+}
+
+export type PlaceResult = Omit<PlaceOutcome, 'journal'> & { protection: ProtectionBlock | null; journalId: string | null }
+
+async function makeFolder(parent: string, given: string | undefined, platform: NodeJS.Platform): Promise<string> {
+  const first = given ?? (osOf(platform) === 'mac' ? 'untitled folder' : 'New folder')
+  for (let number = 1; ; number++) {
+    const made = path.join(parent, number === 1 ? first : numberedName(first, number, platform))
+    try {
+      await mkdir(made)
+      return made
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw sentence(error, parent)
+      if (given !== undefined) throw taken(given, error)
+    }
+  }
+}
+
+function absolute(given: string): string {
+  if (!path.isAbsolute(given) || given.includes('\0'))
+    throw new FileActionError('FILE_SYSTEM_ERROR', 'This is not a place on this computer.')
+  return path.resolve(given)
+}
+
+/** A name is one name: it leads neither up nor down. */
+function refuseNoName(name: string, platform: NodeJS.Platform): void {
+  const isBad = !name.trim() || name === '.' || name === '..' || (platform === 'win32' ? /[<>:"/\\|?*\0]|[. ]$/ : /[/\0]/).test(name)
+  if (isBad) throw new FileActionError('FILE_SYSTEM_ERROR', 'This can’t be a name here.')
+}
+
+const taken = (name: string, cause: unknown) =>
+  new FileActionError('FILE_SYSTEM_ERROR', `Something named “${name}” is already there.`, cause)
+
+function sentence(error: unknown, at: string): FileActionError {
+  const why = whyFailed(error, at)
+  return new FileActionError('FILE_SYSTEM_ERROR', `${why[0].toUpperCase()}${why.slice(1)}.`, error)
+}

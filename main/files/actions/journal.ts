@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto'
+import type { FileIdentity } from './identity.ts'
+
+/** A thing that an action made or moved, as an undo finds it again. */
+export type MadeThing = { path: string; identity: FileIdentity }
+export type MovedThing = { from: string; to: string; identity: FileIdentity }
+
+/** What an action did to the person's files. */
+export type FileAction =
+  | { kind: 'rename'; from: string; to: string; identity: FileIdentity }
+  | { kind: 'duplicate' | 'new-folder'; made: string; identity: FileIdentity }
+  /** `trashed` is where it was found in the trash, null when it was not. */
+  | { kind: 'trash'; from: string; identity: FileIdentity; trashed: string | null }
+  | { kind: 'copy'; made: MadeThing[] }
+  /** `made` are those that lie on another disk, and were copied. */
+  | { kind: 'move'; moved: MovedThing[]; made: MadeThing[] }
+
+/** `at` is when it was recorded, in milliseconds. */
+export type JournalEntry = FileAction & { id: string; at: number }
+export type TrashEntry = Extract<JournalEntry, { kind: 'trash' }>
+
+export type FileJournal = {
+  record(action: FileAction): JournalEntry
+  latest(): JournalEntry | null
+  byId(id: string): JournalEntry | null
+  /** Oldest first. */
+  entries(): readonly JournalEntry[]
+  remove(id: string): void
+}
+
+const MOST_ENTRIES = 100
+
+/** What can be taken back, for as long as the app runs. */
+export function createFileJournal({ now = Date.now, makeId = randomUUID as () => string } = {}): FileJournal {
+  let kept: readonly JournalEntry[] = []
+  return {
+    record(action) {
+      const entry = { ...action, id: makeId(), at: now() }
+      kept = [...kept, entry].slice(-MOST_ENTRIES)
+      return entry
+    },
+    latest: () => kept.at(-1) ?? null,
+    byId: (id) => kept.find((entry) => entry.id === id) ?? null,
+    entries: () => kept,
+    remove: (id) => void (kept = kept.filter((entry) => entry.id !== id)),
+  }
+}
+
+/** One for all windows. */
+export const fileJournal = createFileJournal()

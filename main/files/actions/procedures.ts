@@ -1,0 +1,83 @@
+import path from 'node:path'
+import { z } from 'zod'
+import { procedure } from '../../base/procedures.ts'
+import type { PlaceOp } from '../finder-placing/place-request.ts'
+import { writeOrBlock } from '../write-or-block.ts'
+import { createFileActions } from './file-actions.ts'
+import { FileActionError, type FileActionServices } from './services.ts'
+import { createUndoFiles, NotUndoneError } from './undo/undo-files.ts'
+
+/** For a path that the app leaves where it is; the message is the reason. */
+export const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is' } } as const
+
+const acting = procedure.errors({
+  ...PROTECTED_ERRORS,
+  CANNOT_PLACE: { message: 'That couldn’t be done' },
+  /** Windows keeps the app out of a folder, and the person can let it in. */
+  WINDOWS_PROTECTION: { data: z.object({ folder: z.string(), programs: z.array(z.string()) }) },
+})
+const undoing = procedure.errors({
+  NOTHING_TO_UNDO: { message: 'There is nothing to undo' },
+  CANNOT_UNDO: { message: 'That cannot be undone' },
+})
+type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors']
+
+const ofPath = z.object({ path: z.string() })
+const identity = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
+
+export const PlaceInputSchema = z.object({
+  folder: z.string(),
+  paths: z.array(z.string()),
+  /** What to do with things whose names are taken, by their paths. */
+  resolutions: z.record(z.string(), z.enum(['replace', 'keep-both', 'skip'])).optional(),
+  numbersInPlace: z.boolean().optional(),
+  /** The things that the person agreed to replace, as the clashes named them. */
+  replacing: z.record(z.string(), identity).optional(),
+})
+
+/** Changes of the person's files, below `files`. */
+export function createFileActionProcedures(services: FileActionServices) {
+  const actions = createFileActions(services)
+  const undo = createUndoFiles(services)
+
+  /** Runs what writes into a folder, and tells a window why it failed. */
+  async function into<Answer>(folder: string, errors: ActionErrors, act: () => Promise<Answer>): Promise<Answer> {
+    const outcome = await writeOrBlock(folder, act, services.confirmedBlock)
+    if (outcome.ok) return outcome.value
+    if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
+    const { error } = outcome
+    throw error instanceof FileActionError ? errors[error.code]({ message: error.message, cause: error }) : error
+  }
+
+  const placeRoute = (op: PlaceOp) =>
+    acting
+      .input(PlaceInputSchema)
+      .handler(({ errors, input: { resolutions, ...asked } }) =>
+        into(asked.folder, errors, () => actions.placeInto({ op, ...asked, ...(resolutions && { answers: resolutions }) })),
+      )
+
+  return {
+    rename: acting
+      .input(z.object({ name: z.string(), path: z.string() }))
+      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.rename(input))),
+    duplicate: acting.input(ofPath).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.duplicate(input))),
+    newFolder: acting
+      .input(z.object({ folder: z.string(), name: z.string().optional() }))
+      .handler(({ errors, input }) => into(input.folder, errors, () => actions.newFolder(input))),
+    trash: acting.input(ofPath).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.trash(input))),
+    /** Asked before a copy or a move, so that the person can answer for each before anything is touched. */
+    clashes: acting
+      .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))
+      .handler(({ errors, input }) => into(input.folder, errors, () => actions.clashes(input))),
+    copyInto: placeRoute('copy'),
+    moveInto: placeRoute('move'),
+    undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
+      try {
+        return await undo(input)
+      } catch (error) {
+        if (!(error instanceof NotUndoneError)) throw error
+        throw errors[error.code]({ ...(error.message && { message: error.message }), cause: error })
+      }
+    }),
+  }
+}

@@ -1,0 +1,37 @@
+import type { Disk } from '../disk/disk.ts'
+import type { Leftovers } from '../finder-placing/leftovers.ts'
+import type { ViewRule } from '../view-rule.ts'
+import type { ConfirmedBlock } from '../write-or-block.ts'
+import type { FileJournal } from './journal.ts'
+
+/** What changing the person's files needs of the app around it. */
+export type FileActionServices = {
+  disk: Disk
+  journal: FileJournal
+  leftovers: Leftovers
+  /** The system's own move to its trash; rejects when the thing is still where it was. */
+  moveToTrash: (at: string) => Promise<void>
+  /** Which files are the app's own data. */
+  viewRule: () => ViewRule
+  /** The open workspace's folder. */
+  workspaceFolder: () => string | undefined
+  /** A path as its disk knows it: links followed, in lower case where the disk ignores case. */
+  pathKey: (at: string) => string
+  confirmedBlock?: ConfirmedBlock
+  platform: NodeJS.Platform
+  environment: Record<string, string | undefined>
+  home: string
+  /** The account's number; none on Windows. */
+  userId: number | null
+}
+
+/** What a window is told when an action can't be done; the message is a sentence for the person. */
+export class FileActionError extends Error {
+  override readonly name = 'FileActionError'
+  readonly code: 'PROTECTED' | 'CANNOT_PLACE' | 'FILE_SYSTEM_ERROR'
+
+  constructor(code: FileActionError['code'], message: string, cause?: unknown) {
+    super(message, { cause })
+    this.code = code
+  }
+}

@@ -1,0 +1,69 @@
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import type { FileIdentity } from '../identity.ts'
+import { isSameWrittenPlace, trashedOf, trashRecordOf } from './trash-records.ts'
+
+export type TrashAsked = {
+  /** Where the thing was. */
+  from: string
+  identity: FileIdentity
+  home: string
+  platform: NodeJS.Platform
+  environment: Record<string, string | undefined>
+  userId: number | null
+  /** The number of the disk that a path is on. */
+  diskOf?: (at: string) => Promise<number>
+}
+
+/** Where a thing may have landed, in the order in which to look. */
+export async function trashFoldersFor(asked: TrashAsked): Promise<string[]> {
+  const { environment, from, home, identity, platform, userId, diskOf = async (at) => (await lstat(at)).dev } = asked
+  const isElsewhere = async (folder: string) => (await diskOf(folder).catch(() => undefined)) !== identity.dev
+  if (platform === 'win32') {
+    const bin = path.win32.join(path.win32.parse(from).root, '$Recycle.Bin')
+    return (await namesIn(bin)).map((account) => path.win32.join(bin, account))
+  }
+  if (platform === 'darwin') {
+    const own = [path.join(home, '.Trash'), path.join(home, 'Library/Mobile Documents/.Trash')]
+    if (userId === null || !(await isElsewhere(home))) return own
+    return [...own, ...(await namesIn('/Volumes')).map((volume) => path.join('/Volumes', volume, '.Trashes', String(userId)))]
+  }
+  const dataHome = environment.XDG_DATA_HOME || path.join(home, '.local/share')
+  const own = path.join(dataHome, 'Trash/files')
+  if (userId === null || !(await isElsewhere(dataHome))) return [own]
+  const top = await topOfDisk(path.dirname(from), identity.dev, diskOf)
+  return [own, path.join(top, '.Trash', String(userId), 'files'), path.join(top, `.Trash-${userId}`, 'files')]
+}
+
+/** The highest folder from this one up that is still on the disk. */
+async function topOfDisk(folder: string, disk: number, diskOf: (at: string) => Promise<number>): Promise<string> {
+  const above = path.dirname(folder)
+  if (above === folder || (await diskOf(above).catch(() => undefined)) !== disk) return folder
+  return topOfDisk(above, disk, diskOf)
+}
+
+/** What in a trash folder could be a thing; `deletedAt` is null where the system does not tell. */
+export type TrashCandidate = { at: string; deletedAt: number | null }
+
+/** Those that bear the thing's own name come first: a trash may hold thousands, and each costs a look. */
+export async function* candidatesIn(folder: string, from: string, platform: NodeJS.Platform): AsyncGenerator<TrashCandidate> {
+  const paths = platform === 'win32' ? path.win32 : path.posix
+  const stem = paths.parse(from).name
+  const likelyFirst = (names: string[]) => [
+    ...names.filter((name) => name.startsWith(stem)),
+    ...names.filter((name) => !name.startsWith(stem)),
+  ]
+  if (platform === 'darwin') {
+    for (const name of likelyFirst(await namesIn(folder))) yield { at: paths.join(folder, name), deletedAt: null }
+    return
+  }
+  const records = platform === 'win32' ? folder : paths.join(paths.dirname(folder), 'info')
+  for (const name of likelyFirst(await namesIn(records))) {
+    const at = trashedOf(paths.join(records, name), platform)
+    const record = at && (await trashRecordOf(at, platform))
+    if (record && (await isSameWrittenPlace(record.from, from, platform))) yield { at, deletedAt: record.deletedAt }
+  }
+}
+
+/** None for a folder that is not there or not to be read. */
+const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])

@@ -1,0 +1,32 @@
+import type { TrashReplaced } from '../../finder-placing/execute.ts'
+import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
+import { identityOf, isSameThing } from '../identity.ts'
+import type { FileActionServices } from '../services.ts'
+import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
+
+type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTrash' | 'platform' | 'userId'>
+
+/** Moves a thing to the system's trash and finds it there, so that it can come back. */
+export async function trashThing(from: string, services: TrashServices): Promise<Trashed> {
+  const identity = await identityOf(from)
+  if (!identity) throw Object.assign(new Error(`ENOENT: trash '${from}'`), { code: 'ENOENT' })
+  await services.moveToTrash(from)
+  // Some systems answer before they are done, and some answer well where the person was asked and said no.
+  if (isSameThing(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
+  const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
+  return { from, identity, trashed }
+}
+
+/** For what gives way to a thing that takes its name. */
+export const trashReplaced =
+  (services: TrashServices): TrashReplaced =>
+  async (at) => {
+    const thing = await trashThing(at, services)
+    return {
+      inTrash: thing.trashed,
+      async putBack() {
+        if (thing.trashed === null) throw new Error('It was not found in the trash')
+        await putTrashedBack({ ...thing, trashed: thing.trashed }, services.platform, renameExclusive)
+      },
+    }
+  }

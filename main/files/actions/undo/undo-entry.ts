@@ -1,0 +1,68 @@
+import { rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
+import { identityOf, isSameThing } from '../identity.ts'
+import type { JournalEntry, TrashEntry } from '../journal.ts'
+import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
+import { refuseChanged, refuseTaken, undoPlacing, type Undone, type UndoServices } from './undo-placing.ts'
+import { UndoRefusedError } from './undo-refused.ts'
+
+type UndoOptions = Pick<UndoServices, 'leftovers' | 'trash'> & Partial<Pick<UndoServices, 'rename'>> & { platform?: NodeJS.Platform }
+
+/**
+ * Takes one action back. Nothing is deleted: what the action made goes to the trash, and each step first looks whether the disk still
+ * holds the very thing that the action left. Throws an `UndoRefusedError`, or the file system's error.
+ */
+export async function undoEntry(entry: JournalEntry, options: UndoOptions): Promise<Undone> {
+  const { leftovers, trash, platform = process.platform, rename = renameExclusive } = options
+  switch (entry.kind) {
+    case 'rename':
+      await refuseChanged(entry.to, entry.identity, 'renamed')
+      await refuseTaken(entry.from, entry.identity)
+      await rename(entry.to, entry.from)
+      return { already: false, path: entry.from }
+    case 'duplicate':
+      await refuseChanged(entry.made, entry.identity, 'made')
+      await trash(entry.made)
+      return { already: false, path: null }
+    case 'new-folder':
+      await refuseChanged(entry.made, entry.identity, 'made')
+      try {
+        await rmdir(entry.made)
+      } catch {
+        throw new UndoRefusedError(`${path.basename(entry.made)} has something in it now.`, 'for now')
+      }
+      return { already: false, path: null }
+    case 'trash':
+      return undoTrash(entry, platform, rename)
+    case 'copy':
+    case 'move':
+      return undoPlacing(entry, { leftovers, rename, trash })
+  }
+}
+
+async function undoTrash(entry: TrashEntry, platform: NodeJS.Platform, rename: UndoServices['rename']): Promise<Undone> {
+  const { from, identity, trashed } = entry
+  if (isSameThing(await identityOf(from), identity)) return { already: true, path: from }
+  await refuseTrashedBack(entry, platform)
+  await refuseTaken(from, identity, stillInTrash(platform))
+  if (trashed !== null) await putTrashedBack({ ...entry, trashed }, platform, rename)
+  return { already: false, path: from }
+}
+
+/** What taking an action back would move or remove. */
+export function takenAwayByUndo(entry: JournalEntry): string[] {
+  switch (entry.kind) {
+    case 'rename':
+      return [entry.to]
+    case 'duplicate':
+    case 'new-folder':
+      return [entry.made]
+    case 'trash':
+      return []
+    case 'copy':
+      return entry.made.map(({ path: at }) => at)
+    case 'move':
+      return [...entry.moved.map(({ to }) => to), ...entry.made.map(({ path: at }) => at)]
+  }
+}

@@ -1,0 +1,80 @@
+import { lstat } from 'node:fs/promises'
+import { captureServerException } from '../../../base/capture-exception.ts'
+import type { FileJournal, JournalEntry } from '../journal.ts'
+import { keptInPlace } from '../kept-in-place.ts'
+import { followMove } from '../path-followers.ts'
+import type { FileActionServices } from '../services.ts'
+import { trashedNotBack } from '../trash/trashed.ts'
+import { takenAwayByUndo, undoEntry } from './undo-entry.ts'
+import type { Undone } from './undo-placing.ts'
+import { UndoRefusedError } from './undo-refused.ts'
+
+export type UndoAnswer = {
+  kind: JournalEntry['kind']
+  journalId: string
+  /** Where the thing is now that came back; null when something was removed. */
+  path: string | null
+  isFolder: boolean
+}
+
+/** Why nothing was taken back. `CANNOT_UNDO` has a message when somebody knows why. */
+export class NotUndoneError extends Error {
+  override readonly name = 'NotUndoneError'
+  readonly code: 'NOTHING_TO_UNDO' | 'CANNOT_UNDO'
+
+  constructor(code: NotUndoneError['code'], message = '') {
+    super(message)
+    this.code = code
+  }
+}
+
+export type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
+
+/** Takes back the newest action, or the one named. One undo at a time: a second press of the keys means the action before. */
+export function createUndoFiles(services: FileActionServices): UndoFiles {
+  let last: Promise<unknown> = Promise.resolve()
+  return (asked = {}) => {
+    const undone = last.then(() => undoFiles(asked.journalId, services))
+    last = undone.catch(() => {}) // Told to whoever asked for it.
+    return undone
+  }
+}
+
+async function undoFiles(journalId: string | undefined, services: FileActionServices): Promise<UndoAnswer> {
+  const { journal } = services
+  for (;;) {
+    const entry = journalId === undefined ? journal.latest() : journal.byId(journalId)
+    if (!entry) throw new NotUndoneError('NOTHING_TO_UNDO')
+    refuseKept(entry, journal, services)
+    const { already, path } = await takeBack(entry, services)
+    journal.remove(entry.id)
+    // Somebody had put it back by hand, and means the action before it.
+    if (already && journalId === undefined) continue
+    if (entry.kind === 'rename') await followMove(entry.to, entry.from)
+    if (entry.kind === 'move') for (const { from, to } of entry.moved) await followMove(to, from)
+    const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
+    return { kind: entry.kind, journalId: entry.id, path, isFolder }
+  }
+}
+
+function refuseKept(entry: JournalEntry, journal: FileJournal, services: FileActionServices) {
+  for (const at of takenAwayByUndo(entry)) {
+    const reason = keptInPlace(at, services)
+    if (!reason) continue
+    journal.remove(entry.id)
+    throw new NotUndoneError('CANNOT_UNDO', reason)
+  }
+}
+
+async function takeBack(entry: JournalEntry, { journal, leftovers, moveToTrash, platform }: FileActionServices): Promise<Undone> {
+  try {
+    return await undoEntry(entry, { leftovers, platform, trash: moveToTrash })
+  } catch (error) {
+    if (error instanceof UndoRefusedError) {
+      if (error.permanent) journal.remove(entry.id)
+      throw new NotUndoneError('CANNOT_UNDO', error.message)
+    }
+    captureServerException(error, { area: 'files' })
+    throw new NotUndoneError('CANNOT_UNDO', entry.kind === 'trash' ? trashedNotBack(entry, platform) : '')
+  }
+}

@@ -1,0 +1,32 @@
+import path from 'node:path'
+import { codeOf } from './identity.ts'
+
+const WORDS: Readonly<Record<string, string>> = {
+  EACCES: 'you may not change or read it',
+  EPERM: 'you may not change or read it',
+  EBUSY: 'another program is using it',
+  EDQUOT: 'your space on this disk is used up',
+  EEXIST: 'something there has its name',
+  EFBIG: 'the disk takes no file of this size',
+  EIO: 'the disk has a fault',
+  ENAMETOOLONG: 'its name is too long for the disk',
+  ENOENT: 'it is no longer there',
+  ENOTSUP: 'it is neither a file nor a folder',
+  ENOSPC: 'the disk is full',
+  EROFS: 'the disk can only be read',
+  ETIMEDOUT: 'the disk does not answer',
+  EXDEV: 'it is on another disk',
+}
+
+/** Failures that can be those of one thing in a folder. */
+const OF_ONE_THING = new Set(['EACCES', 'EIO', 'ENOTSUP', 'EPERM'])
+
+/** What kept the app from changing a thing, as the second half of a sentence that names it. */
+export function whyFailed(error: unknown, thing: string): string {
+  const { message = String(error), path: at } = error as NodeJS.ErrnoException
+  const code = codeOf(error) ?? ''
+  const words = WORDS[code]
+  if (!words) return message
+  const name = at && OF_ONE_THING.has(code) ? path.basename(at) : ''
+  return name && name !== path.basename(thing) ? `${words} (“${name}” in it)` : words
+}

@@ -1,0 +1,151 @@
+import path from 'node:path'
+import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
+import { codeOf, identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
+import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
+import { whyFailed } from '../actions/why-failed.ts'
+import { copyTree, measure, type Measure } from './copy-tree.ts'
+import { removeStaging, type Leftovers } from './leftovers.ts'
+import type { PlaceStep } from './plan.ts'
+import type { PlaceOp } from './place-request.ts'
+
+export type Placed = { from: string; how: 'copied' | 'moved'; path: string; replaced: boolean }
+export type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'] }
+
+export type PlaceOutcome = {
+  placed: Placed[]
+  skipped: Skipped[]
+  /** What was replaced, and where it lies in the trash when that is known. */
+  trashed: { from: string; inTrash: string | null }[]
+  /** Why it stopped short, and what that left where. */
+  failure: string | null
+  /** Takes all of it back; nothing when something was replaced. */
+  journal?: FileAction
+}
+
+/** Moves a thing that gives way to the trash, and can bring it back should the new one not get its name. */
+export type TrashReplaced = (at: string) => Promise<{ inTrash: string | null; putBack(): Promise<void> }>
+
+export type PlaceOperations = {
+  copy(from: string, to: string): Promise<void>
+  identity(at: string): Promise<FileIdentity | null>
+  measure(at: string): Promise<Measure>
+  place: ExclusiveRename
+  removeStaging(at: string): Promise<void>
+  leftovers: Leftovers
+  trash: TrashReplaced
+}
+
+export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): PlaceOperations => ({
+  copy: copyTree,
+  identity: identityOf,
+  measure,
+  place: renameExclusive,
+  removeStaging,
+  leftovers,
+  trash,
+})
+
+type DoingStep = Exclude<PlaceStep, { step: 'skip' }>
+
+/** Carries the steps out in their order, up to the first that fails. */
+export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], ops: PlaceOperations): Promise<PlaceOutcome> {
+  const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null }
+  const [made, moved]: [MadeThing[], MovedThing[]] = [[], []]
+  /** Where copies are made. One record for all of them: each writing of it waits for the disk. */
+  const recorded = new Set(steps.flatMap((step) => (step.step === 'copy' ? [step.staging] : [])))
+  ops.leftovers.add(...Array.from(recorded, stagingAt))
+
+  /** Gives a thing its name, and answers it. What has the name gives way first, if the person agreed to that. */
+  async function settle(thing: string, { replaces, targets }: DoingStep): Promise<{ path: string; replaced: boolean } | 'changed'> {
+    const there = replaces && (await ops.identity(targets[0]))
+    if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place), replaced: false }
+    if (!isSameThing(there, replaces)) return 'changed'
+    const { inTrash, putBack } = await ops.trash(targets[0])
+    try {
+      await ops.place(thing, targets[0])
+    } catch (error) {
+      await putBack().catch(() => outcome.trashed.push({ from: targets[0], inTrash }))
+      throw error
+    }
+    outcome.trashed.push({ from: targets[0], inTrash })
+    return { path: targets[0], replaced: true }
+  }
+
+  async function copy(step: DoingStep) {
+    try {
+      await ops.copy(step.source, step.staging)
+      const [copied, asked] = [await ops.measure(step.staging), await ops.measure(step.source)]
+      if (!isWhole(copied, asked)) throw new Error('something in it changed meanwhile')
+      const identity = await ops.identity(step.staging)
+      if (!identity) throw new Error('something else took its copy away')
+      const settled = await settle(step.staging, step)
+      if (settled === 'changed') return skip(step)
+      outcome.placed.push({ from: step.source, how: 'copied', ...settled })
+      made.push({ path: settled.path, identity })
+    } finally {
+      // Gone if it got its name. One that can't be removed now is left to the next start.
+      await ops.removeStaging(step.staging).catch(() => recorded.delete(step.staging))
+    }
+  }
+
+  async function move(step: DoingStep) {
+    const identity = await ops.identity(step.source)
+    if (!identity) return skip(step)
+    try {
+      const settled = await settle(step.source, step)
+      if (settled === 'changed') return skip(step)
+      outcome.placed.push({ from: step.source, how: 'moved', ...settled })
+      moved.push({ from: step.source, to: settled.path, identity })
+    } catch (error) {
+      if (codeOf(error) !== 'EXDEV') throw error
+      // It only looked like one disk.
+      recorded.add(step.staging)
+      ops.leftovers.add(stagingAt(step.staging))
+      await copy(step)
+    }
+  }
+
+  const skip = ({ source }: DoingStep) => void outcome.skipped.push({ source, why: 'changed' })
+
+  for (const step of steps) {
+    if (step.step === 'skip') {
+      outcome.skipped.push({ source: step.source, why: step.why })
+      continue
+    }
+    try {
+      await (step.step === 'copy' ? copy(step) : move(step))
+    } catch (error) {
+      outcome.failure = failureOf(step, error, outcome)
+      break
+    }
+  }
+  ops.leftovers.remove(...recorded)
+  if (outcome.placed.length && !outcome.trashed.length)
+    outcome.journal = op === 'copy' ? { kind: 'copy', made } : { kind: 'move', moved, made }
+  return outcome
+}
+
+const stagingAt = (at: string) => ({ identity: null, kind: 'staging' as const, path: at })
+
+async function placeAtFirstFree(thing: string, [target, ...others]: string[], place: ExclusiveRename): Promise<string> {
+  try {
+    await place(thing, target)
+    return target
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST' || !others.length) throw error
+    return placeAtFirstFree(thing, others, place)
+  }
+}
+
+/** Files are compared one by one as they are copied, since some are written all the time. */
+const isWhole = (copy: Measure, source: Measure) =>
+  copy.files === source.files && copy.folders === source.folders && copy.links === source.links
+
+function failureOf({ source, step, targets }: DoingStep, error: unknown, { placed, trashed }: PlaceOutcome): string {
+  const done = step === 'copy' ? 'copied' : 'moved'
+  const sentences = [`“${path.basename(source)}” couldn’t be ${done}: ${whyFailed(error, source)}.`]
+  if (trashed.some(({ from }) => from === targets[0])) sentences.push('The one it was to replace is in the trash.')
+  if (placed.length)
+    sentences.push(placed.length === 1 ? 'One other is in its new place.' : `${placed.length} others are in their new place.`)
+  return sentences.join(' ')
+}

@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto'
+import { lstat, readdir, realpath } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf, identityOf, isMissing, type FileIdentity } from '../actions/identity.ts'
+import { copyName, nameKey, numberedName, probeNames } from './names.ts'
+import type { ClashAnswer, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
+
+export type PlaceAsked = {
+  op: PlaceOp
+  folder: string
+  paths: readonly string[]
+  answers?: Readonly<Record<string, ClashAnswer>>
+  numbersInPlace?: boolean
+  replacing?: Readonly<Record<string, FileIdentity>>
+}
+
+type GatherServices = {
+  probe?: typeof probeNames
+  /** The names in a folder that the Finder shows as files although they are folders. */
+  packagesIn?: (folder: string) => Promise<ReadonlySet<string>>
+}
+
+const NO_PACKAGES: ReadonlySet<string> = new Set()
+
+/** Reads off the disk what a placing has to know. Rejects when the destination is no folder that can be read. */
+export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServices = {}): Promise<PlaceRequest> {
+  const { probe = probeNames, packagesIn = async () => NO_PACKAGES } = services
+  const folder = await realpath(asked.folder)
+  const packagesOf = onceEach((at: string) => packagesIn(at).catch(() => NO_PACKAGES))
+  const chainOf = onceEach(chainAbove)
+  const [chain, names, listed] = await Promise.all([chainOf(folder), probe(folder), readdir(folder, { withFileTypes: true })])
+  const sources: PlaceSource[] = []
+  for (const given of new Set(asked.paths)) {
+    const at = path.resolve(given)
+    const identity = await identityOf(at)
+    if (!identity) continue
+    const above = await realpath(path.dirname(at))
+    const [name, packages] = [path.basename(at), await packagesOf(above)]
+    const kind = kindOf(await lstat(at), packages.has(name.normalize('NFC')))
+    sources.push({ path: given, name, kind, identity, above: await chainOf(above), onDestinationDisk: identity.dev === chain[0].dev })
+  }
+  const wanted = new Set(sources.map((source) => nameKey(source.name, names)))
+  const packages = await packagesOf(folder)
+  const entries = await Promise.all(
+    listed.map(async (entry) => ({
+      name: entry.name,
+      kind: kindOf(entry, packages.has(entry.name.normalize('NFC'))),
+      identity: wanted.has(nameKey(entry.name, names)) ? await identityOf(path.join(folder, entry.name)).catch(() => null) : null,
+    })),
+  )
+  const { answers = {}, numbersInPlace, op, replacing } = asked
+  return {
+    op,
+    folder: { path: folder, chain },
+    entries,
+    sources,
+    names,
+    answers,
+    copyName,
+    numberedName,
+    join: path.join,
+    ...(numbersInPlace !== undefined && { numbersInPlace }),
+    ...(replacing && { replacing }),
+    token: randomUUID().slice(0, 8),
+  }
+}
+
+type Kinds = Record<'isDirectory' | 'isFile' | 'isSymbolicLink', () => boolean>
+
+function kindOf(found: Kinds, isPackage: boolean): ThingKind {
+  if (found.isSymbolicLink()) return 'link'
+  if (found.isDirectory()) return isPackage ? 'package' : 'folder'
+  return found.isFile() ? 'file' : 'other'
+}
+
+/** A folder and all above it, closest first, as far as they can be looked at. */
+async function chainAbove(folder: string): Promise<FileIdentity[]> {
+  const chain: FileIdentity[] = []
+  for (let at = folder; ; at = path.dirname(at)) {
+    const identity = await identityOf(at).catch((error) => {
+      if (chain.length && (codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM' || isMissing(error))) return null
+      throw error
+    })
+    if (identity) chain.push(identity)
+    if (path.dirname(at) === at) return chain
+  }
+}
+
+function onceEach<Answer>(find: (at: string) => Promise<Answer>): (at: string) => Promise<Answer> {
+  const found = new Map<string, Promise<Answer>>()
+  return (at) => {
+    const known = found.get(at) ?? find(at)
+    found.set(at, known)
+    return known
+  }
+}

@@ -1,0 +1,82 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { osOf } from '../../../src/shared/os-conventions.ts'
+import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
+
+/** How a disk compares names. */
+export type NameRules = { caseSensitive: boolean; unicodeSensitive: boolean }
+
+/** Two names with one key are one name on that disk. */
+export function nameKey(name: string, { caseSensitive, unicodeSensitive }: NameRules): string {
+  const composed = unicodeSensitive ? name : name.normalize('NFC')
+  return caseSensitive ? composed : composed.toLowerCase()
+}
+
+type NameProbes = {
+  /** The disk's own answer, where the system has one. */
+  caseSensitivity?: (folder: string) => Promise<boolean | undefined>
+  identity?: (at: string) => Promise<FileIdentity | null>
+  list?: (folder: string) => Promise<string[]>
+  platform?: NodeJS.Platform
+}
+
+/** Finds out how the disk of a folder compares names, and writes nothing on it. */
+export async function probeNames(folder: string, probes: NameProbes = {}): Promise<NameRules> {
+  const { platform = process.platform, identity = identityOf, list = readdir } = probes
+  const look = (at: string) => identity(at).catch(() => null)
+  const told = await probes.caseSensitivity?.(folder).catch(() => undefined)
+  const isSensitive = async () => {
+    for (let at = folder; path.dirname(at) !== at; at = path.dirname(at)) {
+      const [here, above] = [await look(at), await look(path.dirname(at))]
+      // The name of a disk's top belongs to the disk above.
+      if (!here || !above || here.dev !== above.dev) break
+      if (hasLetters(path.basename(at))) return !isSameThing(here, await look(otherCase(at)))
+    }
+    const name = (await list(folder).catch((): string[] => [])).find(hasLetters)
+    if (name === undefined) return osOf(platform) === 'linux'
+    const at = path.join(folder, name)
+    const here = await look(at)
+    return !isSameThing(here, await look(otherCase(at)))
+  }
+  return { caseSensitive: told ?? (await isSensitive()), unicodeSensitive: platform !== 'darwin' }
+}
+
+const flipped = (name: string) =>
+  name.replace(/\p{L}/gu, (letter) => (letter === letter.toLowerCase() ? letter.toUpperCase() : letter.toLowerCase()))
+const hasLetters = (name: string) => flipped(name) !== name
+const otherCase = (at: string) => path.join(path.dirname(at), flipped(path.basename(at)))
+
+/** What the system calls the n-th copy of a thing that lies beside it. A copy of a copy counts on. */
+export function copyName(stem: string, number: number, platform: NodeJS.Platform = process.platform): string {
+  const many = number > 1
+  switch (osOf(platform)) {
+    case 'mac':
+      return `${stem.replace(/ copy(?: \d+)?$/, '')} copy${many ? ` ${number}` : ''}`
+    case 'windows':
+      return `${stem.replace(/ - Copy(?: \(\d+\))?$/, '')} - Copy${many ? ` (${number})` : ''}`
+    case 'linux':
+      return `${stem.replace(/ \(copy(?: \d+)?\)$/, '')} (copy${many ? ` ${number}` : ''})`
+  }
+}
+
+/** How a thing is called that is kept beside another one of its name. */
+export const numberedName = (stem: string, number: number, platform: NodeJS.Platform = process.platform): string =>
+  osOf(platform) === 'mac' ? `${stem} ${number}` : `${stem} (${number})`
+
+/** A name and its extension; "a.tar.gz" has a double one, and a folder none. */
+export function splitName(name: string, isFolder: boolean): { stem: string; extension: string } {
+  const extension = isFolder ? '' : (/(?<=[^.])(?:\.tar)?\.[^.\s]{1,16}$/.exec(name)?.[0] ?? '')
+  return { stem: name.slice(0, name.length - extension.length), extension }
+}
+
+const MAX_NAME_BYTES = 255
+
+/** A name made of one that may have to be shortened to what disks allow. */
+export function fittingName(given: string, nameOf: (given: string) => string): string {
+  const letters = Array.from(given)
+  for (;;) {
+    const name = nameOf(letters.join(''))
+    if (!letters.length || Buffer.byteLength(name) <= MAX_NAME_BYTES) return name
+    letters.pop()
+  }
+}

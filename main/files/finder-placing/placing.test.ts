@@ -1,0 +1,248 @@
+import { spawnSync } from 'node:child_process'
+import {
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createTestActions, fillFolder, temporaryFolder, treeOf } from '../actions/file-actions.fixture.ts'
+import { trashReplaced } from '../actions/trash/trash-thing.ts'
+import { executePlacing, fileSystemOps, type PlaceOperations } from './execute.ts'
+import { gatherPlaceRequest, type PlaceAsked } from './gather.ts'
+import { createLeftovers, finishLeftovers, removeStaging, type Leftover } from './leftovers.ts'
+import { copyName, fittingName, nameKey, probeNames, splitName } from './names.ts'
+import { clashesOf, planPlacing } from './plan.ts'
+
+/** Places with the file system's own operations, but for those given. */
+async function place(asked: PlaceAsked, own: (ops: PlaceOperations) => Partial<PlaceOperations> = () => ({})) {
+  const { services } = createTestActions()
+  const plan = planPlacing(await gatherPlaceRequest(asked))
+  if ('refusal' in plan) return plan
+  const ops = fileSystemOps(services.leftovers, trashReplaced(services))
+  const outcome = await executePlacing(asked.op, plan.steps, { ...ops, ...own(ops) })
+  return { ...outcome, left: services.leftovers.all() }
+}
+
+test('a name that is taken after the check is not written over, whatever takes it', async () => {
+  for (const op of ['copy', 'move'] as const) {
+    for (const [taker, take] of Object.entries({
+      file: (at: string) => writeFileSync(at, 'mine'),
+      'empty folder': (at: string) => mkdirSync(at),
+      link: (at: string) => symlinkSync('nowhere', at),
+    })) {
+      for (const name of ['a.txt', 'album']) {
+        const at = fillFolder(temporaryFolder(), 'from/a.txt', 'from/album/b.txt', 'to/')
+        const target = at(`to/${name}`)
+        const outcome = await place({ op, folder: at('to'), paths: [at(`from/${name}`)] }, ({ place: rename }) => ({
+          place(from, to) {
+            if (!existsSync(target)) take(target)
+            return rename(from, to)
+          },
+        }))
+        const told = `“${name}” couldn’t be ${op === 'copy' ? 'copied' : 'moved'}: something there has its name.`
+        expect(outcome, `${op} ${name} onto a new ${taker}`).toMatchObject({ failure: told, placed: [], left: [] })
+        const there = lstatSync(target)
+        expect([readdirSync(at('to')), there.isFile() ? readFileSync(target, 'utf8') : 'mine']).toEqual([[name], 'mine'])
+        expect(existsSync(at(`from/${name}`))).toBe(true)
+      }
+    }
+  }
+})
+
+test('names that are taken are asked about, and each answer is kept', async () => {
+  const at = fillFolder(
+    temporaryFolder(),
+    'from/a.txt',
+    'from/b.txt',
+    'from/c.txt',
+    'more/a.txt',
+    'to/a.txt',
+    'to/b.txt',
+    'to/c.txt',
+    'to/sub/',
+  )
+  const paths = [at('from/a.txt'), at('from/b.txt'), at('from/c.txt'), at('more/a.txt')]
+  const asked = { op: 'copy', folder: at('to'), paths } as const
+  const clashes = clashesOf(await gatherPlaceRequest(asked))
+  expect(clashes.map(({ path: from, replaceable, with: { by } }) => [from, replaceable, by])).toEqual([
+    [paths[0], true, 'entry'],
+    [paths[1], true, 'entry'],
+    [paths[2], true, 'entry'],
+    [paths[3], false, 'source'],
+  ])
+  expect(await place(asked)).toEqual({ refusal: 'Something named “a.txt” is already there.' })
+
+  const answers = { [paths[0]]: 'replace', [paths[1]]: 'keep-both', [paths[2]]: 'skip', [paths[3]]: 'keep-both' } as const
+  const outcome = await place({ ...asked, answers })
+  expect(outcome).toMatchObject({ failure: null, skipped: [{ source: paths[2], why: 'answered' }], left: [] })
+  const texts = readdirSync(at('to')).map((name) => [name, name === 'sub' ? '' : readFileSync(at(`to/${name}`), 'utf8')])
+  expect(Object.fromEntries(texts)).toEqual({
+    'a.txt': 'from/a.txt',
+    'a (2).txt': 'more/a.txt',
+    'b.txt': 'to/b.txt',
+    'b (2).txt': 'from/b.txt',
+    'c.txt': 'to/c.txt',
+    sub: '',
+  })
+  const { trashed, journal } = outcome as Extract<typeof outcome, { trashed: unknown }>
+  expect([trashed.map(({ inTrash }) => readFileSync(inTrash!, 'utf8')), journal]).toEqual([['to/a.txt'], undefined])
+
+  // What the person agreed to replace is no longer what is there.
+  const [{ with: seen }] = clashesOf(await gatherPlaceRequest({ ...asked, paths: [paths[1]] }))
+  rmSync(at('to/b.txt'))
+  writeFileSync(at('to/b.txt'), 'newer')
+  const late = { ...asked, paths: [paths[1]], answers: { [paths[1]]: 'replace' }, replacing: { [paths[1]]: seen.identity! } } as const
+  expect(await place(late)).toMatchObject({ skipped: [{ why: 'changed' }], trashed: [] })
+  expect(readFileSync(at('to/b.txt'), 'utf8')).toBe('newer')
+})
+
+test('what was to be replaced comes back when the new thing does not get its name', async () => {
+  const at = fillFolder(temporaryFolder(), 'from/a.txt', 'to/a.txt')
+  const asked = { op: 'copy', folder: at('to'), paths: [at('from/a.txt')], answers: { [at('from/a.txt')]: 'replace' } } as const
+  const outcome = await place(asked, () => ({
+    place: async () => Promise.reject(Object.assign(new Error('no'), { code: 'ENOSPC' })),
+  }))
+  expect(outcome).toMatchObject({ failure: '“a.txt” couldn’t be copied: the disk is full.', trashed: [], placed: [] })
+  expect([readdirSync(at('to')), readFileSync(at('to/a.txt'), 'utf8')]).toEqual([['a.txt'], 'to/a.txt'])
+})
+
+test('a folder does not go into itself, a thing in a picked folder goes with it, and a thing that is there stays', async () => {
+  const at = fillFolder(temporaryFolder(), 'a/b/c.txt', 'd/')
+  symlinkSync(at('a/b'), at('link'))
+  for (const folder of [at('a'), at('a/b'), at('link')])
+    expect(await place({ op: 'move', folder, paths: [at('a')] })).toEqual({ refusal: '“a” can’t be moved into itself.' })
+  expect(await place({ op: 'move', folder: at('d'), paths: [at('gone')] })).toEqual({ refusal: 'There is nothing there any more.' })
+  const moved = await place({ op: 'move', folder: at('d'), paths: [at('a'), at('a/b/c.txt'), at('a/b')] })
+  expect(moved).toMatchObject({ failure: null, placed: [{ path: at('d/a') }], skipped: [] })
+  expect(await place({ op: 'move', folder: at('d'), paths: [at('d/a')] })).toMatchObject({ skipped: [{ why: 'already-there' }] })
+  expect(await place({ op: 'copy', folder: at('d'), paths: [at('d/a')] })).toMatchObject({ placed: [{ path: at('d/a (copy)') }] })
+  // Two names of one file: replacing one by the other would take both.
+  linkSync(at('d/a/b/c.txt'), at('c.txt'))
+  expect(clashesOf(await gatherPlaceRequest({ op: 'move', folder: at('d/a/b'), paths: [at('c.txt')] }))).toMatchObject([
+    { replaceable: false },
+  ])
+})
+
+test('a copy keeps links, times, permissions and names that are no text; a pipe is refused', async () => {
+  const at = fillFolder(temporaryFolder(), 'a/b/c.txt', 'a/empty/', 'to/')
+  symlinkSync('../nowhere é', at('a/link'))
+  symlinkSync('b', at('a/folder'))
+  writeFileSync(Buffer.concat([Buffer.from(at('a/')), Buffer.from([0xff, 0x41])]), 'odd')
+  for (const name of ['a/b/c.txt', 'a/b', 'a']) utimesSync(at(name), 1e9, 1e9 + 0.25)
+  await place({ op: 'copy', folder: at('to'), paths: [at('a')] })
+  expect(readdirSync(at('to/a'), 'buffer').map((name) => name.toString('hex'))).toContain('ff41')
+  expect([readlinkSync(at('to/a/link')), lstatSync(at('to/a/folder')).isSymbolicLink()]).toEqual(['../nowhere é', true])
+  expect(['to/a', 'to/a/b', 'to/a/b/c.txt'].map((name) => lstatSync(at(name)).mtimeMs)).toEqual([1e12 + 250, 1e12 + 250, 1e12 + 250])
+
+  spawnSync('mkfifo', [at('a/pipe')])
+  const told = '“a” couldn’t be copied: it is neither a file nor a folder (“pipe” in it).'
+  mkdirSync(at('new'))
+  expect(await place({ op: 'copy', folder: at('new'), paths: [at('a')] })).toMatchObject({ failure: told, left: [] })
+  expect(readdirSync(at('new'))).toEqual([])
+})
+
+test.runIf(existsSync('/dev/shm'))('a move to another disk copies, and its undo leaves both as they were', async () => {
+  const { actions, undo } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'a/b.txt')
+  const other = fillFolder(temporaryFolder('/dev/shm'), 'mine.txt')
+  onTestFinished(() => rmSync(`/dev/shm/.Trash-${process.getuid!()}`, { recursive: true, force: true }))
+  const [here, there] = [treeOf(at('')), treeOf(other(''))]
+  const moved = await actions.placeInto({ op: 'move', folder: other(''), paths: [at('a')] })
+  expect([moved, readFileSync(other('a/b.txt'), 'utf8')]).toMatchObject([{ placed: [{ how: 'copied', path: other('a') }] }, 'a/b.txt'])
+  expect(await undo()).toMatchObject({ kind: 'move', path: null })
+  expect([treeOf(at('')), treeOf(other(''))]).toEqual([here, there])
+})
+
+test.runIf(process.getuid?.() === 0)('a full disk keeps what it had, and nothing of what did not fit', async (context) => {
+  const folder = temporaryFolder()
+  const disk = path.join(folder, 'disk')
+  mkdirSync(disk)
+  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', disk]).status !== 0) context.skip()
+  onTestFinished(() => void spawnSync('umount', [disk]))
+  const at = fillFolder(folder, 'from/small.txt', 'from/big/a.txt', 'disk/mine.txt')
+  writeFileSync(at('from/big/film'), Buffer.alloc(3_000_000, 1))
+  const before = treeOf(folder)
+  const outcome = await place({ op: 'move', folder: disk, paths: [at('from/small.txt'), at('from/big')] })
+  const failure = '“big” couldn’t be copied: the disk is full. One other is in its new place.'
+  expect(outcome).toMatchObject({ failure, placed: [{ path: at('disk/small.txt') }], left: [], journal: { kind: 'move', moved: [] } })
+  rmSync(at('disk/small.txt'))
+  expect(treeOf(folder)).toEqual(before)
+})
+
+test('on a disk that ignores case, two names are one', async () => {
+  const at = fillFolder(temporaryFolder(), 'from/Plan.md', 'from/plan.md', 'to/PLAN.md')
+  const probe = async () => ({ caseSensitive: false, unicodeSensitive: false })
+  const request = await gatherPlaceRequest({ op: 'copy', folder: at('to'), paths: [at('from/Plan.md'), at('from/plan.md')] }, { probe })
+  expect(clashesOf(request).map(({ replaceable, with: { by } }) => [replaceable, by])).toEqual([
+    [true, 'entry'],
+    [false, 'source'],
+  ])
+  const answers = { [at('from/Plan.md')]: 'replace', [at('from/plan.md')]: 'replace' } as const
+  expect(planPlacing({ ...request, answers })).toEqual({ refusal: '“Plan.md” can’t be replaced.' })
+  expect(nameKey('É', { caseSensitive: false, unicodeSensitive: false })).toBe(
+    nameKey('é', { caseSensitive: false, unicodeSensitive: false }),
+  )
+
+  // Both spellings find one thing, or two; without letters the system decides.
+  const identityOn = (folds: boolean) => async (name: string) => ({
+    dev: name.startsWith('/disk') ? 1 : 0,
+    ino: folds ? name.toLowerCase() : name,
+  })
+  for (const folds of [true, false])
+    for (const [folder, list] of [
+      ['/disk/Work/1', []],
+      ['/disk/1', ['2', 'b']],
+    ] as const)
+      expect((await probeNames(folder, { identity: identityOn(folds), list: async () => [...list] })).caseSensitive).toBe(!folds)
+  const none = { identity: identityOn(true), list: async () => ['2'] }
+  const decided = (['linux', 'darwin', 'win32'] as const).map((platform) => probeNames('/disk/1', { ...none, platform }))
+  expect((await Promise.all(decided)).map(({ caseSensitive }) => caseSensitive)).toEqual([true, false, false])
+})
+
+test('copies are called as the system calls them, and no longer than a disk allows', () => {
+  const table = (['darwin', 'win32', 'linux'] as const).map((platform) =>
+    [1, 2].map((number) => copyName(copyName('a', 1, platform), number, platform)),
+  )
+  expect(table).toEqual([
+    ['a copy', 'a copy 2'],
+    ['a - Copy', 'a - Copy (2)'],
+    ['a (copy)', 'a (copy 2)'],
+  ])
+  expect(['a.tar.gz', '.env', 'a.b c', 'v1.2', 'a'].map((name) => splitName(name, false).extension)).toEqual(['.tar.gz', '', '', '.2', ''])
+  expect(Buffer.byteLength(fittingName('é'.repeat(127), (short) => `${short} copy.md`))).toBe(254)
+})
+
+test('the next start finishes what a process left that has ended, and nothing else', async () => {
+  const at = fillFolder(
+    temporaryFolder(),
+    '.tesselwick-placing-1/a',
+    '.tesselwick-undone-1',
+    '.tesselwick-undone-2',
+    'mine',
+    '.tesselwick-placing-2',
+  )
+  const { ino, dev } = lstatSync(at('.tesselwick-undone-1'))
+  let left: Leftover[] = [
+    { kind: 'staging', identity: null, path: at('.tesselwick-placing-1') },
+    { kind: 'undone', identity: { dev, ino: String(ino) }, path: at('.tesselwick-undone-1') },
+    { kind: 'undone', identity: { dev, ino: '1' }, path: at('.tesselwick-undone-2') },
+    { kind: 'staging', identity: null, path: at('mine') },
+  ]
+  const leftovers = createLeftovers({ read: () => left, change: (change) => void (left = change(left)) })
+  // This process still works on it.
+  leftovers.add({ kind: 'staging', identity: null, path: at('.tesselwick-placing-2') })
+  const trashed: string[] = []
+  await finishLeftovers(leftovers, { trash: async (thing) => void trashed.push(thing) })
+  expect([trashed, left.map(({ path: one }) => one)]).toEqual([[at('.tesselwick-undone-1')], [at('.tesselwick-placing-2')]])
+  expect(readdirSync(at('')).toSorted()).toEqual(['.tesselwick-placing-2', '.tesselwick-undone-1', '.tesselwick-undone-2', 'mine'])
+  await expect(removeStaging(at('mine'))).rejects.toThrow('Not a staging copy: ')
+})

@@ -1,0 +1,130 @@
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
+import { isSameThing, type FileIdentity } from '../actions/identity.ts'
+import { fittingName, nameKey, splitName } from './names.ts'
+import type { PlaceEntry, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
+
+export type Clash = {
+  kind: ThingKind
+  name: string
+  path: string
+  replaceable: boolean
+  with: { by: 'entry' | 'source'; identity: FileIdentity | null; kind: ThingKind }
+}
+
+export type PlaceStep =
+  | { step: 'skip'; source: string; why: 'already-there' | 'answered' | 'changed' }
+  | {
+      step: 'copy' | 'move'
+      source: string
+      /** Where it goes; the next one in its stead when that was taken in the meantime. */
+      targets: string[]
+      /** Has the name now, and goes to the trash first. */
+      replaces?: FileIdentity
+      /** The name of a copy while it is made. */
+      staging: string
+    }
+
+/** Names that a copy or a numbered thing may fall back on, when several are made at once. */
+const SPARE_NAMES = 20
+
+type Holder = { by: 'entry' | 'source'; entry: Pick<PlaceEntry, 'identity' | 'kind' | 'name'> }
+
+/** Which names are taken in the destination, or will be by an earlier source. */
+function takenNames({ entries, names }: PlaceRequest) {
+  const taken = new Map<string, Holder>(entries.map((entry) => [nameKey(entry.name, names), { by: 'entry', entry }]))
+  return {
+    holderOf: (name: string) => taken.get(nameKey(name, names)),
+    take: (name: string, { identity, kind }: PlaceSource) =>
+      void taken.set(nameKey(name, names), { by: 'source', entry: { identity, kind, name } }),
+  }
+}
+
+/** What the person has to be asked about before anything is touched, in the order of the sources. */
+export function clashesOf(request: PlaceRequest): Clash[] {
+  const taken = takenNames(request)
+  return sourcesToPlace(request).flatMap((source) => {
+    if (isAlreadyThere(source, request)) return []
+    const holder = taken.holderOf(source.name)
+    taken.take(source.name, source)
+    if (!holder) return []
+    const { identity, kind } = holder.entry
+    const clash = { kind: source.kind, name: source.name, path: source.path, with: { by: holder.by, identity, kind } }
+    return [{ ...clash, replaceable: isReplaceable(holder, request) }]
+  })
+}
+
+/** Turns a request into steps, or says in a sentence why none of it can be done. */
+export function planPlacing(request: PlaceRequest): { refusal: string } | { steps: PlaceStep[] } {
+  const { answers, folder, op, replacing, token } = request
+  const sources = sourcesToPlace(request)
+  if (!sources.length) return { refusal: 'There is nothing there any more.' }
+  const done = op === 'copy' ? 'copied' : 'moved'
+  const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameThing(one, source.identity)))
+  if (around) return { refusal: `“${around.name}” can’t be ${done} into itself.` }
+  const taken = takenNames(request)
+  const steps: PlaceStep[] = []
+  for (const [index, source] of sources.entries()) {
+    const isHere = isAlreadyThere(source, request)
+    if (isHere && op === 'move') {
+      steps.push({ step: 'skip', source: source.path, why: 'already-there' })
+      continue
+    }
+    const holder = isHere ? undefined : taken.holderOf(source.name)
+    const answer = holder && answers[source.path]
+    if (answer === 'skip') {
+      steps.push({ step: 'skip', source: source.path, why: 'answered' })
+      continue
+    }
+    // Nobody was asked: it was not there yet.
+    if (holder && !answer) return { refusal: `Something named “${source.name}” is already there.` }
+    let replaces: FileIdentity | undefined
+    if (holder && answer === 'replace') {
+      if (!holder.entry.identity || !isReplaceable(holder, request)) return { refusal: `“${holder.entry.name}” can’t be replaced.` }
+      const agreed = replacing?.[source.path]
+      if (agreed && !isSameThing(agreed, holder.entry.identity)) {
+        steps.push({ step: 'skip', source: source.path, why: 'changed' })
+        continue
+      }
+      replaces = holder.entry.identity
+    }
+    const isNumbered = answer === 'keep-both' || (isHere && request.numbersInPlace)
+    const names = isHere || isNumbered ? freeNames(source, isNumbered ? 'number' : 'copy', request, taken) : [source.name]
+    taken.take(names[0], source)
+    steps.push({
+      step: op === 'move' && source.onDestinationDisk ? 'move' : 'copy',
+      source: source.path,
+      targets: names.map((name) => request.join(folder.path, name)),
+      ...(replaces && { replaces }),
+      staging: request.join(folder.path, `${PLACING_PREFIX}${token}-${index}`),
+    })
+  }
+  return { steps }
+}
+
+/** What lies in another picked folder goes with it. */
+function sourcesToPlace({ sources }: PlaceRequest): PlaceSource[] {
+  const folders = sources.filter(isFolder)
+  return sources.filter(({ above }) => !folders.some(({ identity }) => above.some((one) => isSameThing(one, identity))))
+}
+
+const isFolder = ({ kind }: PlaceSource) => kind === 'folder' || kind === 'package'
+const isAlreadyThere = ({ above }: PlaceSource, { folder }: PlaceRequest) => isSameThing(above[0] ?? null, folder.chain[0])
+
+const isReplaceable = ({ by, entry }: Holder, request: PlaceRequest) => by === 'entry' && !isGuarded(entry, request)
+
+/** Replacing it would take away what is being placed, or something that the app is still working on. */
+function isGuarded({ identity, name }: Pick<PlaceEntry, 'identity' | 'name'>, { sources }: PlaceRequest): boolean {
+  if (name.startsWith(PLACING_PREFIX) || name.startsWith(UNDONE_PREFIX)) return true
+  return sources.some((source) => [source.identity, ...source.above].some((one) => isSameThing(one, identity)))
+}
+
+function freeNames(source: PlaceSource, by: 'number' | 'copy', request: PlaceRequest, taken: ReturnType<typeof takenNames>): string[] {
+  const { extension, stem } = splitName(source.name, source.kind === 'folder')
+  const nameOf = by === 'copy' ? request.copyName : request.numberedName
+  const free: string[] = []
+  for (let number = by === 'copy' ? 1 : 2; free.length < SPARE_NAMES; number++) {
+    const name = fittingName(stem, (short) => nameOf(short, number) + extension)
+    if (!taken.holderOf(name)) free.push(name)
+  }
+  return free
+}

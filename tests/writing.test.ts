@@ -70,4 +70,13 @@ test('a new tab’s box keeps its undo once its words are a draft, and what is t
   await window.keyboard.type('and who are you?', { delay: 20 })
   await expect.poll(() => box(window, 'Reply').textContent()).toBe('and who are you?')
   expect(await transcript(window).getByText('Nothing').count()).toBe(0)
+
+  // Nor is it lost to a press of the pointer before the chat is there.
+  await window.keyboard.press('Control+t')
+  await box(window, 'New chat').waitFor()
+  provider.answer('Hello again.')
+  await say(window, 'Hello again')
+  await window.keyboard.type('one more thing')
+  await window.mouse.click(900, 700)
+  await expect.poll(() => box(window, 'Reply').textContent()).toBe('one more thing')
 })

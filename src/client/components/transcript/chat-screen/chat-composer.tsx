@@ -19,7 +19,7 @@ export function useReplyDraft(chatId: ChatId): { box: ComposerBox; draft: ReplyD
   const [{ box, draft }] = useState(() => {
     const made = createReplyDraft({ chatId, store })
     const written = createComposerBox(made.open())
-    written.tie({ onChange: made.keep })
+    written.tie({ onChange: (content) => made.keep(content) })
     return { box: written, draft: made }
   })
   const isEmpty = useSyncExternalStore(box.subscribe, () => !box.shown().hasWords && !box.shown().items.length)

@@ -15,9 +15,10 @@ export const STOPPED_CALL_TEXTS: Readonly<Record<StopReason, string>> = {
   unknown: 'This action was stopped before it finished.',
 }
 
-const { timeout: _, ...CUT_OFF } = STOPPED_CALL_TEXTS
-const CUT_OFF_TEXTS: ReadonlySet<string | undefined> = new Set(Object.values(CUT_OFF))
+const REASONS = (Object.keys(STOPPED_CALL_TEXTS) as StopReason[]).filter((reason) => reason !== 'agent')
 
-/** Whether a call was cut off without a fault of its own. One that took too long has failed. */
-export const wasCutOff = ({ errorText, state }: Pick<ToolPart, 'errorText' | 'state'>): boolean =>
-  state === 'output-error' && CUT_OFF_TEXTS.has(errorText)
+/** Who or what cut a call off; nothing for one that ended by itself. */
+export function stopOf({ errorText, metadata, state }: Pick<ToolPart, 'errorText' | 'metadata' | 'state'>): StopReason | undefined {
+  if (state !== 'output-error') return undefined
+  return metadata.stoppedBy ?? REASONS.find((reason) => STOPPED_CALL_TEXTS[reason] === errorText)
+}

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MessageError } from '../session-message/message.ts'
+import { STOPPED_CALL_TEXTS } from '../session-message/stopped-call.ts'
 import { errorOutcomeOf, stoppedBy } from './error-outcome.ts'
-import { createSession, text } from './transcript.fixture.ts'
+import { call, createSession, text } from './transcript.fixture.ts'
 import { turnsOf } from './turns/turns.ts'
 
 const error = (kind: MessageError['kind'], more: Partial<MessageError> = {}): MessageError => ({ kind, message: '', ...more })
@@ -56,4 +57,10 @@ test('a turn says who stopped it, and nothing where the app broke it off or a ne
     undefined,
     undefined,
   ])
+  const { agent, transcript, user } = createSession()
+  user('Go')
+  agent([call('bash', {}, { state: 'output-error', errorText: STOPPED_CALL_TEXTS.person })], { finishReason: 'tool-calls' })
+  expect(stoppedBy(turnsOf(transcript(), { isRunning: false })[0])).toBe('Stopped by you')
+  agent([text('I went on')])
+  expect(stoppedBy(turnsOf(transcript(), { isRunning: false })[0])).toBeUndefined()
 })

@@ -19,11 +19,18 @@ const ABORT_CAUSES: Readonly<Record<string, string>> = {
 
 const causeOfStop = (reason = 'unknown') => (Object.hasOwn(ABORT_CAUSES, reason) ? ABORT_CAUSES[reason] : ABORT_CAUSES.unknown)
 
+/** What broke a reply off, be it in its words or in a call that it was waiting for; nothing for one that came to its end. */
+export function stopOfReply({ metadata: { error }, parts }: TranscriptMessage): string | undefined {
+  if (error) return error.kind === 'aborted' ? (error.reason ?? 'unknown') : undefined
+  const stops = parts.flatMap((part) => (part.type === 'step' && part.stoppedBy) || [])
+  return stops.find((stop) => stop !== 'timeout')
+}
+
 /** Who stopped a turn: the person, or the chat that had started it as a task. Where the app broke it off, it can go on. */
 export function stoppedBy({ phase, replies }: Pick<Turn, 'phase' | 'replies'>): string | undefined {
-  const { kind, reason } = replies.at(-1)?.metadata.error ?? {}
-  const isStopped = phase === 'interrupted' && kind === 'aborted' && (reason === 'person' || reason === 'agent')
-  return isStopped ? causeOfStop(reason) : undefined
+  const last = replies.at(-1)
+  const reason = phase === 'interrupted' && last ? stopOfReply(last) : undefined
+  return reason === 'person' || reason === 'agent' ? causeOfStop(reason) : undefined
 }
 
 /** What became of a failed reply, given what came after it; nothing for a message that did not fail. */

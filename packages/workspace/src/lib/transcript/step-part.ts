@@ -5,7 +5,7 @@ import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
 import type { MessageId, SessionId } from '../ids/store-id.ts'
 import type { PartMetadata, ReasoningPart, ToolPart } from '../session-message/part.ts'
 import { isStillArriving, isToolPart } from '../session-message/predicates.ts'
-import { wasCutOff } from '../session-message/stopped-call.ts'
+import { stopOf, type StopReason } from '../session-message/stopped-call.ts'
 import { commandShows, taskCallOf, type ShownPage, type TaskCall } from './command-shows.ts'
 import { toolLook } from './tools.ts'
 import { nameOf, writtenFileShows } from './written-file.ts'
@@ -42,8 +42,8 @@ export type StepPart = {
   /** The stored part's own, so that both go by one id. */
   metadata: PartMetadata
   status: StepStatus
-  /** It failed only because somebody stopped the work, or because the app closed. */
-  wasCutOff?: true
+  /** Who or what cut it off, where it failed for that reason alone. */
+  stoppedBy?: StopReason
   explanation?: string
   /** The piece of work that the agent counts the call to. */
   activity?: string
@@ -116,7 +116,7 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
     tool: call.type,
     metadata: call.metadata,
     status,
-    wasCutOff: wasCutOff(call) || undefined,
+    stoppedBy: stopOf(call),
     explanation: input.explanation?.trim() || undefined,
     activity: isStillArriving(call, 'activity') ? undefined : input.activity?.trim() || undefined,
     blocked: blockedOf(call.type, output),

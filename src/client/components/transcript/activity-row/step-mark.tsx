@@ -22,9 +22,9 @@ import { WarningMark } from '../../warning-mark.tsx'
 /** The tool's name of a step: the key of its icon. */
 export const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
 
-/** Whether a step went wrong. One that was cut off did not. */
-export const isWarned = ({ blocked, status, wasCutOff }: Pick<StepPart, 'blocked' | 'status' | 'wasCutOff'>): boolean =>
-  (status === 'failed' && !wasCutOff) || blocked !== undefined
+/** Whether a step went wrong. One that was cut off did not, unless it took too long. */
+export const isWarned = ({ blocked, status, stoppedBy }: Pick<StepPart, 'blocked' | 'status' | 'stoppedBy'>): boolean =>
+  blocked !== undefined || (status === 'failed' && (stoppedBy ?? 'timeout') === 'timeout')
 
 const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
   ask_permission: KeyRound,

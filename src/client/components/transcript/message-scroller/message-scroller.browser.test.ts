@@ -182,6 +182,37 @@ describe.each([
   })
 })
 
+test('a held row stands still where nothing above it can be scrolled to, and the space that it leaves there goes out of sight', async () => {
+  const page = await openScene(import.meta.url, 'NewChat')
+  const space = () => page.getByRole('log').evaluate((log) => parseFloat(getComputedStyle(log).marginTop))
+  await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'steps', lines: 8 }, { id: 'answer', lines: 2 }]))
+  await page.evaluate(() => window.transcript.hold('answer'))
+  await settled(page)
+  const top = await topOf(page, 'answer:0')
+  await page.evaluate(() => window.transcript.grow('steps', -7))
+  await settled(page)
+  expect([await topOf(page, 'answer:0'), await space()]).toEqual([top, 140])
+  await page.evaluate(() => {
+    window.transcript.hold(undefined)
+    window.transcript.rows((rows) => [...rows, { id: 'sent', lines: 1, isOpener: true }])
+  })
+  await settled(page)
+  await expect.poll(space).toBeLessThan(1)
+})
+
+test('a reader of what stands above the work that folds keeps their line, and not the answer’s place', async () => {
+  const page = await openScene(import.meta.url, 'Chat')
+  await wheel(page, -300)
+  const eye = await firstLine(page)
+  await page.evaluate(() => window.transcript.hold('a19'))
+  await settled(page)
+  for (const lines of [6, -6]) {
+    await page.evaluate((count) => window.transcript.grow('q19', count), lines)
+    await settled(page)
+    expect(await topOf(page, eye.line)).toBe(eye.top)
+  }
+})
+
 test('the end stays in view when the view gets lower, and so does the row that a reader has turned back to', async () => {
   const page = await openScene(import.meta.url, 'ZoomedChat')
   const resize = async (height: number) => {

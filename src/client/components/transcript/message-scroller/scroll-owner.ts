@@ -31,6 +31,8 @@ export type MessageJump = { align?: 'start'; scrollMargin?: number }
 
 /** A row that stays where it is on screen while rows above it change their height. */
 type Pin = {
+  /** The row that was asked for, and the one that is held in its place: what the reader has in view. */
+  asked: Element
   element: Element
   screenTop: number
   /** The reader has scrolled since: its place is read anew at the next scroll event. */
@@ -73,6 +75,8 @@ export class ScrollOwner {
   private lastViewportHeight = 0
   private lastScrollTop = 0
   private spacerHeight = 0
+  /** Blank space above the first row: what is read stays in place although the rows above it no longer reach up to the top. */
+  private head = 0
   private anchorElement: Element | undefined
   private pin: Pin | undefined
   private place: Place | undefined
@@ -104,6 +108,7 @@ export class ScrollOwner {
     this.viewport = element
     if (!element) return
     element.addEventListener('scroll', this.onScroll, { passive: true })
+    element.addEventListener('scrollend', this.trimHead, { passive: true })
     element.addEventListener('wheel', this.onWheel, { passive: true })
     element.addEventListener('touchmove', this.onTouchMove, { passive: true })
     element.addEventListener('keydown', this.onKeyDown)
@@ -173,6 +178,7 @@ export class ScrollOwner {
     const { viewport } = this
     if (!viewport) return
     viewport.removeEventListener('scroll', this.onScroll)
+    viewport.removeEventListener('scrollend', this.trimHead)
     viewport.removeEventListener('wheel', this.onWheel)
     viewport.removeEventListener('touchmove', this.onTouchMove)
     viewport.removeEventListener('keydown', this.onKeyDown)
@@ -186,7 +192,7 @@ export class ScrollOwner {
   scrollToEnd = (options: Pick<ScrollToOptions, 'behavior'> = {}): boolean => {
     if (!this.viewport) return false
     this.stopSlide()
-    this.pin = undefined
+    this.dropPin()
     this.pendingJump = undefined
     this.mode = { kind: 'follow' }
     this.anchorElement = undefined
@@ -198,6 +204,7 @@ export class ScrollOwner {
     this.settleCapUntil = now() + SETTLE_MAX_MS
     this.settleQuietUntil = now() + SETTLE_MS
     this.writeSpacer(0)
+    this.writeHead(0)
     const geometry = this.measure()
     if (geometry) this.writeScroll(endOf(geometry), options.behavior)
     this.publish()
@@ -207,6 +214,7 @@ export class ScrollOwner {
   scrollToStart = (): void => {
     this.takeOver()
     this.pendingJump = undefined
+    this.writeHead(0)
     this.writeScroll(0)
     this.afterReaderMoved()
   }
@@ -220,7 +228,7 @@ export class ScrollOwner {
 
   private jumpTo(element: Element, { scrollMargin = 0 }: MessageJump): void {
     this.takeOver()
-    this.pin = undefined
+    this.dropPin()
     const top = this.scrollTopOf(element)
     if (top !== undefined) this.writeScroll(Math.max(0, top - scrollMargin))
     this.afterReaderMoved()
@@ -240,11 +248,37 @@ export class ScrollOwner {
   }
 
   holdPin = (element: Element, screenTop = this.screenTopOf(element)): void => {
-    if (screenTop !== undefined) this.pin = { element, screenTop, isRetaken: false }
+    if (screenTop === undefined || !this.viewport) return
+    this.pin = { asked: element, element, screenTop, isRetaken: false }
+    if (this.readAbove(element, screenTop)) this.retakePin()
+    // The browser holds a row of its own choice, which may be one that folds.
+    this.viewport.style.overflowAnchor = 'none'
   }
 
   releasePin = (element: Element): void => {
-    if (this.pin?.element === element) this.pin = undefined
+    if (this.pin?.asked === element) this.dropPin()
+  }
+
+  private dropPin(): void {
+    this.pin = undefined
+    if (this.viewport) this.viewport.style.overflowAnchor = ''
+  }
+
+  private retakePin(): void {
+    const { pin } = this
+    if (!pin) return
+    pin.isRetaken = false
+    pin.element = this.readAbove(pin.asked) ?? pin.asked
+    pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
+  }
+
+  /** The row at the top of the view, where a reader who has turned back reads that, and the held row has at most begun below it. */
+  private readAbove(held: Element, screenTop = this.screenTopOf(held) ?? 0): Element | undefined {
+    const { content, viewport } = this
+    if (this.mode.kind !== 'keep' || !content || !viewport || screenTop < viewport.clientHeight / 2) return undefined
+    const { top } = viewport.getBoundingClientRect()
+    const row = messageRows(content).find((each) => each.getBoundingClientRect().bottom > top)
+    return row?.contains(held) ? undefined : row
   }
 
   screenTopOf = (element: Element): number | undefined => {
@@ -293,13 +327,18 @@ export class ScrollOwner {
 
     const inForce = this.effectiveSettings()
     const settings = growsAtEnd ? { ...inForce, autoScroll: true } : inForce
+    // An input that moved nothing leaves the held row where it was.
+    if (this.pin && now() - this.lastInputAt >= INPUT_SCROLL_MS) this.pin.isRetaken = false
     const pin = this.pin?.element.isConnected && !this.pin.isRetaken ? this.pin : undefined
     const pinTop = pin && this.scrollTopOf(pin.element)
     let write = settle(this.mode, geometry, settings)
-    if (pin && pinTop !== undefined) write = pinned(write, geometry, settings, pinTop - pin.screenTop)
+    // A whole pixel of the screen in the view's own ones.
+    const step = 1 / (this.zoom() * devicePixelRatio)
+    if (pin && pinTop !== undefined) write = pinned(write, geometry, settings, pinTop - pin.screenTop, step)
 
     this.mode = write.mode
     if (write.mode.kind !== 'anchor') this.anchorElement = undefined
+    if (write.head !== undefined) this.writeHead(write.head)
     this.writeSpacer(write.spacer)
     if (write.scrollTop !== undefined) this.writeScroll(write.scrollTop)
     if (pin && this.mode.kind === 'follow' && settings.autoScroll) pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
@@ -349,14 +388,16 @@ export class ScrollOwner {
     if (!viewport || !geometry) return
     const before = viewport.scrollTop
     this.ownMessageUntil = 0
-    this.pin = undefined
+    this.dropPin()
     this.anchorElement = element
     this.mode = { kind: 'anchor', key: element.getAttribute('data-message-id') ?? 'anchor', contentAtAnchor: geometry.contentBottom }
     this.reconcile()
+    const distance = viewport.scrollTop - before
+    this.trimHead()
     if (this.slideArmedTimer === undefined) return
     clearTimeout(this.slideArmedTimer)
     this.slideArmedTimer = undefined
-    this.startSlide(viewport.scrollTop - before)
+    this.startSlide(distance)
   }
 
   // The slide: the content is moved back to where it stood, and travels to its new place
@@ -413,13 +454,11 @@ export class ScrollOwner {
     this.fillBlank()
     const moved = viewport.scrollTop - this.lastScrollTop
     this.lastScrollTop = viewport.scrollTop
-    if (pin?.isRetaken) {
-      pin.isRetaken = false
-      pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
-    }
+    const isReaders = this.heldPointer !== undefined || now() - this.lastInputAt < INPUT_SCROLL_MS
+    // A glide tells of itself many times.
+    if (pin && (pin.isRetaken || isReaders)) this.retakePin()
     const geometry = this.measure()
     if (!geometry) return
-    const isReaders = this.heldPointer !== undefined || now() - this.lastInputAt < INPUT_SCROLL_MS
     if (this.mode.kind !== 'keep' && isReaders && moved < -1 && !isAtEnd(geometry)) this.takeOver()
     // A first small step away from the end still stands at it: only a move towards it gives the position back.
     else if (this.mode.kind === 'keep' && isReaders && moved > 0 && isAtEnd(geometry) && keptSpacer(geometry) === 0)
@@ -507,8 +546,7 @@ export class ScrollOwner {
     if (!content || !viewport || (this.place && this.place.zoom !== this.zoom())) return
     const isFollowed = this.mode.kind === 'follow' && isAtEnd(geometry)
     const { bottom, top } = viewport.getBoundingClientRect()
-    // Not what stands for older messages: that goes when they come.
-    const rows = isFollowed ? [] : Array.from(content.querySelectorAll(':scope > :is([data-message-id], [data-turn-body])'))
+    const rows = isFollowed ? [] : messageRows(content)
     const element = rows.find((each) => each.getBoundingClientRect().bottom > top)
     const isSeen = element && element.getBoundingClientRect().top < bottom
     this.place = {
@@ -578,6 +616,7 @@ export class ScrollOwner {
     return {
       ...(anchorTop === undefined ? {} : { anchorTop }),
       contentBottom: contentTop + content.getBoundingClientRect().height / this.zoom() - this.spacerHeight,
+      head: this.head,
       scrollTop: viewport.scrollTop,
       spacer: this.spacerHeight,
       topInset: parseFloat(getComputedStyle(content).paddingTop) || 0,
@@ -591,6 +630,22 @@ export class ScrollOwner {
     if (behavior === 'smooth') viewport.scrollTo({ behavior, top })
     else if (Math.abs(viewport.scrollTop - top) > 0.01) viewport.scrollTop = top
     this.lastScrollTop = viewport.scrollTop
+  }
+
+  private writeHead(height: number): void {
+    if (!this.content || height === this.head) return
+    this.head = height
+    this.content.style.marginTop = height === 0 ? '' : `${height}px`
+  }
+
+  /** Space above the first row that is out of sight goes: there is nothing to turn back to. */
+  private trimHead = (): void => {
+    const { viewport } = this
+    const unseen = viewport && !this.pin ? Math.floor(Math.min(this.head, viewport.scrollTop)) : 0
+    if (!viewport || unseen < 1) return
+    const top = viewport.scrollTop - unseen
+    this.writeHead(this.head - unseen)
+    this.writeScroll(top)
   }
 
   private writeSpacer(height: number): void {
@@ -622,6 +677,9 @@ export class ScrollOwner {
     for (const listener of this.listeners) listener()
   }
 }
+
+/** The transcript's own rows, without what stands for older messages: that goes when they come. */
+const messageRows = (content: Element) => Array.from(content.querySelectorAll(':scope > :is([data-message-id], [data-turn-body])'))
 
 const SCROLL_KEYS: Partial<Record<string, -1 | 1>> = {
   ArrowUp: -1,

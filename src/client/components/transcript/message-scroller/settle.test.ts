@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pinned, scrollableOf, settle, type Geometry, type ScrollMode } from './settle.ts'
 
-const geometry: Geometry = { anchorTop: 1000, contentBottom: 1100, scrollTop: 936, spacer: 300, topInset: 16, viewportHeight: 400 }
+const geometry: Geometry = { anchorTop: 1000, contentBottom: 1100, head: 0, scrollTop: 936, spacer: 300, topInset: 16, viewportHeight: 400 }
 const anchor: ScrollMode = { kind: 'anchor', key: 'sent', contentAtAnchor: 1050 }
 const running = { anchorRoom: 64, autoScroll: true }
 const idle = { ...running, autoScroll: false }
@@ -58,6 +58,19 @@ test('a held row lifts the message that rests above it, in later frames too', ()
   const write = pinned(settle(anchor, geometry, idle), geometry, idle, 900)
   expect(write).toMatchObject({ mode: { lift: 36 }, scrollTop: 900 })
   expect(settle(write.mode, geometry, idle).scrollTop).toBe(900)
+})
+
+test('where a held row would have to go below the top, blank space above the rows takes its part, and gives it back', () => {
+  const short = { ...geometry, contentBottom: 300, scrollTop: 0, spacer: 0 }
+  const follow = { mode: { kind: 'follow' } as const, spacer: 0 }
+  expect(pinned(follow, short, idle, -80)).toMatchObject({ head: 80, scrollTop: 0 })
+  expect(pinned(follow, { ...short, head: 80 }, idle, 30)).toMatchObject({ head: 50, scrollTop: 0 })
+  expect(pinned(follow, { ...short, contentBottom: 900, head: 80 }, idle, 100)).toMatchObject({ head: 0, scrollTop: 20 })
+})
+
+test('a held row stands exactly, also where the view scrolls by whole pixels', () => {
+  const { head = 0, scrollTop = 0 } = pinned({ mode: { kind: 'keep' }, spacer: 300 }, geometry, idle, 900.3)
+  expect([scrollTop, scrollTop - head]).toEqual([901, expect.closeTo(900.3)])
 })
 
 test('an end that is followed has nothing behind it, however far the view lags', () => {

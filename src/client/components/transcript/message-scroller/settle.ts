@@ -13,6 +13,8 @@ export type Geometry = {
   anchorTop?: number
   /** Where the real rows end, above the blank space. */
   contentBottom: number
+  /** Blank space above the first row. */
+  head: number
   scrollTop: number
   spacer: number
   topInset: number
@@ -26,8 +28,8 @@ export type ScrollSettings = {
   autoScroll: boolean
 }
 
-/** What one frame writes. Without `scrollTop` the position is left alone. */
-export type ScrollWrite = { mode: ScrollMode; scrollTop?: number; spacer: number }
+/** What one frame writes. Without `scrollTop` the position is left alone, without `head` the space above. */
+export type ScrollWrite = { mode: ScrollMode; scrollTop?: number; spacer: number; head?: number }
 export type ScrollableEdges = { start: boolean; end: boolean }
 
 /** How far from the end still reads as the end: the steps of a zoomed display, and a little more. */
@@ -41,8 +43,8 @@ export const keptSpacer = (geometry: Geometry, scrollTop = geometry.scrollTop): 
   Math.min(geometry.spacer, Math.max(0, scrollTop + geometry.viewportHeight - geometry.contentBottom))
 
 /** The first row of all has nothing above it that could stay in sight, only the column's padding. */
-const anchorRest = (anchorTop: number, { topInset }: Geometry, { anchorRoom }: ScrollSettings): number =>
-  anchorTop <= topInset ? 0 : anchorTop - anchorRoom
+const anchorRest = (anchorTop: number, { head, topInset }: Geometry, { anchorRoom }: ScrollSettings): number =>
+  anchorTop <= head + topInset ? 0 : anchorTop - anchorRoom
 
 export function settle(mode: ScrollMode, geometry: Geometry, settings: ScrollSettings): ScrollWrite {
   if (mode.kind === 'keep') return { mode, spacer: keptSpacer(geometry) }
@@ -56,18 +58,40 @@ export function settle(mode: ScrollMode, geometry: Geometry, settings: ScrollSet
   return { mode, scrollTop, spacer: room }
 }
 
-/** Turns a write into one that leaves a held row where it stands on screen, which takes the scroll position `top`. */
-export function pinned(write: ScrollWrite, geometry: Geometry, settings: ScrollSettings, top: number): ScrollWrite {
-  const { mode, spacer } = write
-  const within = (end: number) => Math.max(0, Math.min(top, end - geometry.viewportHeight))
-  if (mode.kind === 'follow') return settings.autoScroll ? write : { mode, spacer, scrollTop: within(geometry.contentBottom) }
+/**
+ * Turns a write into one that leaves a held row where it stands on screen, which takes the scroll position `top`. Where there is
+ * nothing left to scroll back to, blank space above the first row takes over, and for what a whole pixel (`step`) cannot say.
+ */
+export function pinned(write: ScrollWrite, before: Geometry, settings: ScrollSettings, top: number, step = 1): ScrollWrite {
+  const { mode } = write
+  const held = placeAt(before.head - top, step)
+  const geometry = withHead(before, held.head)
+  const end = geometry.contentBottom - geometry.viewportHeight
+  if (mode.kind === 'follow') {
+    // What comes at the end is followed. Short of that, what is read stays.
+    if (settings.autoScroll && end >= held.scrollTop + 1) return { ...write, scrollTop: Math.max(0, end), head: held.head }
+    const isFull = held.scrollTop === 0 || end >= held.scrollTop - 1
+    return { ...write, head: held.head, scrollTop: isFull ? held.scrollTop : Math.max(0, end) }
+  }
   if (mode.kind === 'keep') {
-    const scrollTop = within(geometry.contentBottom + geometry.spacer)
-    return { mode, scrollTop, spacer: keptSpacer(geometry, scrollTop) }
+    const reaches = held.scrollTop + geometry.viewportHeight - geometry.contentBottom
+    return { mode, ...held, spacer: reaches < 0.5 ? 0 : reaches }
   }
   if (geometry.anchorTop === undefined) return write
-  const lift = anchorRest(geometry.anchorTop, geometry, settings) - Math.max(0, top)
-  return settle({ ...mode, lift }, geometry, settings)
+  const lift = anchorRest(geometry.anchorTop, geometry, settings) - held.scrollTop
+  return { head: held.head, ...settle({ ...mode, lift }, geometry, settings) }
+}
+
+/** The least space above the first row, and the scroll position, with which the rows begin at `offset` from the view's top. */
+function placeAt(offset: number, step: number): { head: number; scrollTop: number } {
+  const scrollTop = Math.max(0, Math.ceil(-offset / step - 0.01) * step)
+  return { head: Math.max(0, offset + scrollTop), scrollTop }
+}
+
+const withHead = (geometry: Geometry, head: number): Geometry => {
+  const more = head - geometry.head
+  const { anchorTop, contentBottom } = geometry
+  return { ...geometry, head, contentBottom: contentBottom + more, ...(anchorTop !== undefined && { anchorTop: anchorTop + more }) }
 }
 
 /** The edges behind which there is more. An end that is being followed has nothing behind it. */

@@ -90,7 +90,7 @@ test('back online, a chat that two windows show goes on once', async () => {
     pages.push(page)
   }
   for (const page of pages) await page.context().setOffline(true)
-  for (const page of pages) await page.getByText("You're offline.").waitFor()
+  for (const page of pages) await page.getByText('You’re offline.').waitFor()
   for (const page of pages) await page.context().setOffline(false)
   for (const page of pages) await page.getByText('You’re back online. Trying again.').waitFor()
   expect(runs).toHaveBeenCalledExactlyOnceWith({ ifIdle: true })

@@ -115,6 +115,8 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
       {phase !== 'working' && replyEnd?.hasFooter && !isHeld && (
         <ReplyFoot chatId={chatId} isLast={isLast} messages={replyEnd.replies} onBranch={actions?.onBranch} />
       )}
+      {/* Its foot comes once it is over, and moves nothing that is read. */}
+      {isLast && (phase === 'working' || isHeld) && <div aria-hidden className="h-7.5" />}
       {RatingCard && replyEnd?.ratingCard && !isHeld && <RatingCard chatId={chatId} part={replyEnd.ratingCard} />}
       <ScrollPin hold={pinned !== undefined} target={places.targetOf(pinned)} />
     </div>

@@ -1,5 +1,6 @@
 import type { SessionId } from '../../ids/store-id.ts'
 import { joinedMidTurn } from '../../session-message/predicates.ts'
+import { stopOfReply } from '../error-outcome.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import { foldedRows, markDeadEnd } from './fold.ts'
 import { lastEventAt, liveOf, workedMsOf } from './live.ts'
@@ -103,7 +104,7 @@ export function buildTurn(
 /** Whether the last reply was stopped, or never finished although nobody is writing it. */
 function wasInterrupted(replies: readonly TranscriptMessage[]): boolean {
   const last = replies.at(-1)
-  return last !== undefined && (last.metadata.error?.kind === 'aborted' || isStillGoing(last))
+  return last !== undefined && (stopOfReply(last) !== undefined || isStillGoing(last))
 }
 
 const once = (rows: readonly ActivityRow[], field: 'apps' | 'sites') => [...new Set(rows.flatMap((row) => row[field]))]

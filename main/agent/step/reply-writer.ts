@@ -146,7 +146,7 @@ export class ReplyWriter {
     const part: TextPart = before ?? { type: 'text', text: '', state: 'streaming', metadata: this.#metadata() }
     const grown = { ...part, text: part.text + delta, ...withProvider(providerMetadata, part.providerMetadata) }
     this.#texts.set(id, grown)
-    this.#save({ ...grown, text: withoutOpenHalf(grown.text) })
+    this.#save({ ...grown, text: withoutOpenHalf(grown.text, delta) })
   }
 
   #endText(id: string, providerMetadata?: ProviderMetadata) {
@@ -163,7 +163,7 @@ export class ReplyWriter {
     const part: ReasoningPart = before ?? { type: 'reasoning', text: '', state: 'streaming', metadata: this.#metadata() }
     const grown = { ...part, text: part.text + delta, ...withProvider(providerMetadata, part.providerMetadata) }
     this.#thoughts.set(id, grown)
-    if (grown.text || grown.state === 'done') this.#save({ ...grown, text: withoutOpenHalf(grown.text) })
+    if (grown.text || grown.state === 'done') this.#save({ ...grown, text: withoutOpenHalf(grown.text, delta) })
   }
 
   #endThought(id: string, providerMetadata?: ProviderMetadata) {

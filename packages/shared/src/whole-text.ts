@@ -4,8 +4,14 @@
 /** What stands for a character that nobody can read. */
 const UNREADABLE = '\ufffd'
 
-/** A text that still arrives, without the first half of a character whose other half is yet to come. */
-export const withoutOpenHalf = (text: string): string => (/[\ud800-\udbff]$/.test(text) ? text.slice(0, -1) : text)
+/**
+ * A text that still arrives, without the first half of a character whose other half is yet to come. Only its newest piece is
+ * looked at: a look at a long text that has just grown costs as much as a copy.
+ */
+export function withoutOpenHalf(text: string, newest: string): string {
+  const last = newest.charCodeAt(newest.length - 1)
+  return last >= 0xd800 && last <= 0xdbff ? text.slice(0, -1) : text
+}
 
 /** The same value with each half of a character replaced in all its texts. What was whole is answered as it is, not copied. */
 export function withWholeText<Value>(value: Value): Value {

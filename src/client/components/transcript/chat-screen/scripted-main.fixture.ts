@@ -100,7 +100,8 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
 
   const router = {
     gateway: { models: { live: { list: live(createStream([{ models: [], errors: [] }])) } } },
-    providerConfig: { live: { list: live(createStream([[]])) } },
+    // Whether a connection is off stays unknown, so that nothing is said of the model.
+    providerConfig: { live: { list: live(createStream([[]])), disabled: live(createStream([])) } },
     preferences: {
       setDefaultModelURI: answer('setDefaultModelURI'),
       live: { defaultModelURI: live(createStream(['ours/auto?provider=openai&providerConfigId=one'])) },

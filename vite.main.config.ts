@@ -15,6 +15,7 @@ export default defineConfig({
         'shell-worker': 'main/shell-worker.ts',
         'du-walk': 'main/shell/commands/du/walk-worker.ts',
         'disk-process': 'main/files/disk/disk-process.ts',
+        'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',
       },
       output: {
         chunkFileNames: '[name]-[hash].js',

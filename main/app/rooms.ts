@@ -15,8 +15,10 @@ import { utils } from './rpc/utils.ts'
 import { window } from './rpc/window.ts'
 import { workspaces } from './rpc/workspaces.ts'
 import { chatOperations } from './start/chat-operations.ts'
+import { placingLeftovers } from './start/placing-leftovers.ts'
 import { transcriptReads } from './start/transcript-reads.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
+import { pathKey } from './workspaces/folder-checks/path-key.ts'
 
 const appRoom = {
   procedures: { appCommands, network, preferences, utils, window, workspace: { chats }, workspaces },
@@ -31,5 +33,5 @@ export const ROOMS = [
   agentToolsRoom(chatOperations),
   shellRoom,
   transcriptRoom(onceStarted(transcriptReads)),
-  filesRoom(currentViewRule),
+  filesRoom({ leftovers: placingLeftovers(), pathKey, viewRule: currentViewRule }),
 ]

@@ -1,7 +1,25 @@
 import type { Room } from '../room.ts'
+import { createFileActionProcedures } from './actions/procedures.ts'
+import { fileActionServices, type FileActionServices } from './actions/services.ts'
+import { finishLeftovers, type LeftoversStore } from './finder-placing/leftovers.ts'
 import { createComputerProcedures } from './procedures.ts'
-import type { ViewRule } from './view-rule.ts'
 
-/** `viewRule` says which files the app shows, for the workspace that is open. */
-export const filesRoom = (viewRule: () => ViewRule) =>
-  ({ procedures: { workspace: { computer: createComputerProcedures(viewRule) } } }) satisfies Room
+type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> & { leftovers: LeftoversStore }
+
+/** The system's trash comes up with the first window. */
+const TRASH_AFTER_MS = 10_000
+
+/** `viewRule` says which files the app shows, for the workspace that is open; `leftovers` is where unfinished copies are noted. */
+export function filesRoom(above: FromAbove) {
+  const services = fileActionServices(above)
+  const finish = () => finishLeftovers(services.leftovers, { trash: services.moveToTrash })
+  return {
+    procedures: { files: createFileActionProcedures(services), workspace: { computer: createComputerProcedures(above.viewRule) } },
+    // What needs the trash is left for the second time.
+    starts: finish,
+    follows() {
+      const later = setTimeout(() => void finish(), TRASH_AFTER_MS).unref()
+      return () => clearTimeout(later)
+    },
+  } satisfies Room
+}

@@ -1,14 +1,9 @@
 import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { moveToLinuxTrash } from '@tesselwick/desktop/system/linux-trash.ts'
 import { onTestFinished } from 'vitest'
-import { thisDisk } from '../disk/disk.ts'
-import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
-import { createFileActions } from './file-actions.ts'
-import { createFileJournal } from './journal.ts'
 import type { FileActionServices } from './services.ts'
-import { createUndoFiles } from './undo/undo-files.ts'
+import { createActionsIn } from './actions-in.fixture.ts'
 
 export function temporaryFolder(parent = tmpdir()): string {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'files-')))
@@ -27,32 +22,7 @@ export function fillFolder(folder: string, ...names: string[]): (name: string) =
 }
 
 /** Actions on real files, with a home folder, a trash and a record of leftovers of their own. */
-export function createTestActions(folder = temporaryFolder(), own: Partial<FileActionServices> = {}) {
-  const home = path.join(folder, 'home')
-  mkdirSync(home, { recursive: true })
-  let left: Leftover[] = []
-  const services: FileActionServices = {
-    disk: thisDisk,
-    journal: createFileJournal(),
-    leftovers: createLeftovers({ read: () => left, change: (change) => void (left = change(left)) }),
-    moveToTrash: async (at) => void (await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId: process.getuid!() })),
-    viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [] }),
-    workspaceFolder: () => path.join(home, 'Work'),
-    pathKey: (at) => {
-      try {
-        return realpathSync(at)
-      } catch {
-        return at
-      }
-    },
-    platform: 'linux',
-    environment: {},
-    home,
-    userId: process.getuid!(),
-    ...own,
-  }
-  return { home, services, actions: createFileActions(services), undo: createUndoFiles(services) }
-}
+export const createTestActions = (own?: Partial<FileActionServices>) => createActionsIn(temporaryFolder(), own)
 
 /** All that is below a folder: what each thing is, its permissions and bytes, and of what is no folder the time of its last change. */
 export function treeOf(folder: string, at = ''): Record<string, string> {

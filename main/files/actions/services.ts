@@ -1,8 +1,10 @@
-import type { Disk } from '../disk/disk.ts'
-import type { Leftovers } from '../finder-placing/leftovers.ts'
+import os from 'node:os'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { thisDisk, type Disk } from '../disk/disk.ts'
+import { createLeftovers, type Leftovers, type LeftoversStore } from '../finder-placing/leftovers.ts'
 import type { ViewRule } from '../view-rule.ts'
 import type { ConfirmedBlock } from '../write-or-block.ts'
-import type { FileJournal } from './journal.ts'
+import { fileJournal, type FileJournal } from './journal.ts'
 
 /** What changing the person's files needs of the app around it. */
 export type FileActionServices = {
@@ -23,6 +25,28 @@ export type FileActionServices = {
   home: string
   /** The account's number; none on Windows. */
   userId: number | null
+}
+
+/** Those of this computer, with the workspace that is open when they are asked. */
+export function fileActionServices(
+  above: Pick<FileActionServices, 'pathKey' | 'viewRule'> & { leftovers: LeftoversStore },
+): FileActionServices {
+  return {
+    ...above,
+    disk: thisDisk,
+    journal: fileJournal,
+    leftovers: createLeftovers(above.leftovers),
+    async moveToTrash(at) {
+      const trashItem = hasWorkspaceConfig() ? getWorkspaceConfig().trashItem : undefined
+      if (!trashItem) throw new Error('there is no trash yet')
+      await trashItem(at)
+    },
+    workspaceFolder: () => (hasWorkspaceConfig() ? getWorkspaceConfig().rootDir : undefined),
+    platform: process.platform,
+    environment: process.env,
+    home: os.homedir(),
+    userId: process.getuid?.() ?? null,
+  }
 }
 
 /** What a window is told when an action can't be done; the message is a sentence for the person. */

@@ -1,0 +1,37 @@
+import { mkdirSync, realpathSync } from 'node:fs'
+import path from 'node:path'
+import { moveToLinuxTrash } from '@tesselwick/desktop/system/linux-trash.ts'
+import { thisDisk } from '../disk/disk.ts'
+import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
+import { createFileActions } from './file-actions.ts'
+import { createFileJournal } from './journal.ts'
+import type { FileActionServices } from './services.ts'
+import { createUndoFiles } from './undo/undo-files.ts'
+
+/** Actions on real files whose home folder and trash are in a folder. Runs outside a test too. */
+export function createActionsIn(folder: string, own: Partial<FileActionServices> = {}) {
+  const home = path.join(folder, 'home')
+  mkdirSync(home, { recursive: true })
+  let left: Leftover[] = []
+  const services: FileActionServices = {
+    disk: thisDisk,
+    journal: createFileJournal(),
+    leftovers: createLeftovers({ read: () => left, change: (change) => void (left = change(left)) }),
+    moveToTrash: async (at) => void (await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId: process.getuid!() })),
+    viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [] }),
+    workspaceFolder: () => path.join(home, 'Work'),
+    pathKey: (at) => {
+      try {
+        return realpathSync(at)
+      } catch {
+        return at
+      }
+    },
+    platform: 'linux',
+    environment: {},
+    home,
+    userId: process.getuid!(),
+    ...own,
+  }
+  return { home, services, actions: createFileActions(services), undo: createUndoFiles(services) }
+}

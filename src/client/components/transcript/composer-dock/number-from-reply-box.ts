@@ -39,7 +39,9 @@ export function useNumberFromReplyBox({ card, count, onNumber }: NumberKeys): nu
     const onKey = (event: KeyboardEvent) => {
       const { altKey, ctrlKey, key, metaKey, repeat, target } = event
       const box = target instanceof Element ? target.closest(REPLY_BOX) : null
-      const isHere = box && card.current?.closest('[data-slot=chat-conversation]')?.contains(box)
+      // A card that has been answered folds away, and takes nothing any more.
+      const isOpen = card.current?.closest('[inert]') === null
+      const isHere = isOpen && box && card.current?.closest('[data-slot=chat-conversation]')?.contains(box)
       if (!isHere || altKey || ctrlKey || metaKey || event.isComposing || key === 'Shift') return
       if (held) {
         if (repeat) return take(event)

@@ -138,8 +138,8 @@ export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disable
           <Menu.Popup
             data-slot={`${slot}-sub-content`}
             {...panel}
-            className={menuPanel('overflow-hidden', className)}
-            style={useAppZoomStyle(style)}
+            className={menuContentClass(className)}
+            style={useAppZoomStyle(menuContentStyle(style))}
           />
         </Menu.Positioner>
       </Menu.Portal>

@@ -101,3 +101,14 @@ test('a select shows the words of its value and is changed from the keyboard', a
   await page.keyboard.press('Enter')
   await expect.poll(() => select.textContent()).toBe('March')
 })
+
+test('the last row of a long submenu can be reached in a small window', async () => {
+  const page = await openScene(import.meta.url, 'ManyFolders', { size: { width: 640, height: 300 } })
+  await page.getByRole('button', { name: 'File' }).press('Enter')
+  await expect.poll(() => focused(page)).toBe('Move to')
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(() => focused(page)).toBe('Folder 1')
+  await page.keyboard.press('End')
+  const last = page.getByRole('menuitem', { name: 'Folder 20' })
+  await expect.poll(async () => (await last.boundingBox())!.y).toBeLessThan(300 - 28)
+})

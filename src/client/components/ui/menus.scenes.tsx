@@ -47,6 +47,25 @@ export function FileMenu() {
   )
 }
 
+/** Too many folders for a small window. */
+export const ManyFolders = () => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>
+      <Button>File</Button>
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="start">
+      <DropdownMenuSub>
+        <DropdownMenuSubTrigger>Move to</DropdownMenuSubTrigger>
+        <DropdownMenuSubContent>
+          {Array.from({ length: 20 }, (_, index) => (
+            <DropdownMenuItem key={index}>Folder {index + 1}</DropdownMenuItem>
+          ))}
+        </DropdownMenuSubContent>
+      </DropdownMenuSub>
+    </DropdownMenuContent>
+  </DropdownMenu>
+)
+
 /** A page whose lower end leaves the menu no room under the pointer. */
 export function RowMenu() {
   const [chosen, setChosen] = useState('nothing')

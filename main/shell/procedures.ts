@@ -5,6 +5,7 @@ import { liveRead } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { MAX_RUNNING_AGE_MS } from './processes/background/background-processes.ts'
+import { readLogTail } from './processes/background/log-tail.ts'
 import { processesRevision } from './processes/background/registry.ts'
 import { listChatBackgroundProcesses, stopRunningProcesses, type ChatBackgroundProcess } from './processes/background/session-processes.ts'
 
@@ -42,6 +43,11 @@ export const backgroundProcesses = {
   ended: procedure
     .input(ofSession)
     .handler(({ input }) => processesOf(input, false).map((process) => ({ ...process, ranMs: process.durationMs }))),
+  /** The end of what one of them has printed so far. */
+  output: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ input }) => {
+    const process = [...processesOf(input, true), ...processesOf(input, false)].find(({ id }) => id === input.processId)
+    return { text: process ? await readLogTail(input.id, process.logFilePath) : '' }
+  }),
   stop: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ errors, input }) => {
     const uncertain = await stopEach(processesOf(input, true).filter(({ id }) => id === input.processId))
     if (uncertain.length) throw errors.UNKNOWN(MAY_STILL_RUN)

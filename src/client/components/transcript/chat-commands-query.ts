@@ -1,5 +1,5 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useEffect, useMemo } from 'react'
+import { useIsFetching, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect, useMemo, useState } from 'react'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import type { ChatCommand } from './chat-commands.ts'
 
@@ -29,5 +29,10 @@ const isNoStream = ({ queryKey }: { queryKey: readonly unknown[] }) => !JSON.str
 export function useChatCommands(chatId: string | undefined): ChatCommand[] {
   const running = useTaskBackgroundProcesses(chatId)
   const { data: ended } = useQuery(backgroundProcesses.ended.queryOptions({ input: { id: chatId ?? '' }, enabled: chatId !== undefined }))
-  return useMemo(() => [...running, ...(ended ?? [])], [ended, running])
+  const known = useMemo(() => [...running, ...(ended ?? [])], [ended, running])
+  // One that has just ended is in neither list until both were read again.
+  const isReading = useIsFetching({ queryKey: backgroundProcesses.key(), predicate: isNoStream }) > 0
+  const [settled, setSettled] = useState(known)
+  if (!isReading && settled !== known) setSettled(known)
+  return isReading && settled.length ? settled : known
 }

@@ -1,4 +1,5 @@
 import { Square, SquareTerminal } from 'lucide-react'
+import { displayLocale } from '../../lib/display-locale.ts'
 import { CLOCK_TIME } from '../../lib/format-time.ts'
 import { Button } from '../ui/button.tsx'
 import { formatClock } from './time.ts'
@@ -14,11 +15,22 @@ export type ListedCommand = {
 
 /** The second line of a command's row. `now` is in milliseconds. */
 export function commandLine({ dueAt, ranMs, startedAt }: ListedCommand, now: number): string {
-  const start = `Started at ${CLOCK_TIME.format(startedAt)}`
+  const start = `Started ${spokenTime(Number(startedAt), now)}`
   const due = dueAt === undefined ? undefined : Number(dueAt)
   if (ranMs !== undefined) return `Command · ${start} · Ran ${formatRoughSpan(ranMs)}`
-  if (due !== undefined && due > now) return `Command · Ends at ${CLOCK_TIME.format(due)} · ${formatClock(due - now)} left`
+  if (due !== undefined && due > now) return `Command · Ends ${spokenTime(due, now)}`
   return `Command · ${start} · ${formatClock(now - Number(startedAt))}`
+}
+
+const DAY = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'long' })
+const DAY_WORDS: Partial<Record<number, string>> = { [-1]: 'yesterday ', 0: '', 1: 'tomorrow ' }
+
+/** "at 02:18", "tomorrow at 02:18", "on 3 March at 02:18". */
+function spokenTime(at: number, now: number): string {
+  const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
+  // A day may have 23 or 25 hours.
+  const days = Math.round((midnight(at) - midnight(now)) / 86_400_000)
+  return `${DAY_WORDS[days] ?? `on ${DAY.format(at)} `}at ${CLOCK_TIME.format(at)}`
 }
 
 /** "12 seconds", "4 minutes", "2 hours": as exact as anybody asks afterwards. */

@@ -1,5 +1,7 @@
+import { useContext } from 'react'
 import { useStopBackgroundProcess } from '../../../hooks/use-stop-background-process.ts'
 import { StopProcessButton } from '../../task/stop-process-button.tsx'
+import { TranscriptSurfaceContext } from '../../transcript/chat-commands.ts'
 import { useToolCallSession, type RunningProcess, type ToolCardProps } from '../../transcript/contexts.ts'
 import { formatClock, useTicking } from '../../transcript/time.ts'
 import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
@@ -13,6 +15,8 @@ const COLLAPSED_PX = 256
 /** A command, what it printed, and how it ended. */
 export function BashCard({ chatId, part }: ToolCardProps) {
   const { backgroundProcess, isRunning } = useToolCallSession()
+  // A chat gives it a card of its own, with what it prints by now and the way to stop it.
+  const isShownBelow = useContext(TranscriptSurfaceContext) !== undefined && backgroundProcess !== undefined
   const command = inputOf('bash', part).command ?? ''
   const answer = outputOf('bash', part)
   const printed = answer?.output.replace(/\s+$/, '') ?? ''
@@ -21,7 +25,7 @@ export function BashCard({ chatId, part }: ToolCardProps) {
   return (
     <ToolCard>
       <BashCommandSection collapsedHeight={COLLAPSED_PX} command={command} />
-      {printed && (
+      {printed && !isShownBelow && (
         <ToolCardSection className={FOLLOWING} collapsedHeight={COLLAPSED_PX} copyText={printed} showsEnd={isRunning} wrappable>
           <ToolCardCode className="text-soft-foreground" code={printed} />
         </ToolCardSection>
@@ -29,7 +33,10 @@ export function BashCard({ chatId, part }: ToolCardProps) {
       {isRunning && part.state !== 'input-streaming' && (
         <Running startedAt={startedAt?.getTime()} words={startedAt ? 'Running' : 'Waiting for its turn'} />
       )}
-      {backgroundProcess && <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />}
+      {isShownBelow && <p className={FOOT}>Runs on in the background. Its card stands under the reply.</p>}
+      {backgroundProcess && !isShownBelow && (
+        <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />
+      )}
       {!isRunning && !printed && exit === 0 && <p className={FOOT}>It printed nothing.</p>}
       {!isRunning && exit !== undefined && exit !== 0 && <p className={FOOT}>Ended with exit code {exit}</p>}
     </ToolCard>

@@ -11,7 +11,7 @@ import { TranscriptServicesContext, useTranscriptServices, type ConversationSend
 import { LiveStepRead } from '../feed-query-hooks.tsx'
 import { TurnPiecesContext, useTurnPieces } from '../turn/turn-pieces.ts'
 
-const { stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
+const { output, stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
 type StopProcess = Parameters<typeof stop.call>[0]
 type StopAll = Parameters<typeof stopAll.call>[0]
 
@@ -43,6 +43,8 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
         const stopping = stop.call({ id: chatId, processId, sessionId } as StopProcess)
         stopping.catch((cause: unknown) => toast.error('Couldn’t stop the command', { description: 'It may still be running.', cause }))
       },
+      readOutput: async ({ id: processId, sessionId }: ChatCommand) =>
+        (await output.call({ id: chatId, processId, sessionId: sessionId as SessionId })).text,
     }),
     [chatId],
   )

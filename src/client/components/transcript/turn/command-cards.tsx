@@ -1,5 +1,11 @@
-import { useContext } from 'react'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { ChevronRight } from 'lucide-react'
+import { useContext, useState } from 'react'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { cn } from '../../../lib/cn.ts'
+import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
+import { ToolCardCode } from '../../message-part/tool-card/tool-card-code.tsx'
+import { ToolCardSection } from '../../message-part/tool-card/tool-card-section.tsx'
 import { TranscriptSurfaceContext, useTranscriptCommands, type ChatCommand } from '../chat-commands.ts'
 import { CommandMark, commandLine, StopButton } from '../command-row.tsx'
 import { useTicking } from '../time.ts'
@@ -30,12 +36,15 @@ export function commandsOf({ endedAt, rows }: Pick<Turn, 'endedAt' | 'rows'>, co
 
 const processesOf = (row: TurnRow) => (row.kind === 'activity' ? row.steps.flatMap(({ processId }) => processId ?? []) : [])
 
-/** One command that runs beside the chat, or did. */
+/** One command that runs beside the chat, or did. Opened, it shows what it prints. */
 export function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () => void }) {
+  const [isOpen, setOpen] = useState(false)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const readOutput = useContext(TranscriptSurfaceContext)?.readOutput
   const isRunning = command.ranMs === undefined
   const now = useTicking(isRunning)
-  return (
-    <div className="flex min-w-0 items-center gap-3 rounded-xl bg-card p-2 pr-3 shadow-sm select-none" data-slot="command-card">
+  const words = (
+    <>
       <CommandMark />
       <span className="min-w-0 flex-1">
         <span className="block truncate font-mono text-xs" title={command.command}>
@@ -43,7 +52,67 @@ export function CommandCard({ command, onStop }: { command: ChatCommand; onStop?
         </span>
         <span className="block truncate text-xs text-muted-foreground tabular-nums">{commandLine(command, now)}</span>
       </span>
-      {isRunning && onStop && <StopButton onStop={onStop} />}
+    </>
+  )
+  return (
+    <div className="min-w-0 overflow-hidden rounded-xl bg-card shadow-sm" data-slot="command-card">
+      <div className="flex min-w-0 items-center gap-3 p-2 pr-3 select-none">
+        {readOutput ? (
+          <button
+            aria-expanded={isOpen}
+            className="flex min-w-0 flex-1 items-center gap-3 rounded-md text-left"
+            onClick={() => {
+              releaseAutoScroll()
+              setOpen(!isOpen)
+            }}
+            type="button"
+          >
+            {words}
+            <ChevronRight
+              absoluteStrokeWidth
+              aria-hidden
+              className={cn('shrink-0 text-muted-foreground transition-[rotate]', isOpen && 'rotate-90')}
+              size={14}
+              strokeWidth={1.5}
+            />
+          </button>
+        ) : (
+          words
+        )}
+        {isRunning && onStop && <StopButton onStop={onStop} />}
+      </div>
+      {isOpen && readOutput && <CommandOutput command={command} isRunning={isRunning} read={readOutput} />}
     </div>
+  )
+}
+
+const OUTPUT_READ_EVERY_MS = 1000
+const OUTPUT_HEIGHT_PX = 256
+
+type CommandOutputProps = { command: ChatCommand; isRunning: boolean; read: (command: ChatCommand) => Promise<string> }
+
+function CommandOutput({ command, isRunning, read }: CommandOutputProps) {
+  const { data, isError } = useQuery({
+    // Once it has ended, its last words are read too.
+    queryKey: ['command-output', command.sessionId, command.id, isRunning],
+    queryFn: () => read(command),
+    placeholderData: keepPreviousData,
+    refetchInterval: isRunning && OUTPUT_READ_EVERY_MS,
+    retry: false,
+  })
+  const printed = data?.trimEnd()
+  const none = isError
+    ? 'What it printed can’t be read.'
+    : data === undefined
+      ? ''
+      : isRunning
+        ? 'It has printed nothing yet.'
+        : 'It printed nothing.'
+  return printed ? (
+    <ToolCardSection className="border-t border-border bg-muted" collapsedHeight={OUTPUT_HEIGHT_PX} copyText={printed} showsEnd wrappable>
+      <ToolCardCode className="text-soft-foreground" code={printed} />
+    </ToolCardSection>
+  ) : (
+    <p className="min-h-8 border-t border-border bg-muted px-3.5 py-2 text-xs text-muted-foreground">{none}</p>
   )
 }

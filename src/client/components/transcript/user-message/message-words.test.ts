@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dictatedToken } from '@tesselwick/shared/prompt-text/dictated.ts'
-import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
-import { heldHead, isAllDictated, segmentsOf } from './message-words.ts'
+import { skillMentionLabel, skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { heldHead, isAllDictated, plainWords, segmentsOf } from './message-words.ts'
 
 const said = (line: string) => segmentsOf(line, 'linux').map((segment) => ('text' in segment ? segment.text : segment.type))
 
@@ -13,6 +13,11 @@ test.each([
   [dictatedToken('see [this](https://example.org)'), ['see [this](https://example.org)']],
 ])('%s is drawn as what it names', (line, segments) => {
   expect(said(line)).toEqual(segments)
+})
+
+test('a message is copied as it reads', () => {
+  const sent = `Ask [Notes](tesselwick://app/notes), ${dictatedToken('see *this*')}\nand [that](https://example.org), ${skillMentionToken('release')}\n`
+  expect(plainWords(sent)).toBe(`Ask Notes, see *this*\nand [that](https://example.org), ${skillMentionLabel('release')}`)
 })
 
 test('only words that were all said count as dictated', () => {

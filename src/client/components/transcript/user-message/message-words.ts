@@ -2,7 +2,7 @@ import type { AppMention } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { splitAppMentions } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { DICTATED_PATTERN, splitDictatedText } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { splitLinks } from '@tesselwick/shared/prompt-text/links.ts'
-import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { skillMentionLabel, splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { splitSlashCommands } from '../../../lib/slash-commands.ts'
 import { splitPaths } from '../../../lib/typed-path/paths-in-text.ts'
 
@@ -37,6 +37,18 @@ function typedWords({ dictated, text }: { dictated: boolean; text: string }, pla
     return splitPaths(part.text, platform).map((piece) => (piece.type === 'path' ? { type: 'path', path: piece.text } : piece))
   })
 }
+
+/** A sent message as plain words: what was named goes by its name, and what was typed stays as it is. */
+export const plainWords = (text: string): string =>
+  splitSkillMention(text.trim())
+    .flatMap((part) => (part.kind === 'skill' ? skillMentionLabel(part.name) : splitAppMentions(part.text).map(namedOrTyped)))
+    .join('')
+const namedOrTyped = (own: ReturnType<typeof splitAppMentions>[number]) =>
+  own.kind === 'app'
+    ? own.app.name
+    : splitDictatedText(own.text)
+        .map((run) => run.text)
+        .join('')
 
 /** Whether nothing of a message was typed. */
 export const isAllDictated = (text: string): boolean => {

@@ -5,9 +5,10 @@ import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import type { Api } from '../../../../shared/bridge.ts'
 import { cn } from '../../../lib/cn.ts'
 import { AppMention, SkillMention } from '../../composer/prompt-document/mentions.tsx'
+import { CopyButton } from '../../copy-button.tsx'
 import { InlineLink } from '../../links/inline-link.tsx'
 import { useTurnPieces } from '../turn/turn-pieces.ts'
-import { isAllDictated, segmentsOf, type WordSegment } from './message-words.ts'
+import { isAllDictated, plainWords, segmentsOf, type WordSegment } from './message-words.ts'
 import { PathChip } from './path-chip.tsx'
 
 const { api } = globalThis as { api?: Pick<Api, 'platform'> }
@@ -29,9 +30,19 @@ export const MessageBubble = ({ children, tone }: { children: ReactNode; tone: '
 export const UserMessage = memo(function UserMessage({ part }: { part: Pick<TextPart, 'text'> }) {
   return (
     <div className="flex w-full flex-col items-end gap-1">
-      <MessageBubble tone="you">
-        <SkillMentionText text={part.text.trim()} />
-      </MessageBubble>
+      <div className="group/sent flex w-full items-end justify-end gap-1">
+        <CopyButton
+          className="mb-2 text-muted-foreground opacity-0 transition-opacity group-hover/sent:opacity-100 focus-visible:opacity-100"
+          iconSize={14}
+          label="Copy message"
+          onCopy={() => navigator.clipboard.writeText(plainWords(part.text))}
+          size="icon-sm"
+          tooltip="Copy"
+        />
+        <MessageBubble tone="you">
+          <SkillMentionText text={part.text.trim()} />
+        </MessageBubble>
+      </div>
       {isAllDictated(part.text) && (
         <span className="flex items-center gap-1 pr-1 text-xs text-muted-foreground select-none">
           <Mic absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />

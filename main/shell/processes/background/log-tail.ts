@@ -1,0 +1,23 @@
+import path from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { openOwnFileToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+
+const TAIL_BYTES = 16 * 1024
+
+/** The last lines that a background process has written to its log, as they read without colours. */
+export async function readLogTail(chatId: ChatId, logFilePath: string): Promise<string> {
+  const folder = workDir(chatId)
+  const log = await openOwnFileToRead({ file: path.join(folder, logFilePath), folder })
+  try {
+    const { size } = await log.stat()
+    const start = Math.max(0, size - TAIL_BYTES)
+    const { buffer, bytesRead } = await log.read({ buffer: Buffer.alloc(size - start), position: start })
+    const text = stripVTControlCharacters(buffer.toString('utf8', 0, bytesRead))
+    // A cut goes to the next line, so that it parts no character either.
+    return start > 0 ? text.slice(text.indexOf('\n') + 1) : text
+  } finally {
+    await log.close()
+  }
+}

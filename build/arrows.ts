@@ -9,7 +9,8 @@ const ANYWHERE = [
   'packages/ai-gateway',
   ...['ids', 'session-message', 'transcript', 'agent-tools', 'chat-list/rows'].map((room) => `packages/workspace/src/lib/${room}`),
 ]
-type Room = { at: string; may: string[]; types?: string[]; never?: string[] }
+/** `tests` are further rooms that its tests may use. */
+type Room = { at: string; may: string[]; types?: string[]; never?: string[]; tests?: string[] }
 const ROOMS: Room[] = [
   { at: 'packages/shared', may: [] },
   { at: 'packages/ai-gateway', may: ['packages/shared'] },
@@ -20,6 +21,9 @@ const ROOMS: Room[] = [
   { at: 'main/entry.ts', may: ['main', 'packages', 'src/shared'] },
   { at: 'main/app', may: ['main', 'packages', 'src/shared'] },
   { at: 'main/base', may: ['packages', 'src/shared'] },
+  // What the agent may reach lies below both the shell, which holds programs to it, and the tools that ask for more.
+  { at: 'main/permissions', may: ['packages', 'src/shared', 'main/base', 'main/runtimes'], tests: ['main/shell'] },
+  { at: 'main/shell', may: ['packages', 'src/shared', 'main'], never: ['main/agent-tools', 'main/agent', 'main/app'] },
   { at: 'main', may: ['packages', 'src/shared', 'main'], never: ['main/app'] },
   { at: 'src/client', may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'], types: ['main'] },
   { at: 'bridge', may: ['packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'] },
@@ -32,7 +36,12 @@ const inside = (file: string, folder: string) => folder === '' || file === folde
 export function refusal(file: string, target: string, typesOnly: boolean): string | undefined {
   const room = ROOMS.find(({ at }) => inside(file, at))
   if (!room) return undefined
-  const allowed = [room.at, ...room.may, ...(typesOnly ? (room.types ?? []) : []), ...(/\.(test|bench)\.tsx?$/.test(file) ? ['tests'] : [])]
+  const allowed = [
+    room.at,
+    ...room.may,
+    ...(typesOnly ? (room.types ?? []) : []),
+    ...(/\.(test|bench)\.tsx?$/.test(file) ? ['tests', ...(room.tests ?? [])] : []),
+  ]
   const fits = allowed.some((folder) => inside(target, folder)) && !room.never?.some((folder) => inside(target, folder))
   if (fits) return undefined
   const may = room.may.join(', ') || 'nothing of ours'

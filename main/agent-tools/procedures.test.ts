@@ -14,7 +14,7 @@ import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
 import { startAskDriver } from './asks/ask-driver.ts'
 import { noActor, recordedWakes } from './asks/asks.fixture.ts'
 import { chatAsks } from './asks/chat-asks.ts'
-import { permissionsFileIn } from './permissions/settings.ts'
+import { permissionsFileIn } from '../permissions/settings.ts'
 import { asks, permissions } from './procedures.ts'
 
 const context = {} as ProcedureContext

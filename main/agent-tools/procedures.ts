@@ -17,9 +17,9 @@ import { chatAsks } from './asks/chat-asks.ts'
 import { signInOfCall } from './asks/drawn-asks.ts'
 import { openAsksUntil, until } from './asks/open-asks.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
-import { withFolderLevel } from './permissions/folder-level.ts'
-import { view } from './permissions/settings-view.ts'
-import { readPermissionSettings, resetPermissionSettings, updatePermissionSettings } from './permissions/settings.ts'
+import { withFolderLevel } from '../permissions/folder-level.ts'
+import { view } from '../permissions/settings-view.ts'
+import { readPermissionSettings, resetPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
 const ofAsk = ofChat.extend({ askId: z.string() })

@@ -4,7 +4,6 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { IFileSystem } from 'just-bash'
-import { z } from 'zod'
 
 // What the shell's rooms and the agent's tools say to each other: folders, commands, and who calls.
 
@@ -19,13 +18,6 @@ export type Mount = {
   readOnly: boolean
 }
 
-const MountedFolderIdSchema = z.string().min(1).brand('MountedFolderId')
-export const MountedFolder = { IdSchema: MountedFolderIdSchema }
-/** A folder that a chat reaches on this computer. */
-export type MountedFolder = { access: 'read-write' | 'read-only'; id: z.infer<typeof MountedFolderIdSchema>; path: string }
-/** By host path, in the order in which the agent is told of them. */
-export type FolderReach = Record<string, MountedFolder>
-
 /** The disk as one chat's shell sees it. Plain data that never changes, so that it can go to the worker. */
 export type Layout = {
   /** The work folder, in which the shell starts. */
@@ -39,9 +31,6 @@ export type Layout = {
   rules: RuleSet
   keepsMemory?: true
 }
-
-/** What a native program is held to: folders beyond what the rules open, and the rules. */
-export type NativeReach = { readOnly: string[]; readWrite: string[]; rules: RuleSet }
 
 /** The interpreter's view of the disk, held to the chat's rules. */
 export type ShellFileSystem = IFileSystem
@@ -109,6 +98,9 @@ export function defineCommand(
 
 /** Who raises a card that a call needs. */
 export type CallAsker = RuleAsker
+
+/** What a script of the agent's is told: what it may call, the result of a call, or why there is none. The shell only carries it. */
+export type ScriptAnswer = { capabilities: readonly object[] } | { result: unknown } | { error: { kind: string; message: string } }
 
 /** Where a script's request came from, handed on as it is to the browser runner. */
 export type RequestSender = unknown

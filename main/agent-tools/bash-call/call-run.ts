@@ -1,8 +1,8 @@
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { startBackgroundRun, type BackgroundRun } from '../../shell/processes/background/background-run.ts'
 import type { ChatShell } from '../../shell/worker/shell-options.ts'
-import { withinCall, type AppGuideHandOff } from '../call-context.ts'
-import { CommandRuns, keptStderr, withCommandRuns } from './command-runs.ts'
+import { withinCall, type AppGuideHandOff } from '../../base/call-context.ts'
+import { CommandRuns, keptStderr, withCommandRuns } from '../../shell/command-runs.ts'
 
 export type CallRunAnswer = { exitCode: number; output: string; stderr: string; commands: string[] }
 

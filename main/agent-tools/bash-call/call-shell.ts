@@ -10,6 +10,7 @@ import { programCommands } from '../command-program/program-commands.ts'
 import { createTesselwickCommand } from '../command-program/tesselwick-command.ts'
 import { interruptibleWait } from './interruptible-wait.ts'
 import { bashNeighbours } from './neighbours.ts'
+import { scriptAnswer } from './script-answer.ts'
 
 export const BROWSER_COMMAND = 'agent-browser'
 
@@ -22,11 +23,13 @@ export function callShell(
   options: ShellOptions,
   { keepOriginal, remainingYieldMs }: { remainingYieldMs: () => number; keepOriginal?: KeepOriginal | undefined },
 ): ChatShell {
-  const mainShell = () => createChatShell(options, { commands: mainThreadCommands(options, remainingYieldMs), keep: keepOriginal })
+  let shell: Promise<ChatShell> | undefined
+  const mainShell = () =>
+    (shell ??= createChatShell(options, { commands: mainThreadCommands(options, remainingYieldMs), keep: keepOriginal }))
   return createRemoteBash(options, {
     mainCommands: MAIN_THREAD_COMMANDS,
     mainShell,
-    remainingYieldMs,
+    answerScript: scriptAnswer(options, mainShell, remainingYieldMs),
     ...(keepOriginal && { keepOriginal }),
   })
 }

@@ -9,7 +9,7 @@ import { CAPABILITIES } from './registry.ts'
 
 /** What a script of the agent's asks: what it may call, or one call. */
 export type ScriptRequest = { kind: 'describe' } | { kind?: 'call'; capability: string; args?: unknown }
-export type ScriptAnswer = { capabilities: DescribedCapability[] } | { result: unknown } | { error: CapabilityError }
+type ScriptAnswer = { capabilities: DescribedCapability[] } | { result: unknown } | { error: CapabilityError }
 export type DescribedCapability = { name: string; summary: string; input: InputJSONSchema; positional: string[] }
 
 const RequestSchema = z.union([

@@ -1,7 +1,7 @@
 import type { ToldApps, ToldFolder } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { chatGrants } from '../../agent-tools/permissions/grants/chat-grants.ts'
-import { folderReach } from '../../agent-tools/permissions/grants/folder-reach.ts'
+import { chatGrants } from '../../permissions/grants/chat-grants.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { setupSources } from './setup-sources.ts'
 
 // The state of the person's setup as a session records it when it is told of everything, and as later messages

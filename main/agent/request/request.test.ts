@@ -12,7 +12,7 @@ import { SessionMessage } from '@tesselwick/workspace/lib/session-message/messag
 import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { ModelMessage } from 'ai'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { addGrant } from '../../agent-tools/permissions/grants/chat-grants.ts'
+import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import type { RequestNote } from '../contracts.ts'
 import { createAgent } from './agent.ts'

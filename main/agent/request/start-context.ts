@@ -1,4 +1,4 @@
-import type { FolderReach } from '../../shell/contracts.ts'
+import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { enclosed, line } from '../notes/system-note.ts'
 import { instructionsInContext } from '../notes/texts/standing.ts'

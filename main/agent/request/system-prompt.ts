@@ -1,6 +1,6 @@
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
-import { FOLDER_VARIABLES } from '../../shell/paths/folder-variables.ts'
+import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 
 const { files, project, skill, work, workspaceSkills } = FOLDER_VARIABLES
 const { askPermission, bash, choose, connectApp, editFile, loadSkill, readFile, webSearch, writeFile } = TOOL_NAMES

@@ -2,15 +2,15 @@ import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { EDIT_ACTIONS, type EditAction } from '../../../src/shared/menus.ts'
 import type { OperatingSystem } from '../../../src/shared/os-conventions.ts'
+import type { WindowMenuShortcutId } from '../../../src/shared/window-chords.ts'
 import {
   resolveAccelerator,
   SHORTCUT_GUIDE,
   WINDOW_MENU_SHORTCUTS,
   WINDOW_SHORTCUTS,
   type Shortcut,
+  type WindowShortcutId,
 } from '../../../src/shared/shortcuts.ts'
-import type { WindowMenuShortcutId } from '../../../src/shared/window-chords.ts'
-import type { WindowShortcutId } from '../../../src/shared/shortcuts.ts'
 import type { ShownParts } from '../../../src/shared/shown-parts.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import type { RunChord } from './run-chords.ts'

@@ -3,7 +3,7 @@ import type { ChatPathNeighbours } from '@tesselwick/workspace/lib/chats/paths/n
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { filesFolderPath } from '../../agent-tools/permissions/places/output-folder.ts'
+import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { resolveHostPath } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'

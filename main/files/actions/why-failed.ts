@@ -27,6 +27,5 @@ export function whyFailed(error: unknown, thing: string): string {
   const code = codeOf(error) ?? ''
   const words = WORDS[code]
   if (!words) return message
-  const name = at && OF_ONE_THING.has(code) ? path.basename(at) : ''
-  return name && name !== path.basename(thing) ? `${words} (“${name}” in it)` : words
+  return OF_ONE_THING.has(code) && at?.startsWith(thing + path.sep) ? `${words} (“${path.basename(at)}” in it)` : words
 }

@@ -1,4 +1,4 @@
-import { pathsOf } from '../../agent-tools/permissions/places/host-paths.ts'
+import { pathsOf } from '../../permissions/places/host-paths.ts'
 import type { Found } from '../disk/looks.ts'
 import type { FolderServices } from './services.ts'
 

@@ -1,7 +1,7 @@
 import type { ComputerAccess } from '../../../src/shared/computer-folder-patch.ts'
-import { folderReach } from '../../agent-tools/permissions/grants/folder-reach.ts'
-import { hostPathWithin } from '../../agent-tools/permissions/places/host-paths.ts'
-import { effectiveFolderAccess } from '../../shell/paths/folder-access.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { hostPathWithin } from '../../permissions/places/host-paths.ts'
+import { effectiveFolderAccess } from '../../permissions/grants/folder-access.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 
 export type ReachedRoot = { root: string; shellRoot: string; grant: 'read-write' | 'read-only' }

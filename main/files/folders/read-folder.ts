@@ -10,8 +10,8 @@ import {
   type RefusedFolder,
 } from '../../../src/shared/computer-folder-patch.ts'
 import { displayHostPath, folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
-import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../agent-tools/permissions/places/icloud.ts'
-import { isAtOrIn, pathsOf } from '../../agent-tools/permissions/places/host-paths.ts'
+import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../permissions/places/icloud.ts'
+import { isAtOrIn, pathsOf } from '../../permissions/places/host-paths.ts'
 import type { Found, Row } from '../disk/looks.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'

@@ -1,7 +1,7 @@
 import os from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { SHELL_ESCAPED } from '../../../src/shared/host-path.ts'
-import { pathsOf } from '../../agent-tools/permissions/places/host-paths.ts'
+import { pathsOf } from '../../permissions/places/host-paths.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { followedPath } from './read-folder.ts'

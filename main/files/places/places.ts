@@ -1,7 +1,7 @@
 import { parse } from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
-import { iCloudDrivePath } from '../../agent-tools/permissions/places/icloud.ts'
+import { iCloudDrivePath } from '../../permissions/places/icloud.ts'
 import type { Disk } from '../disk/disk.ts'
 import { cloudPlaces, withoutRepeats } from './cloud.ts'
 import { drivePlaces } from './drives.ts'

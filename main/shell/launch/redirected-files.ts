@@ -1,6 +1,6 @@
 import { closeSync, constants, fstatSync, openSync } from 'node:fs'
 import { NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { reachOf } from '../../agent-tools/permissions/rules/reach.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { fileError } from '../file-system/file-error.ts'
 import { atPlace } from '../file-system/held-folder.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { NativeReach } from '../contracts.ts'
+import type { NativeReach } from '../../base/call-context.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import { isSetuidProgram, PROCESS_LISTER_ADVICE } from './setuid-programs.ts'
 import type { ProgramEnd } from './launch-native.ts'

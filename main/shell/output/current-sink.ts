@@ -1,4 +1,4 @@
-import { currentCall } from '../../agent-tools/call-context.ts'
+import { currentCall } from '../../base/call-context.ts'
 import type { ShellOutputSink } from './collect-and-forward.ts'
 
 /** The live output of the command being run, to which text can be written while it runs; absent where nobody watches. */

@@ -1,21 +1,14 @@
 import os from 'node:os'
 import path from 'node:path'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { homeDataLayout, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
-import { projectsDir } from '../../agent-tools/permissions/places/output-folder.ts'
-import { skillSourceRoots } from '../../agent-tools/permissions/places/skill-folders.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { projectsDir } from '../../permissions/places/output-folder.ts'
+import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
+import { appDataFolders } from '../../permissions/grants/folder-access.ts'
 import { chosenTempFolders } from './spelling.ts'
-
-/** Where the app keeps its own data: on this computer, in the workspace, and in the home folder. */
-export function appDataFolders() {
-  const { rootDir, userDataDir } = getWorkspaceConfig()
-  const home = homeDataLayout()
-  return { userDataDir, workspaceDataDir: workspaceLayout(rootDir).dataDir, homeDataDir: home.dataDir, workDir: home.workDir }
-}
 
 /**
  * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'

@@ -1,9 +1,10 @@
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { canonicalizeThroughMissing, hostPathWithin } from '../../agent-tools/permissions/places/host-paths.ts'
-import { skillSourceRoots } from '../../agent-tools/permissions/places/skill-folders.ts'
+import { canonicalizeThroughMissing, hostPathWithin } from '../../permissions/places/host-paths.ts'
+import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import type { FolderReach, Layout, Mount } from '../contracts.ts'
+import type { Layout, Mount } from '../contracts.ts'
+import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
 import { layoutRules } from './layout-rules.ts'
 import { chosenTempFolders, hostPathOf, normalizePath, shellPath } from './spelling.ts'
 

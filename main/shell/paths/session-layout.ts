@@ -2,11 +2,12 @@ import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { folderReach } from '../../agent-tools/permissions/grants/folder-reach.ts'
-import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reach.ts'
-import { chatRules } from '../../agent-tools/permissions/rules/folder-rules.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { nativeReachFor } from '../sandbox/native-reach.ts'
+import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import type { Layout, NativeReach } from '../contracts.ts'
+import type { Layout } from '../contracts.ts'
+import type { NativeReach } from '../../base/call-context.ts'
 import { buildWorkspaceFsLayout } from './layout.ts'
 
 export type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }

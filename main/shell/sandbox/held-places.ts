@@ -1,9 +1,9 @@
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
-import { reachOf } from '../../agent-tools/permissions/rules/reach.ts'
-import type { NativeReach } from '../contracts.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import type { NativeReach } from '../../base/call-context.ts'
 
 export type Access = 'closed' | 'read' | 'write'
 /** Where a program's access may change from what the folder around it has. */

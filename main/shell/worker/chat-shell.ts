@@ -1,5 +1,5 @@
-import { withinCall } from '../../agent-tools/call-context.ts'
-import { nativeReachFor } from '../../agent-tools/permissions/grants/native-reach.ts'
+import { withinCall } from '../../base/call-context.ts'
+import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatCommands } from '../commands/chat-commands.ts'
 import type { ShellCommand } from '../contracts.ts'

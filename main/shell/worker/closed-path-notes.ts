@@ -1,5 +1,5 @@
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import { canonicalizeThroughMissing } from '../../agent-tools/permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { isThere } from '../commands/operands.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'

@@ -1,6 +1,5 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
-import type { ScriptAnswer } from '../../agent-tools/capabilities/answer-channel.ts'
-import type { RequestSender } from '../contracts.ts'
+import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
 import type { SentConfig } from './worker-config.ts'

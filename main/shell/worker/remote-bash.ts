@@ -1,13 +1,12 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import type { Worker } from 'node:worker_threads'
-import type { ScriptAnswer } from '../../agent-tools/capabilities/answer-channel.ts'
-import { captureCall, currentCall, type Call, type TreeListener } from '../../agent-tools/call-context.ts'
+import type { ScriptAnswer } from '../contracts.ts'
+import { captureCall, currentCall, type Call, type TreeListener } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
 import { terminateSubprocessTree } from '../processes/process-trees.ts'
 import type { ToMain, ToWorker } from './messages.ts'
-import { scriptAnswer } from './script-answer.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import { fromWireError, toWireError } from './wire-error.ts'
 import { sentConfig } from './worker-config.ts'
@@ -18,10 +17,8 @@ export type MainThreadParts = {
   mainShell: () => Promise<ChatShell>
   /** The commands that need the chat's records, the running programs or the browser. */
   mainCommands: readonly string[]
-  /** Answers what the call's scripts ask of the in-shell program, in place of the app's capabilities. */
+  /** Answers what the call's scripts ask of the app. */
   answerScript?: AnswerScript
-  /** The time left before the `bash` call returns without its command. */
-  remainingYieldMs?: () => number
   /** Keeps what a file held before the agent first wrote it. */
   keepOriginal?: KeepOriginal
 }
@@ -42,6 +39,8 @@ type PendingExec = Omit<MainThreadParts, 'answerScript' | 'mainShell'> & {
   /** Settles when the sink has taken all that came so far. */
   sinkDone: Promise<void>
 }
+
+const answerNothing: AnswerScript = async () => ({ error: { kind: 'failed', message: 'the app answers no scripts here.' } })
 
 type WorkerRecord = {
   worker: Worker
@@ -86,7 +85,7 @@ function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: st
   const mainBash = () => (shell ??= parts.mainShell())
   record.pending.set(id, {
     ...parts,
-    answerScript: parts.answerScript ?? scriptAnswer(bashEnv, mainBash, parts),
+    answerScript: parts.answerScript ?? answerNothing,
     mainBash,
     call,
     calls: new Map(),

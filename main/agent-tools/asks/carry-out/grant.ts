@@ -4,9 +4,9 @@ import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/p
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { withFolderLevel } from '../../permissions/folder-level.ts'
-import { addGrant, setDenied } from '../../permissions/grants/chat-grants.ts'
-import { updatePermissionSettings } from '../../permissions/settings.ts'
+import { withFolderLevel } from '../../../permissions/folder-level.ts'
+import { addGrant, setDenied } from '../../../permissions/grants/chat-grants.ts'
+import { updatePermissionSettings } from '../../../permissions/settings.ts'
 import { macAccess } from '../neighbours.ts'
 
 /** Opens what was asked for to the chat, and with `always` to every chat. Done twice, it changes nothing more. */

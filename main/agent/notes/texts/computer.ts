@@ -1,6 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
-import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { MAC_APPS } from '../../../shell/commands/path-programs/osascript.ts'
+import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { line, systemNote } from '../system-note.ts'
 
 // What the agent is told of the computer that it works on: once as a session begins, and again where it changed.
@@ -15,12 +16,6 @@ export const VARIABLE_FOLDERS = [
 
 export const folderLines = (facts: DataParts['environmentChange']): string[] =>
   VARIABLE_FOLDERS.flatMap(({ fact, name, variable }) => (facts[fact] ? [`- ${name} (\`$${variable}\`): \`${line(facts[fact])}\``] : []))
-
-/** The Mac's own apps that are served as apps of the workspace, by the names of their servers. */
-export const MAC_APPS = ['Calendar', 'Contacts', 'Mail', 'Messages', 'Notes', 'Reminders'].map((name) => ({
-  name,
-  server: `apple-${name.toLowerCase()}`,
-}))
 
 /** Advice that holds on one platform alone; the system prompt, which is the same everywhere, has none of it. */
 export function platformGuidance(platform: string | undefined): string | undefined {

@@ -2,7 +2,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
-import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { enclosed, line, systemNote } from '../system-note.ts'
 import { agoInWords, counted } from '../wording.ts'
 

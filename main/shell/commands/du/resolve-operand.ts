@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { reachOf } from '../../../agent-tools/permissions/rules/reach.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
 import { resolveHostPath, shellPathWithin } from '../../paths/layout.ts'
 import { outsideFolderRefusal } from '../../paths/refusals.ts'

@@ -1,7 +1,7 @@
 import { closeSync, constants, lstatSync, openSync, readdirSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { foldCase, ignoresCase } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { foldCase, ignoresCase } from '../../../permissions/places/host-paths.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
 import type { WalkBounds } from '../operands.ts'
 import type { DuOptions } from './parse-du-args.ts'

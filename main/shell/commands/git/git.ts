@@ -1,5 +1,5 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { collapseProgress, commandResult } from '../../launch/command-result.ts'

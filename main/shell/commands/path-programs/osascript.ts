@@ -1,5 +1,10 @@
-import { MAC_APPS } from '../../../agent/notes/texts/computer.ts'
 import { defineCommand } from '../../contracts.ts'
+
+/** The Mac's own apps that are served as apps of the workspace, by the names of their servers. */
+export const MAC_APPS = ['Calendar', 'Contacts', 'Mail', 'Messages', 'Notes', 'Reminders'].map((name) => ({
+  name,
+  server: `apple-${name.toLowerCase()}`,
+}))
 
 /** The words by which the agent calls the command for apps. */
 const APP_COMMAND = 'tesselwick app'

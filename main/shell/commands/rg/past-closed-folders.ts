@@ -1,6 +1,6 @@
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 
 export type Search = {
   /** The chat's folders, where they really are. */

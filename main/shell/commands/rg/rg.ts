@@ -1,6 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { currentCall } from '../../../agent-tools/call-context.ts'
-import { canonicalizeThroughMissing } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { currentCall } from '../../../base/call-context.ts'
+import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, open, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { pathsOf } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { pathsOf } from '../../../permissions/places/host-paths.ts'
 
 /** What Windows takes for programs where nothing else is said. */
 const DEFAULT_PATH_EXT = '.COM;.EXE;.BAT;.CMD'

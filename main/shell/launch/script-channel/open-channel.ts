@@ -3,8 +3,7 @@ import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
 import { z } from 'zod'
-import type { ScriptAnswer } from '../../../agent-tools/capabilities/answer-channel.ts'
-import type { RequestSender } from '../../contracts.ts'
+import type { ScriptAnswer, RequestSender } from '../../contracts.ts'
 
 // A Python or Node script that the agent runs asks the app for what the in-shell program can do. It speaks to this
 // process on loopback, one JSON text a line, and shows first the token that only its own program was given.

@@ -1,4 +1,4 @@
-import { withinCall } from '../../../agent-tools/call-context.ts'
+import { withinCall } from '../../../base/call-context.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
 import { killTreeAtOnce } from '../signals.ts'

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, openSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
-import type { NativeReach } from '../../contracts.ts'
+import type { NativeReach } from '../../../base/call-context.ts'
 import { unreadableFile, emptyFolder } from '../closed-file.ts'
 import { accessAt, heldPlaces } from '../held-places.ts'
 import { unnamedFile } from '../unnamed-file.ts'

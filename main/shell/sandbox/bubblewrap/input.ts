@@ -1,5 +1,5 @@
 import { fstatSync, readlinkSync } from 'node:fs'
-import type { NativeReach } from '../../contracts.ts'
+import type { NativeReach } from '../../../base/call-context.ts'
 import { accessBy } from '../held-places.ts'
 
 // A file that was opened outside the sandbox keeps what it may there: a program that gets it as its input opens it

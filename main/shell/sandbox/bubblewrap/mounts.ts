@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { accessAt, type Access, type HeldPlace } from '../held-places.ts'
 
 /** One change to the disk that a program sees, which begins as the whole disk. */

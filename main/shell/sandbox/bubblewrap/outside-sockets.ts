@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { canonicalizeThroughMissing, isAtOrIn } from '../../../agent-tools/permissions/places/host-paths.ts'
-import type { NativeReach } from '../../contracts.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import type { NativeReach } from '../../../base/call-context.ts'
 import type { HeldPlace } from '../held-places.ts'
 
 // A program that can speak to the person's other programs acts through them, past every rule on files: the

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { runDispatched } from '../../../agent-tools/bash-call/command-runs.ts'
+import { runDispatched } from '../../command-runs.ts'
 import { defineCommand, type Layout, type ShellCommand, type ShellCommandContext, type ShellFileSystem } from '../../contracts.ts'
 import { programSearchPath, virtualEnvOf } from '../../launch/command-context.ts'
 import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'

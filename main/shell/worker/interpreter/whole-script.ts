@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type SimpleCommandNode } from 'just-bash'
-import { canonicalizeThroughMissing } from '../../../agent-tools/permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellFileSystem } from '../../contracts.ts'
 import { hostPathIn, isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { isQuick, systemProgram } from './command-kinds.ts'

@@ -8,8 +8,8 @@ import {
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { publisher } from '../../base/publisher.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
 
 // What the person lets the agent use, on this computer alone: the file never travels with the workspace,
 // where the same path would open another folder, and no command of the agent reaches it.

@@ -1,9 +1,10 @@
 import { readdirSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
-import type { Layout, NativeReach } from '../../../shell/contracts.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import type { Layout } from '../contracts.ts'
+import type { NativeReach } from '../../base/call-context.ts'
 
 /** What the programs of a shell are held to, besides its rules: the parts of the app that they run on. */
 export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {

@@ -1,6 +1,7 @@
-import { canonicalizeThroughMissing, isAtOrIn } from '../../agent-tools/permissions/places/host-paths.ts'
-import type { MountedFolder } from '../contracts.ts'
-import { appDataFolders } from './layout-rules.ts'
+import { homeDataLayout, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { canonicalizeThroughMissing, isAtOrIn } from '../places/host-paths.ts'
+import type { MountedFolder } from './mounted-folder.ts'
 
 /**
  * The access that a folder of a chat really gets: one that is the app's own data, or holds this computer's, is
@@ -20,4 +21,11 @@ export function effectiveFolderAccess({ access, path }: Pick<MountedFolder, 'acc
     isAtOrIn(workspaceData, folder) ||
     (isAtOrIn(homeData, folder) && !isAtOrIn(work, folder))
   return isOwnData ? 'read-only' : 'read-write'
+}
+
+/** Where the app keeps its own data: on this computer, in the workspace, and in the home folder. */
+export function appDataFolders() {
+  const { rootDir, userDataDir } = getWorkspaceConfig()
+  const home = homeDataLayout()
+  return { userDataDir, workspaceDataDir: workspaceLayout(rootDir).dataDir, homeDataDir: home.dataDir, workDir: home.workDir }
 }

@@ -2,8 +2,8 @@ import os from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
-import { runProgram } from '../../../base/run-program.ts'
-import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { hostPathWithin } from './host-paths.ts'
 
 const ICloudAppFoldersSchema = z.object({

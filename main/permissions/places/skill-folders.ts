@@ -1,6 +1,6 @@
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { getWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { getWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 
 export type SkillRoot = { dir: string; readOnly: boolean }
 

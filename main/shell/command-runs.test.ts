@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ShellCommandResult } from '../../shell/contracts.ts'
+import type { ShellCommandResult } from './contracts.ts'
 import { CommandRuns, CUT_OFF_STATUS, currentCommandRuns, recordProgramStart, runDispatched, withCommandRuns } from './command-runs.ts'
 
 const result = (exitCode: number, stderr = ''): ShellCommandResult => ({ exitCode, stdout: '', stderr })

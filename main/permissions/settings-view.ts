@@ -1,7 +1,7 @@
 import os from 'node:os'
 import type { Level, PermissionSettings, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { PLACE_DEFAULTS, placePaths } from './places/places.ts'
 import { placeLevel } from './rules/folder-rules.ts'
 

@@ -1,6 +1,6 @@
 import type { FolderOperation, Reach, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import path from 'node:path'
-import { FOLDER_VARIABLES } from '../../../shell/paths/folder-variables.ts'
+import { FOLDER_VARIABLES } from '../places/folder-variables.ts'
 import { isAtOrIn, statsAt } from '../places/host-paths.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
 import { accountCanWrite, askableFolder, type Shown } from './folder-to-ask-for.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
 /** The person's folder for the workspace on this computer, in which the app keeps what it makes for them. */
 export function outputFolderPath(): string {

@@ -3,7 +3,7 @@ import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-r
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { NativeReach } from '../shell/contracts.ts'
+import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 
 // One store for everything that belongs to one call of the agent and must reach whatever the call
 // starts, however deep. Calls of several chats run at the same time; none sees another's.
@@ -26,6 +26,9 @@ export type TurnContext = { chatId: ChatId; sessionId: SessionId }
 
 /** Hears of each tree of processes that the call's commands start, by its first process. */
 export type TreeListener = { started: (pid: number) => void; settled: (pid: number) => void }
+
+/** What a native program is held to: folders beyond what the rules open, and the rules. */
+export type NativeReach = { readOnly: string[]; readWrite: string[]; rules: RuleSet }
 
 export type Call = {
   /** The session whose turn the call belongs to. */

@@ -1,7 +1,7 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
-import type { ShellCommandResult } from '../../shell/contracts.ts'
-import { utf8Suffix } from '../../shell/output/utf8-cuts.ts'
-import { currentCall, withinCall, type CommandRunCollector, type StartedCommandRun } from '../call-context.ts'
+import type { ShellCommandResult } from './contracts.ts'
+import { utf8Suffix } from './output/utf8-cuts.ts'
+import { currentCall, withinCall, type CommandRunCollector, type StartedCommandRun } from '../base/call-context.ts'
 
 // Which implementation answered each command of a `bash` call, and how often it failed.
 

@@ -1,16 +1,12 @@
-import { answerChannel } from '../../agent-tools/capabilities/answer-channel.ts'
-import type { RunBrowser } from '../contracts.ts'
-import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
-import type { ChatShell, ShellOptions } from './shell-options.ts'
+import { answerChannel } from '../capabilities/answer-channel.ts'
+import type { RunBrowser } from '../../shell/contracts.ts'
+import type { AnswerScript } from '../../shell/launch/script-channel/open-channel.ts'
+import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
 
 const BROWSER_COMMAND = 'agent-browser'
 
 /** Answers what the scripts of one `bash` call ask. Made at the first request, so that the call's rules are read once. */
-export function scriptAnswer(
-  options: ShellOptions,
-  mainBash: () => Promise<ChatShell>,
-  { mainCommands, remainingYieldMs }: { mainCommands: readonly string[]; remainingYieldMs?: () => number },
-): AnswerScript {
+export function scriptAnswer(options: ShellOptions, mainBash: () => Promise<ChatShell>, remainingYieldMs: () => number): AnswerScript {
   let answer: AnswerScript | undefined
   const { chatId, layout, model, partId, role = 'task', sessionId } = options
   const runBrowser: RunBrowser = async ({ args, signal, stdin }) =>
@@ -23,8 +19,8 @@ export function scriptAnswer(
       sessionId,
       ...(model && { model }),
       ...(partId && { partId }),
-      ...(remainingYieldMs && { remainingYieldMs }),
-      ...(mainCommands.includes(BROWSER_COMMAND) && { runBrowser }),
+      remainingYieldMs,
+      runBrowser,
     })
     return answer(request, signal, from)
   }

@@ -30,7 +30,7 @@ export function boundMarkup(text: string): string {
   const isDeep = DEEP_LINE.test(text)
   const isDense = text.length > MAX_MARKS && ((text.length > MAX_LABEL && text.includes('[')) || countMarks(text) > MAX_MARKS)
   if (!isDeep && !isDense) return text
-  const lines = text.replace(STAND_INS, '\uFFFD').split('\n')
+  const lines = text.split('\n')
   const shallow = isDeep ? lines.map(boundNesting) : lines
   return (isDense ? boundDensity(shallow) : shallow).join('\n')
 }
@@ -44,7 +44,7 @@ export const withMarks = (text: string): string =>
 export function readBounded<Tree extends object>(text: string, read: (text: string) => Tree): Tree {
   const bounded = boundMarkup(text)
   const tree = read(bounded)
-  if (bounded === text) return tree
+  if (bounded.search(STAND_INS) < 0) return tree
   const waiting: object[] = [tree]
   for (let node = waiting.pop(); node; node = waiting.pop())
     for (const [key, value] of Object.entries(node) as [string, unknown][]) {

@@ -5,6 +5,7 @@ import { blockTree } from './pipeline/block-tree.ts'
 import { loadedStages, loadStage } from './pipeline/stages.ts'
 import { textOf } from './pipeline/text-of.ts'
 import { readMarkdown } from './streaming/document.ts'
+import { cutParagraph } from './streaming/long-paragraphs.ts'
 
 beforeAll(async () => {
   await Promise.all([loadStage('html'), loadStage('math')])
@@ -71,4 +72,27 @@ test.each([
 ])('what arrives of %s costs what it is long', { timeout: 60_000 }, async (_, piece, before = '', after = '') => {
   const growth = await growthOf((size) => treesOf(`Before.\n\n${before}${piece.repeat(size / piece.length)}${after}`, true), 3000)
   expect(growth).toBeLessThan(LINEAR_GROWTH)
+})
+
+test('a very long paragraph comes in pieces that stay as they are', () => {
+  const sentence = (index: number) => `Stop ${index} is **Ghent**, where [the coach](a.md) waits. `
+  for (const text of [
+    Array.from({ length: 600 }, (_, index) => sentence(index)).join(''),
+    '*a_ '.repeat(5000),
+    '2. '.repeat(5000),
+    'x'.repeat(20_000),
+  ]) {
+    const pieces = cutParagraph(text)
+    expect(pieces.join('')).toBe(text)
+    for (let length = 0; length < text.length; length += 1111)
+      expect(pieces.slice(0, cutParagraph(text.slice(0, length)).length - 1)).toEqual(cutParagraph(text.slice(0, length)).slice(0, -1))
+  }
+  const whole = Array.from({ length: 600 }, (_, index) => sentence(index)).join('')
+  const { blocks } = readMarkdown(whole, false)
+  expect(blocks.length).toBeGreaterThan(10)
+  for (const { source } of blocks) expect(source).toMatch(/^Stop \d+ is [^]* waits\. $/)
+  // With the next words only the last piece is another one.
+  const before = readMarkdown(whole, true)
+  const now = readMarkdown(`${whole}And home.`, true, before)
+  expect(now.blocks.filter((block, index) => block !== before.blocks[index])).toHaveLength(1)
 })

@@ -29,7 +29,10 @@ export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving
   const reader = readerOf(references, stages, isArriving)
   // How footnotes are numbered depends on all that stands before them.
   const grown = end && growth && !references?.notes ? growingTree(source, end, growth, reader) : undefined
-  return grown ?? reader.elements(reader.end('', source))
+  const tree = grown ?? reader.elements(reader.end('', source))
+  const [first] = tree.children
+  if (block.goesOn && first?.type === 'element') first.properties.className = ['goes-on']
+  return tree
 }
 
 /** Empty lines at its end draw nothing, and thousands of them take long to read. */

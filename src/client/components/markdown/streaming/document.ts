@@ -38,8 +38,8 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     if (drawn?.source === source && drawn.references?.key === own?.key) return drawn
     // A text that is there as it is first drawn does not enter, but for the block that is being written.
     const arrives = drawn?.arrives ?? (isStreaming && (before !== undefined || index === parts.length - 1))
-    const { end } = lexed.blocks[index]
-    return { source, arrives, ...(own && { references: own }), ...(end && { end, growth: drawn?.growth ?? {} }) }
+    const { end, goesOn } = lexed.blocks[index]
+    return { source, arrives, ...(goesOn && { goesOn }), ...(own && { references: own }), ...(end && { end, growth: drawn?.growth ?? {} }) }
   })
   return {
     text,

@@ -2,6 +2,7 @@ import { Lexer, type Token } from 'marked'
 import { boundMarkup } from '@tesselwick/shared/bounded-markup.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
+import { cutParagraph } from './long-paragraphs.ts'
 import { openEndOf, type OpenEnd } from './open-end.ts'
 
 /**
@@ -13,7 +14,7 @@ export function splitMarkdownBlocks(text: string): string[] {
 }
 
 /** A block as it was written. One that grew long names the end from which it can be read on. */
-export type SourceBlock = { source: string; end?: OpenEnd }
+export type SourceBlock = { source: string; end?: OpenEnd; /** It is the next piece of a long paragraph. */ goesOn?: true }
 
 /** A text's blocks, with what is needed to go on from where no further text can change them. */
 export type BlockReading = { text: string; blocks: readonly SourceBlock[]; settled: Fold }
@@ -130,7 +131,8 @@ function takeTokens(from: Fold, tokens: Token[]): Fold {
     if (last !== undefined && (isOpen || isInside || type === 'space' || goesOn(last.source, raw, isAfterCode)))
       blocks[blocks.length - 1] = { ...last, source: last.source + raw }
     else {
-      blocks.push({ source: raw })
+      const [first, ...more] = type === 'paragraph' ? cutParagraph(raw) : [raw]
+      blocks.push({ source: first }, ...more.map((source) => ({ source, goesOn: true as const })))
       if (type !== 'space') isAfterCode = type === 'code'
     }
     opening = ''

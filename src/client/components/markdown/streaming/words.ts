@@ -16,7 +16,11 @@ export function animateChildren(node: Element): Element {
   return { ...node, children }
 }
 
+/** A longer run of words comes as it is: an element for each of them would be made anew with every word after it. */
+const MAX_ENTERING_LENGTH = 10_000
+
 export function splitIntoWords(text: string): ElementContent[] {
+  if (text.length > MAX_ENTERING_LENGTH) return [{ type: 'text', value: text }]
   return text
     .split(/(\s+)/)
     .filter(Boolean)

@@ -7,6 +7,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { processExists } from '../../shell/processes/signals.ts'
 import { createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
@@ -169,16 +170,23 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
   expect(existsSync(path.join(disk.work, 'a'))).toBe(false)
 }, 30_000)
 
-test('a program that detached itself is told of, listed and stopped by its number', async () => {
+test('a program that detached itself is told of, listed and stopped by its number, and ends with its session', async () => {
   const { call } = openChat()
   // Twice removed from its parent, in a session of its own, and with none of its environment.
   const daemon = `import os,time\nif os.fork(): os._exit(0)\nos.setsid()\nif os.fork(): os._exit(0)\nos.execve("/bin/sleep", ["sleep", "613"], {})`
-  const first = await call(`python3 -c '${daemon}' > /dev/null 2>&1`)
-  const { pid } = (first.output?.['leftRunning'] as { pid: number }[] | undefined)?.[0] ?? {}
-  expect(first.text).toContain(`[It left a program running: ${String(pid)} (\`sleep 613\`).`)
-  expect((await call('jobs')).text).toMatch(new RegExp(`^${String(pid)} +running +- +sleep 613$`, 'm'))
-  expect((await call(`kill ${String(pid)}`)).text).toContain(`Stopped ${pid}.`)
+  async function detach() {
+    const { output, text } = await call(`python3 -c '${daemon}' > /dev/null 2>&1`)
+    const [left] = (output?.['leftRunning'] ?? []) as { pid: number }[]
+    expect(text).toContain(`[It left a program running: ${left.pid} (\`sleep 613\`).`)
+    return left.pid
+  }
+  const pid = await detach()
+  expect((await call('jobs')).text).toMatch(new RegExp(`^${pid} +running +- +sleep 613$`, 'm'))
+  expect((await call(`kill ${pid}`)).text).toContain(`Stopped ${pid}.`)
   expect((await call('jobs')).text).toContain('No background processes.')
+  const second = await detach()
+  await killSessionBackgroundProcesses(SESSION)
+  expect(processExists(second)).toBe(false)
 }, 30_000)
 
 test('a message for the session ends the wait and not the command; a stop ends the command', async () => {

@@ -3,6 +3,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { killBackgroundProcess, stopRecord, type KilledProcess } from './background-processes.ts'
+import { endProgramsOfSession } from '../left/end-left-programs.ts'
 import { toInfo, type BackgroundProcessInfo, type ProcessStopper } from './process-record.ts'
 import { allRecords, forgetForegroundPrograms, forgetRecords, listBackgroundProcesses, publishChanged, recordsOf } from './registry.ts'
 
@@ -42,7 +43,13 @@ export function killSessionBackgroundProcesses(sessionId: SessionId): Promise<vo
 }
 
 async function cleanUp(sessionId: SessionId) {
-  forgetForegroundPrograms(sessionId)
+  const hasRunPrograms = forgetForegroundPrograms(sessionId)
+  await stopRecords(sessionId)
+  // Only now: what runs in the background is stopped through its record.
+  if (hasRunPrograms) await endProgramsOfSession(sessionId)
+}
+
+async function stopRecords(sessionId: SessionId) {
   if (!recordsOf(sessionId).length) return
   // A call that is ending may still leave a process here while the others are stopped.
   for (let running = runningOf(sessionId); running.length; running = runningOf(sessionId)) {

@@ -1,10 +1,11 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { logger } from '../../../base/logger.ts'
 import { GRACEFUL_EXIT_MS, terminateSubprocessTree, waitForExit } from '../process-trees.ts'
 import { isLauncher, processExists, signalProcess } from '../signals.ts'
-import { readMarkedPrograms } from './marked-programs.ts'
+import { readMarkedPrograms, type MarkedProgram } from './marked-programs.ts'
 import { APP_NOTE, programNotesDir, runName } from './program-marks.ts'
 
 /** A program may start others while it is being ended. */
@@ -13,6 +14,11 @@ const MAX_ROUNDS = 5
 /** Ends what the programs of this run left running, before the app goes. */
 export async function endOwnPrograms(userDataDir: string): Promise<void> {
   await endRun(path.join(programNotesDir(userDataDir), runName()))
+}
+
+/** The same for one session, which ends for good. */
+export async function endProgramsOfSession(sessionId: SessionId): Promise<void> {
+  await endMarked((program) => program.run === runName() && program.sessionId === sessionId)
 }
 
 /** Ends what still runs of runs of the app that were killed: nobody else would, and it goes on changing the person's files. */
@@ -33,7 +39,9 @@ async function endRun(folder: string) {
   const programs = notes.filter((note) => note !== APP_NOTE)
   const marks = await Promise.all(programs.map((note) => readFile(path.join(folder, note), 'utf8').catch(() => '')))
   const leaders = marks.flatMap((mark) => runningPid(mark) ?? [])
-  const ended = process.platform === 'win32' ? await endTrees(leaders) : await endMarked(path.basename(folder), leaders)
+  const run = path.basename(folder)
+  const known = new Map(leaders.map((pid) => [pid, run]))
+  const ended = process.platform === 'win32' ? await endTrees(leaders) : await endMarked((program) => program.run === run, known)
   if (ended.length) logger.info(`Ended what programs had left running: ${ended.join(', ')}`)
   await rm(folder, { recursive: true, force: true })
 }
@@ -44,11 +52,10 @@ async function endTrees(leaders: readonly number[]): Promise<string[]> {
 }
 
 /** Asks them to end, and then sees to it. Answers their commands. */
-async function endMarked(run: string, leaders: readonly number[]): Promise<string[]> {
-  const known = new Map(leaders.map((pid) => [pid, run]))
+async function endMarked(isWanted: (program: MarkedProgram) => boolean, known?: ReadonlyMap<number, string>): Promise<string[]> {
   const ended = new Map<number, string>()
   for (let round = 0; round < MAX_ROUNDS; round++) {
-    const left = (await readMarkedPrograms({ known })).filter((program) => program.run === run)
+    const left = (await readMarkedPrograms({ known })).filter(isWanted)
     if (!left.length) break
     const programs = left.filter((program) => !isLauncher(program))
     for (const { command, pid } of programs) ended.set(pid, command)

@@ -36,7 +36,7 @@ async function readProc(): Promise<Row[]> {
       const [environment, words] = await Promise.all(
         ['environ', 'cmdline'].map((file) => readFile(`/proc/${row.pid}/${file}`, 'utf8').catch(() => '')),
       )
-      return { ...row, command: words.replaceAll('\0', ' ').trim() || (row.name ?? ''), mark: MARK.exec(environment) }
+      return { ...row, command: words.replace(/[\0\s]+/g, ' ').trim() || (row.name ?? ''), mark: MARK.exec(environment) }
     }),
   )
 }

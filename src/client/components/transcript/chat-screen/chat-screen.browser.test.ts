@@ -191,7 +191,7 @@ test('questions are answered in any order, go back together, and hand the keyboa
 })
 
 test('a question in a small window has one scrollbar, its last answer within reach and its buttons in view', async () => {
-  const { page } = await openChat('Chat', { size: { width: 640, height: 400 } })
+  const { page } = await openChat('Chat', { size: { width: 640, height: 350 } })
   await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
   const docked = page.locator('[data-slot=docked-card]')
   await docked.getByText('Where do we sing first?').waitFor()
@@ -207,9 +207,9 @@ test('a question in a small window has one scrollbar, its last answer within rea
     const [inner, outer] = [await part.boundingBox(), await docked.boundingBox()]
     return inner!.y >= outer!.y && inner!.y + inner!.height <= outer!.y + outer!.height
   }
-  expect(await isInView(docked.getByRole('button', { name: 'Skip' }))).toBe(true)
+  await expect.poll(() => isInView(docked.getByRole('button', { name: 'Skip' }))).toBe(true)
   await docked.getByRole('textbox', { name: 'Your own answer' }).focus()
-  expect(await isInView(docked.getByRole('textbox', { name: 'Your own answer' }))).toBe(true)
+  await expect.poll(() => isInView(docked.getByRole('textbox', { name: 'Your own answer' }))).toBe(true)
 })
 
 test('a choice’s number pressed in the empty reply box answers the card, and begins a reply when more is typed', async () => {

@@ -181,3 +181,24 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
   await transcript(next).getByText('And here is the other half.').waitFor()
   await expect.poll(isOut).toBe(false)
 })
+
+test('the arrow keys walk the inbox over a narrow chat, and what they open leaves them the keyboard', async () => {
+  const { provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  for (const words of ['The first tour', 'The second tour']) {
+    provider.answer(`${words} is planned.`)
+    await say(window, words)
+    await transcript(window).getByText(`${words} is planned.`).waitFor()
+    await window.getByRole('button', { name: 'New', exact: true }).click()
+    await expect.poll(() => hasKeyboard(window, 'New chat')).toBe(true)
+  }
+  await window.setViewportSize({ width: 900, height: 800 })
+  await window.keyboard.press('Control+Shift+l')
+  const holder = () => window.evaluate(() => document.activeElement?.textContent)
+  await expect.poll(holder).toContain('The second tour is planned.')
+  await window.keyboard.press('ArrowDown')
+  await transcript(window).getByText('The first tour is planned.').waitFor()
+  await expect.poll(holder).toContain('The first tour is planned.')
+  await window.keyboard.press('Escape')
+  await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
+})

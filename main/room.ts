@@ -1,3 +1,4 @@
+import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import type { Capability } from './agent-tools/capabilities/capability.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
 import type { WorkspaceConfig } from './base/workspace-config.ts'
@@ -11,6 +12,8 @@ export type Room<Procedures extends object = object> = {
   procedures?: Procedures
   /** What agents can do by it: tools, shell commands and script calls, in the order in which help lists them. */
   capabilities?: readonly Capability[]
+  /** What windows draw from the app's own addresses, by the hosts of `src/shared/app-files.ts`. */
+  hosts?: Readonly<Record<string, OriginHandler>>
   /** As the process starts, before there is a workspace or a window. Nobody waits for it. */
   starts?: (places: { userDataDir: string }) => Promise<void> | void
   /** Before any window or agent uses the workspace that opens, once for the process: it must be quick. */

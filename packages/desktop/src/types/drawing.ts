@@ -1,21 +1,29 @@
-/** Pages drawn out of sight, for pictures and PDF files, in a browser of their own. */
+/**
+ * Pages drawn out of sight, in a browser of their own that keeps nothing and is gone when nobody draws. Strangers may have written
+ * them: they reach no file but what `read` hands out, and no other computer but the hosts that the desktop was started with.
+ */
 export type Drawing = {
-  /** Loads an address, an HTML text or a saved page (MHTML) and lends it to `work`. */
-  page<Value>(source: DrawingSource, work: (page: DrawnPage) => Promise<Value>): Promise<Value>
+  /** Lends a window as soon as one is free. One whose work fails is closed, with whatever still runs in it. */
+  withWindow<Value>(work: (window: DrawingWindow) => Promise<Value>): Promise<Value>
 }
 
-export type DrawingSource = {
-  from: { address: string } | { html: string } | { mhtml: string }
+export type DrawingWindow = {
+  /** Shows a document. Answers false when it still loads after `withinMs`; rejects when it cannot be loaded. */
+  load(document: DrawnDocument): Promise<boolean>
+  /** Runs a script in the document, as if the person had just clicked, and answers what its last expression comes to. */
+  run(script: string, withinMs: number): Promise<unknown>
+  /** A PNG of the document's upper left part, so many times as large as on screen. */
+  picture(area: { width: number; height: number; scale: number; withinMs: number }): Promise<Uint8Array>
+}
+
+export type DrawnDocument = {
+  /** Its own address, a path such as "/home/ada/page.html", from which it names other files. */
+  path: string
+  /** The document itself and the files that it asks for; nothing for those that it may not have. */
+  read(path: string): Promise<DrawnFile | undefined>
   width: number
   height: number
-  scale?: number
-  scheme?: 'light' | 'dark'
-  /** Whether the page may load this address; nothing beyond its own source when missing. */
-  allow?: (address: string) => boolean
+  theme: 'light' | 'dark'
+  withinMs: number
 }
-
-export type DrawnPage = {
-  /** A PNG; the page's own background is left out where `transparent` is set. */
-  picture(options?: { transparent?: boolean; whole?: boolean }): Promise<Uint8Array>
-  pdf(options?: { landscape?: boolean; width?: number; height?: number; background?: boolean }): Promise<Uint8Array>
-}
+export type DrawnFile = { type: string; body: Uint8Array }

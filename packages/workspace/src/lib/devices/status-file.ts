@@ -1,7 +1,8 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdirSync, rmSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { readJsonRecord, type JsonRecord } from '../files/json-record.ts'
+import { replaceFile, replaceFileSync, temporaryBeside } from '../files/replace-file.ts'
 import { workspaceLayout } from '../files/workspace-layout.ts'
 import { host } from '../host.ts'
 import type { DeviceId } from '../ids/device-id.ts'
@@ -31,23 +32,14 @@ function deviceStatusFile({ status, written = {}, writtenAt = new Date() }: Stat
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
 }
 
-/** Sync services pass over names that begin like this. */
-const temporaryFor = (file: string, kind: string) => path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
 const textOf = (record: JsonRecord) => JSON.stringify(record, null, 2)
 
 /** Writes the status in ordinary times, and answers the file as it now is. */
 export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRecord> {
   const file = statusFile(write)
   const record = deviceStatusFile(write)
-  const temporary = temporaryFor(file, '')
   await mkdir(path.dirname(file), { recursive: true })
-  try {
-    await writeFile(temporary, textOf(record))
-    await rename(temporary, file)
-  } catch (error) {
-    await rm(temporary, { force: true })
-    throw error
-  }
+  await replaceFile(file, textOf(record), { flush: false })
   return record
 }
 
@@ -55,17 +47,10 @@ export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRec
 export function writeDeviceStatusFileSync(write: StatusWrite): JsonRecord {
   const file = statusFile(write)
   const record = deviceStatusFile(write)
-  const temporary = temporaryFor(file, 'closing.')
   mkdirSync(path.dirname(file), { recursive: true })
   // An ordinary write that is still under way must not take this one's place.
-  rmSync(temporaryFor(file, ''), { force: true })
-  try {
-    writeFileSync(temporary, textOf(record))
-    renameSync(temporary, file)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
-  }
+  rmSync(temporaryBeside(file), { force: true })
+  replaceFileSync(file, textOf(record), { flush: false, temporary: temporaryBeside(file, 'closing.') })
   return record
 }
 

@@ -1,8 +1,8 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs'
+import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf, READ_FLAGS } from './own-file.ts'
+import { replaceFile, replaceFileSync } from './replace-file.ts'
 import { inTurn } from './turns.ts'
 
 export type JsonRecord = Record<string, unknown>
@@ -49,22 +49,8 @@ async function updateNow(file: string, change: JsonRecordChange) {
   const current = recordOf(await readJsonRecord(file), file)
   const changed = merged(current, change(current))
   if (!changed) return current
-  const temporary = temporaryBeside(file)
   await mkdir(path.dirname(file), { recursive: true })
-  try {
-    const handle = await open(temporary, 'w')
-    try {
-      await handle.writeFile(textOf(changed))
-      // Unflushed, the renamed file could be empty after a power loss, and no update would ever read it again.
-      await handle.sync()
-    } finally {
-      await handle.close()
-    }
-    await renameOver(temporary, file)
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
-    throw error
-  }
+  await replaceFile(file, textOf(changed))
   return changed
 }
 
@@ -73,21 +59,8 @@ export function updateJsonRecordSync(file: string, change: JsonRecordChange): Js
   const current = recordOf(readJsonRecordSync(file), file)
   const changed = merged(current, change(current))
   if (!changed) return current
-  const temporary = temporaryBeside(file)
   mkdirSync(path.dirname(file), { recursive: true })
-  try {
-    const descriptor = openSync(temporary, 'w')
-    try {
-      writeFileSync(descriptor, textOf(changed))
-      fsyncSync(descriptor)
-    } finally {
-      closeSync(descriptor)
-    }
-    renameSync(temporary, file)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
-  }
+  replaceFileSync(file, textOf(changed))
   return changed
 }
 
@@ -110,23 +83,3 @@ function merged(current: JsonRecord, change: JsonRecord | undefined | void): Jso
 }
 
 const textOf = (record: JsonRecord) => `${JSON.stringify(record, null, 2)}\n`
-
-/** Sync services pass over names that begin like this. */
-const temporaryBeside = (file: string) => path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.tmp`)
-
-const HELD_OPEN = new Set(['EPERM', 'EACCES', 'EBUSY'])
-const RENAME_TRIES = 10
-const RENAME_PAUSE_MS = 50
-
-/** Windows refuses to replace a file for as long as another program (a virus scanner, say) holds it open. */
-async function renameOver(from: string, to: string) {
-  for (let tries = 1; ; tries++) {
-    try {
-      await rename(from, to)
-      return
-    } catch (error) {
-      if (tries === RENAME_TRIES || !HELD_OPEN.has(codeOf(error) ?? '')) throw error
-      await pause(RENAME_PAUSE_MS)
-    }
-  }
-}

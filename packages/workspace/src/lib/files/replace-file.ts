@@ -1,0 +1,88 @@
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { open, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { codeOf } from './own-file.ts'
+
+// Replacing a file whole: whoever reads it, at any moment and after any crash, finds the old one or the new one. When it fails, the
+// old one still stands and nothing new lies beside it.
+
+export type ReplaceOptions = {
+  /** The name under which the new file is written, in the same folder. */
+  temporary?: string
+  /** Who may use the new file, in place of what the process gives to new files. */
+  mode?: number
+  /** Unflushed, the file could be empty after a power loss. Only for what is written again soon, or where speed counts more. */
+  flush?: boolean
+}
+
+/** Sync services pass over names that begin like this. */
+export const temporaryBeside = (file: string, kind = ''): string =>
+  path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
+
+export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
+  const { flush = true, mode, temporary = temporaryBeside(file) } = options
+  try {
+    const handle = await open(temporary, 'w', mode === undefined ? undefined : 0o600)
+    try {
+      await handle.writeFile(content)
+      if (mode !== undefined) await handle.chmod(mode)
+      if (flush) await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await renameOver(temporary, file)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** The same at once, for starts and quits. With `setAside`, the old file goes on under that name. */
+export function replaceFileSync(file: string, content: string, options: ReplaceOptions & { setAside?: string } = {}): void {
+  const { flush = true, mode, setAside, temporary = temporaryBeside(file) } = options
+  try {
+    const descriptor = openSync(temporary, 'w', mode)
+    try {
+      writeFileSync(descriptor, content)
+      if (flush) fsyncSync(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+    if (setAside) renameOverSync(file, setAside)
+    renameOverSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+const HELD_OPEN = new Set(['EPERM', 'EACCES', 'EBUSY'])
+const RENAME_TRIES = 10
+const RENAME_PAUSE_MS = 50
+
+/** Windows refuses to replace a file for as long as another program (a virus scanner, say) holds it open. */
+const isHeldOpen = (error: unknown, tries: number) =>
+  process.platform === 'win32' && tries < RENAME_TRIES && HELD_OPEN.has(codeOf(error) ?? '')
+
+async function renameOver(from: string, to: string) {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (!isHeldOpen(error, tries)) throw error
+      await pause(RENAME_PAUSE_MS)
+    }
+  }
+}
+
+function renameOverSync(from: string, to: string) {
+  for (let tries = 1; ; tries++) {
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      if (!isHeldOpen(error, tries)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS)
+    }
+  }
+}

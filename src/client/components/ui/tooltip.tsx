@@ -1,5 +1,5 @@
 import { Tooltip as Primitive } from '@base-ui/react/tooltip'
-import { createContext, useContext, useEffect, useId, useMemo, useState, type ComponentProps } from 'react'
+import { createContext, useContext, useId, useMemo, useState, type ComponentProps } from 'react'
 import { useAppZoomStyle, zoomMaxSize } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
@@ -26,9 +26,11 @@ export function Tooltip({ delayDuration, disableHoverableContent, isAnswering, .
   const answers = isAnswering !== undefined
   const trigger = useMemo(() => ({ delay: delayDuration, contentId, closeOnClick: !answers }), [answers, delayDuration, contentId])
   const [isOpen, setOpen] = useState(false)
-  useEffect(() => {
-    if (isAnswering === false) setOpen(false)
-  }, [isAnswering])
+  const [wasAnswering, setWasAnswering] = useState(isAnswering)
+  if (wasAnswering !== isAnswering) {
+    setWasAnswering(isAnswering)
+    if (wasAnswering) setOpen(false)
+  }
   return (
     <HoverableContext value={!disableHoverableContent}>
       <TriggerContext value={trigger}>

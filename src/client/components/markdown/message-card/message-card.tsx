@@ -1,5 +1,5 @@
 import { Mail } from 'lucide-react'
-import { useContext, useEffect, useMemo, useState, type ReactNode } from 'react'
+import { useContext, useMemo, useState, type ReactNode } from 'react'
 import { parseMessage, type Message } from '@tesselwick/shared/reply-fences/message.ts'
 import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
 import { useTimedFlag } from '../../../hooks/use-timed-flag.ts'
@@ -88,9 +88,11 @@ export function Recipient({ to }: { to: string }) {
 export function CopyableAddress({ address }: { address: string }) {
   const { active, trigger } = useTimedFlag()
   const [isOpen, setOpen] = useState(false)
-  useEffect(() => {
-    if (!active) setOpen(false)
-  }, [active])
+  const [wasActive, setWasActive] = useState(active)
+  if (wasActive !== active) {
+    setWasActive(active)
+    if (wasActive) setOpen(false)
+  }
   // What fails leaves the tooltip as it was: it never says "Copied" for nothing.
   const copy = () => void navigator.clipboard.writeText(address).then(trigger, () => {})
   return (

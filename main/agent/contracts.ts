@@ -131,9 +131,9 @@ export type WindowFitting = {
   /** Before the history is read: settles whether the last reset of the window holds for this model. */
   decide: (given: OfSession & { model: AIGatewayModel; readOnly: boolean }) => Promise<void>
   /** The converted messages shaped to the model, with the notes that go with them. */
-  fit: (given: FittingGiven) => Promise<FittedMessages>
+  fit: (given: FittingInput) => Promise<FittedMessages>
 }
-export type FittingGiven = OfSession & {
+export type FittingInput = OfSession & {
   /** As stored, from the reset in force on. */
   history: readonly SessionMessage[]
   /** Converts a history, with all its notes. */
@@ -171,7 +171,7 @@ export type NewTurn = OfSession & {
 export type ContextPartMaker = (turn: NewTurn) => Promise<readonly NotePart[]> | readonly NotePart[]
 
 /** What sending and stopping ask of rooms that join later. Each hands its own in once, as the app starts. */
-export type SendNeighbours = {
+export type SendServices = {
   /** Finds the chat a name from its first message. Nobody waits for it. */
   nameChat?: (given: OfSession & { message: SessionMessage; model: AIGatewayModel }) => Promise<unknown>
   /** The chat's tasks, the one that changed last first. */
@@ -180,8 +180,8 @@ export type SendNeighbours = {
   noteTaskStoppedOnCard?: (given: OfSession & { by: 'agent' | 'person'; workspaceRef: WorkspaceActorRef }) => Promise<unknown>
 }
 
-export const sendNeighbours: SendNeighbours = {}
+export const sendServices: SendServices = {}
 
-export function installSendNeighbours(given: SendNeighbours): void {
-  Object.assign(sendNeighbours, given)
+export function installSendServices(given: SendServices): void {
+  Object.assign(sendServices, given)
 }

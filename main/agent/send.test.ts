@@ -9,7 +9,7 @@ import { textForMessage } from '@tesselwick/workspace/lib/session-message/readin
 import { afterEach, expect, test } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { publisher } from '../base/publisher.ts'
-import { installSendNeighbours, sendNeighbours } from './contracts.ts'
+import { installSendServices, sendServices } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
 import { withNote } from './messages/with-note.ts'
 import { agent, createMessage } from './procedures.ts'
@@ -20,7 +20,7 @@ import { createTurnStages } from './turn-stages.ts'
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 const open = async (options?: TurnsOptions) => (turns = await openTurns(await startProvider(), options))
 afterEach(async () => {
-  for (const name of Object.keys(sendNeighbours)) installSendNeighbours({ [name]: undefined })
+  for (const name of Object.keys(sendServices)) installSendServices({ [name]: undefined })
   await turns.close()
 })
 
@@ -38,7 +38,7 @@ test('what a person sends reaches the model whole, and each request begins with 
   const reading = { tool: 'read_file', input: { explanation: 'Reading the plan', activity: 'Reading the plan', file_path: file } }
   turns.provider.answer({ parts: ['Let me see. ', reading] }, 'You rest on Monday.', 'Yes.')
   const named: string[] = []
-  installSendNeighbours({ nameChat: async ({ message }) => named.push(textForMessage(message)) })
+  installSendServices({ nameChat: async ({ message }) => named.push(textForMessage(message)) })
 
   expect(await send('What is on Monday?', { files: [{ filename: 'a b.txt', content: btoa('hello') }] })).toEqual({
     sessionId: turns.sessionId,
@@ -111,7 +111,7 @@ test('a message stands where the agent heard of it, also one that came while a r
 
 test('a stop reaches the chat and notes the tasks that waited on a card, also when those cannot be read', async () => {
   await open()
-  installSendNeighbours({ listChildTasks: () => Promise.reject(new Error('no tasks')) })
+  installSendServices({ listChildTasks: () => Promise.reject(new Error('no tasks')) })
   turns.provider.answer({ parts: ['Well ', new Promise(() => {})] })
   await send('Go')
   await turns.provider.request(0)
@@ -119,7 +119,7 @@ test('a stop reaches the chat and notes the tasks that waited on a card, also wh
   await turns.rest()
   expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
   expect((await turns.transcript()).at(-1)?.metadata.error).toMatchObject({ reason: 'person' })
-  installSendNeighbours({ listChildTasks: async () => [] })
+  installSendServices({ listChildTasks: async () => [] })
   await call(agent.stop, { id: turns.chatId }, context())
 })
 

@@ -16,7 +16,7 @@ import { isWorking, type WorkspaceActorRef } from '../base/workspace-actor-ref.t
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { removeSentFromDraft, withDraftFolder } from '../projects/uploads/sent-draft.ts'
 import { UploadedFileSchema } from '../projects/uploads/uploads.ts'
-import { sendNeighbours } from './contracts.ts'
+import { sendServices } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
 import { chosenModel } from './step/model-client.ts'
 
@@ -71,7 +71,7 @@ export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): 
         sessionId,
       }),
     )
-    if (isFirst) void unheard(() => sendNeighbours.nameChat?.({ chatId, message, model, sessionId }))
+    if (isFirst) void unheard(() => sendServices.nameChat?.({ chatId, message, model, sessionId }))
     unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
     void unheard(() => lookUpSentLinkTitles?.(prompt))
     workspaceRef.send({ type: 'addMessage', id: chatId, message, model, saved: true, sessionId })

@@ -7,7 +7,7 @@ const GIT_AGENT_EMAIL = 'agent@tesselwick.invalid'
 const ALLOWED_PROTOCOLS = 'file:git:http:https'
 
 export type GitEnvironment = Record<string, string | undefined>
-export type GitSurroundings = {
+export type GitServices = {
   /** The git that ships with the app, where one does. */
   gitProgram?: string | undefined
   platform?: NodeJS.Platform
@@ -20,7 +20,7 @@ export type GitSurroundings = {
  */
 export function gitSubprocessEnv(
   incoming: GitEnvironment = {},
-  { appPath = process.env['PATH'], gitProgram, platform = process.platform }: GitSurroundings = {},
+  { appPath = process.env['PATH'], gitProgram, platform = process.platform }: GitServices = {},
 ): GitEnvironment {
   const searchPath = [gitProgram && path.dirname(gitProgram), incoming['PATH'] ?? appPath].filter(Boolean).join(path.delimiter)
   return { ...disownedGitVars(incoming), ...isolationVariables(platform), PATH: searchPath }

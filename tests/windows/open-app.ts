@@ -10,9 +10,9 @@ import { onTestFinished, vi } from 'vitest'
 import type { WindowCommand } from '../../src/shared/window-commands.ts'
 import { settled, startApi } from './open-window.ts'
 import type { Router } from '../../main/app/rpc/router.ts'
-import type { AppGround } from '../../main/app/start/app.ts'
+import type { AppServices } from '../../main/app/start/app.ts'
 
-type TestAppOptions = Partial<AppGround> & {
+type TestAppOptions = Partial<AppServices> & {
   isPinned?: boolean
   /** That of an earlier run: the app starts again where that one left. */
   home?: string

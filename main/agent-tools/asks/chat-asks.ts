@@ -1,6 +1,6 @@
 import type {
   AnswerReference,
-  AskAnswerGiven,
+  AskAnswerInput,
   Asker,
   AskRecord,
   PermissionAskRecord,
@@ -186,7 +186,7 @@ export class ChatAsks {
   }
 
   /** Writes this computer's answer to an ask of any computer. */
-  appendAnswer(chatId: ChatId, askId: string, given: AskAnswerGiven): Promise<AnswerReference> {
+  appendAnswer(chatId: ChatId, askId: string, given: AskAnswerInput): Promise<AnswerReference> {
     return this.#records.answer(chatId, ownSession(chatId), { ask: askId, given })
   }
 

@@ -20,7 +20,7 @@ import { z } from 'zod'
 import { BashTool } from './bash-tool.ts'
 import { endWaits } from './interruptible-wait.ts'
 import { recordHandOff } from './left-behind.ts'
-import { installBashNeighbours } from './neighbours.ts'
+import { installBashServices } from './bash-services.ts'
 
 setBashWorkerFactory(startBashWorker)
 
@@ -74,10 +74,10 @@ test('a command that is too long for the shell is refused at once', async () => 
 
 test('a page that cannot be read after a browser command takes nothing from what the call did', async () => {
   const { call } = openChat()
-  onTestFinished(() => installBashNeighbours({}))
+  onTestFinished(() => installBashServices({}))
   const opened = defineCommand('agent-browser', async () => ({ exitCode: 0, stdout: 'opened\n', stderr: '' }))
   const gone = () => Promise.reject(new Error('The tab is gone'))
-  installBashNeighbours({ browser: { command: () => opened, follow: gone, guide: gone } })
+  installBashServices({ browser: { command: () => opened, follow: gone, guide: gone } })
   expect((await call('agent-browser open example.org')).output).toMatchObject({ exitCode: 0, output: 'opened\n' })
 })
 

@@ -32,7 +32,7 @@ import { callShell } from './call-shell.ts'
 import { followBrowser } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
-import { bashNeighbours } from './neighbours.ts'
+import { bashServices } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
@@ -89,7 +89,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const [layout, projectDir, skillDir] = await Promise.all([
     sessionLayout({ chatId, partId, sessionId }),
     filedProjectFolder(chatId),
-    bashNeighbours().lastLoadedSkillDir?.(call),
+    bashServices().lastLoadedSkillDir?.(call),
   ])
   const watch = await watchChatFolders(chatId, command, (hostPath) => reachOf(layout.rules, hostPath, 'read').level === 'allow')
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
@@ -105,7 +105,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
   const shell = callShell(
     { ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
-    { keepOriginal: bashNeighbours().keepOriginal?.(call), remainingYieldMs },
+    { keepOriginal: bashServices().keepOriginal?.(call), remainingYieldMs },
   )
   const { handle, left } = startCallRun({ command, explanation, shell, signal })
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())

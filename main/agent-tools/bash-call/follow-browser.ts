@@ -8,7 +8,7 @@ import { browserScreenshot } from '../model-tools/read-file/preview.ts'
 import { guideToDeliver } from './browser-guide.ts'
 import type { LeftBehind } from './call-run.ts'
 import { BROWSER_COMMAND } from './call-shell.ts'
-import { bashNeighbours } from './neighbours.ts'
+import { bashServices } from './bash-services.ts'
 
 type Followed = Pick<BashOutput, 'browserSkill' | 'pageAfter' | 'screenshot'>
 
@@ -26,7 +26,7 @@ export async function followBrowser(call: ToolCall, layout: Layout, left: LeftBe
 }
 
 async function follow(call: ToolCall, layout: Layout, { browserFollowUp, commandRuns }: LeftBehind): Promise<Followed> {
-  const { browser } = bashNeighbours()
+  const { browser } = bashServices()
   if (!browser || !commandRuns.rows().some(({ name }) => name === BROWSER_COMMAND)) return {}
   const [followed, guide, seen] = await Promise.all([
     browserFollowUp.current === undefined ? undefined : browser.follow(browserFollowUp.current, call),

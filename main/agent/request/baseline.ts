@@ -60,7 +60,7 @@ export function baselineRecorded<Key extends RecordedKey>(
   return last && value !== undefined && value !== null ? { value, writtenAt: last.id } : undefined
 }
 
-export type BaselineGiven = OfSession & {
+export type BaselineInput = OfSession & {
   agent: Pick<Agent, 'getMessages' | 'systemPrompt'>
   /** Every one of the session's history, also those from before the window was reset. */
   contextMessages: readonly SessionMessage[]
@@ -71,7 +71,7 @@ export type BaselineGiven = OfSession & {
 }
 
 /** The baseline for a request, written now where one is due. */
-export async function sessionBaseline(given: BaselineGiven): Promise<Result<SessionMessage[]>> {
+export async function sessionBaseline(given: BaselineInput): Promise<Result<SessionMessage[]>> {
   const { agent, chatId, contextMessages, model, readOnly = false, rolledOverAfterMessageId, sessionId } = given
   const baseline = baselineInForce(contextMessages, sessionId)
   if (!baselineDue({ baseline, rolledOverAfterMessageId, systemPrompt: agent.systemPrompt?.() })) return ok(baseline)

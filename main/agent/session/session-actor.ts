@@ -104,7 +104,7 @@ export class SessionActor {
     this.chatId = input.chatId
     this.sessionId = input.sessionId
     this.#model = input.model
-    this.#queued = input.queuedMessages.map((arrival) => ({ ...arrival, joins: false }))
+    this.#queued = input.queuedMessages.map((arrival) => ({ ...arrival, services: false }))
     this.#runRequested = input.runRequested ?? false
   }
 
@@ -126,7 +126,7 @@ export class SessionActor {
     // A request that went out between the message's writing and now has told the model of it.
     if (this.heard.includes(message.id)) return undefined
     this.#model = model
-    this.#queued.push({ message, saved, joins: true })
+    this.#queued.push({ message, saved, services: true })
     this.#input.stages.messageArrived?.(this.sessionId)
     if (interrupt) this.#interruption.abort('message' satisfies AbortReason)
     return undefined
@@ -155,7 +155,7 @@ export class SessionActor {
   /** Ends the run. What waits now stays in the log unanswered. The first stop counts. */
   stop(notice: StopNotice, reason: AbortReason): void {
     if (this.#state === 'ended') return
-    this.#held.push(...this.#queued, ...this.#late.map((late) => ({ ...late, joins: false })))
+    this.#held.push(...this.#queued, ...this.#late.map((late) => ({ ...late, services: false })))
     this.#queued = []
     this.#late = []
     this.#runRequested = false
@@ -327,7 +327,7 @@ export class SessionActor {
   async #settle(messages: readonly Queued[]) {
     for (const queued of messages.filter(isUnsettled)) {
       const { joinedMidTurn: _, ...metadata } = queued.message.metadata
-      queued.message = { ...queued.message, metadata: { ...metadata, ...(queued.joins && { joinedMidTurn: true }) } }
+      queued.message = { ...queued.message, metadata: { ...metadata, ...(queued.services && { joinedMidTurn: true }) } }
       const { parts: __, ...record } = queued.message
       const write = queued.saved
         ? ChatWrites.saveMessage(record, this.chatId)
@@ -433,8 +433,8 @@ export class SessionActor {
 }
 
 /** A message that waits for a step; `joins`: it came in the middle of the turn. */
-type Queued = { message: SessionMessage; saved: boolean; joins: boolean }
+type Queued = { message: SessionMessage; saved: boolean; services: boolean }
 
-const isUnsettled = ({ joins, message, saved }: Queued) => !saved || (message.metadata.joinedMidTurn ?? false) !== joins
+const isUnsettled = ({ services, message, saved }: Queued) => !saved || (message.metadata.joinedMidTurn ?? false) !== services
 const isToRun = ({ providerExecuted, state }: ToolPart) => !providerExecuted && state === 'input-available'
 const madeCalls = ({ parts }: SettledStep) => parts.some((part) => isToolPart(part) && !part.providerExecuted)

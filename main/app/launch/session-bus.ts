@@ -4,8 +4,8 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { logger } from '../../base/logger.ts'
 
 type Environment = Record<string, string | undefined>
-export type BusSurroundings = { environment: Environment; log: Pick<Logger, 'info' | 'warn' | 'error'>; platform?: NodeJS.Platform }
-const here = (): BusSurroundings => ({ environment: process.env, log: logger.scope('dbus') })
+export type BusServices = { environment: Environment; log: Pick<Logger, 'info' | 'warn' | 'error'>; platform?: NodeJS.Platform }
+const here = (): BusServices => ({ environment: process.env, log: logger.scope('dbus') })
 
 export type PasswordStore = 'gnome-libsecret' | 'kwallet' | 'kwallet5' | 'kwallet6'
 
@@ -14,8 +14,8 @@ export type PasswordStore = 'gnome-libsecret' | 'kwallet' | 'kwallet5' | 'kwalle
  * to the session's bus, and with it to the keyring. Child processes inherit it. Linux only; answers
  * the desktop's password store.
  */
-export function setupDBusEnvironment(surroundings: BusSurroundings = here()): PasswordStore | undefined {
-  const { environment, log, platform = process.platform } = surroundings
+export function setupDBusEnvironment(services: BusServices = here()): PasswordStore | undefined {
+  const { environment, log, platform = process.platform } = services
   if (platform !== 'linux') return undefined
   try {
     if (environment.XDG_RUNTIME_DIR && hasBusAddress(environment)) {
@@ -23,7 +23,7 @@ export function setupDBusEnvironment(surroundings: BusSurroundings = here()): Pa
       return detectPasswordStore(environment)
     }
     setupXDGRuntimeDir(environment)
-    setupDBusAddress(surroundings)
+    setupDBusAddress(services)
     const store = detectPasswordStore(environment)
     if (store) log.info(`Detected password store: ${store}`)
     log.info(
@@ -36,8 +36,8 @@ export function setupDBusEnvironment(surroundings: BusSurroundings = here()): Pa
   }
 }
 
-export function setupDBusAddress(surroundings: BusSurroundings = here()): void {
-  const { environment, log } = surroundings
+export function setupDBusAddress(services: BusServices = here()): void {
+  const { environment, log } = services
   if (hasBusAddress(environment) || !environment.XDG_RUNTIME_DIR) return
   const socket = path.join(environment.XDG_RUNTIME_DIR, 'bus')
   if (existsSync(socket)) {
@@ -46,13 +46,13 @@ export function setupDBusAddress(surroundings: BusSurroundings = here()): void {
     return
   }
   log.warn(`D-Bus socket ${socket} does not exist`)
-  const address = readDBusAddressFromSessionFile(surroundings)
+  const address = readDBusAddressFromSessionFile(services)
   if (!address) return
   environment.DBUS_SESSION_BUS_ADDRESS = address
   log.info(`Set DBUS_SESSION_BUS_ADDRESS from session file: ${address}`)
 }
 
-export function readDBusAddressFromSessionFile({ environment, log }: BusSurroundings = here()): string | undefined {
+export function readDBusAddressFromSessionFile({ environment, log }: BusServices = here()): string | undefined {
   if (!environment.XDG_RUNTIME_DIR) return undefined
   const file = path.join(environment.XDG_RUNTIME_DIR, 'dbus-session')
   if (!existsSync(file)) return undefined

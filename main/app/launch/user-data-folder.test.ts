@@ -13,8 +13,8 @@ test.each([
 
 test('a development run has a folder and a name of its own, beside the usual ones', () => {
   const run = (environment: Record<string, string>) => {
-    const surroundings = { platform: 'linux', environment, home: '/home/ann', isDevelopment: true } as const
-    return [appNameOf(surroundings), userDataFolder(surroundings)]
+    const services = { platform: 'linux', environment, home: '/home/ann', isDevelopment: true } as const
+    return [appNameOf(services), userDataFolder(services)]
   }
   expect(run({})).toEqual(['Tesselwick (Dev)', '/home/ann/.config/Tesselwick (Dev)'])
   expect(run({ DEV_USER_FOLDER_SUFFIX: 'b' })).toEqual(['Tesselwick (Dev (b))', '/home/ann/.config/Tesselwick (Dev (b))'])

@@ -4,26 +4,31 @@ import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 
 export { APP_NAME }
 
-export type Surroundings = {
+export type UserDataServices = {
   platform: NodeJS.Platform
   environment: Record<string, string | undefined>
   home: string
   isDevelopment?: boolean
 }
-const here = (): Surroundings => ({ platform: process.platform, environment: process.env, home: homedir(), isDevelopment: IS_DEVELOPMENT })
+const here = (): UserDataServices => ({
+  platform: process.platform,
+  environment: process.env,
+  home: homedir(),
+  isDevelopment: IS_DEVELOPMENT,
+})
 
 /** Where the app keeps what belongs to this computer: the folder that `USER_DATA_DIR` names, else the system's usual place. */
-export function userDataFolder(surroundings: Surroundings = here()): string {
-  const { platform, environment, home } = surroundings
+export function userDataFolder(services: UserDataServices = here()): string {
+  const { platform, environment, home } = services
   if (environment.USER_DATA_DIR) return path.resolve(environment.USER_DATA_DIR)
-  const name = appNameOf(surroundings)
+  const name = appNameOf(services)
   if (platform === 'darwin') return path.posix.join(home, 'Library/Application Support', name)
   if (platform === 'win32') return path.win32.join(environment.APPDATA || path.win32.join(home, 'AppData\\Roaming'), name)
   return path.posix.join(environment.XDG_CONFIG_HOME || path.posix.join(home, '.config'), name)
 }
 
 /** The name in dialogs and menus: a development run says that it is one. */
-export function appNameOf({ environment, isDevelopment }: Surroundings = here()): string {
+export function appNameOf({ environment, isDevelopment }: UserDataServices = here()): string {
   if (!isDevelopment || environment.USER_DATA_DIR) return APP_NAME
   const suffix = environment.DEV_USER_FOLDER_SUFFIX
   return `${APP_NAME} (Dev${suffix ? ` (${suffix})` : ''})`
@@ -32,11 +37,11 @@ export function appNameOf({ environment, isDevelopment }: Surroundings = here())
 let settled: string | undefined
 
 /** Settles the folder for the whole run. Call it before anything reads the folder, settings stores included. */
-export function configureUserDataDirectory(surroundings: Surroundings = here()): void {
-  const { environment, isDevelopment } = surroundings
-  settled = userDataFolder(surroundings)
+export function configureUserDataDirectory(services: UserDataServices = here()): void {
+  const { environment, isDevelopment } = services
+  settled = userDataFolder(services)
   if (environment.USER_DATA_DIR) console.log(`Using custom user data dir: ${environment.USER_DATA_DIR}`)
-  else if (isDevelopment && environment.DEV_USER_FOLDER_SUFFIX) console.log(`Using user folder ${appNameOf(surroundings)}`)
+  else if (isDevelopment && environment.DEV_USER_FOLDER_SUFFIX) console.log(`Using user folder ${appNameOf(services)}`)
 }
 
 export function getUserDataDir(): string {

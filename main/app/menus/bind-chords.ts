@@ -14,15 +14,15 @@ const PressedSchema = z.object({ chord: z.string().refine(isChordId), isRepeat: 
  */
 export function bindAppWindowChords(
   bridge: Pick<WindowBridge, 'hear' | 'provide' | 'tell'>,
-  ground: { run: RunChord; isSetupUp: () => boolean },
+  services: { run: RunChord; isSetupUp: () => boolean },
 ) {
-  bridge.provide('isSetupUp', ground.isSetupUp)
+  bridge.provide('isSetupUp', services.isSetupUp)
   bridge.hear('chord', (value, { window }) => {
     const { chord, isRepeat } = PressedSchema.parse(value)
     // Holding the keys closes one tab.
-    if (!(isRepeat && chord === 'closeTab')) ground.run(chord, window)
+    if (!(isRepeat && chord === 'closeTab')) services.run(chord, window)
   })
-  return { setupChanged: () => bridge.tell('setup-up', ground.isSetupUp()) }
+  return { setupChanged: () => bridge.tell('setup-up', services.isSetupUp()) }
 }
 
 /** A page of the web that has the keyboard keeps the app's chords from the window, and reports them by these names. */

@@ -4,7 +4,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { appCommands } from './app-commands.ts'
 
-export type ChordGround = {
+export type ChordServices = {
   windows: () => AppWindows
   isSetupUp: () => boolean
   isDeveloperMode: () => boolean
@@ -21,8 +21,8 @@ export type RunChord = (chord: ChordId, window: AppWindow | undefined) => void
  * What the app does for each chord. Menus, raw keys and pages of the web with the keyboard all end here; most chords are for the
  * window's page to answer.
  */
-export function createChordRunner(ground: ChordGround): RunChord {
-  const { windows, isSetupUp, isDeveloperMode, setTheme, quit, openMenu } = ground
+export function createChordRunner(services: ChordServices): RunChord {
+  const { windows, isSetupUp, isDeveloperMode, setTheme, quit, openMenu } = services
 
   async function openWithNewChat() {
     const { openNewAppWindow, ask } = windows()

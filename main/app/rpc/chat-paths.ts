@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { ChatPathNeighbours } from '@tesselwick/workspace/lib/chats/paths/neighbours.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -11,7 +11,7 @@ import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 
 /** What is known of a chat's past besides its records. The workspace's start hands it in; until then there is none. */
-export type ChatPasts = Pick<ChatPathNeighbours, 'movedOutputOf' | 'toldEnvironments'>
+export type ChatPasts = Pick<ChatPathServices, 'movedOutputOf' | 'toldEnvironments'>
 
 const pasts: ChatPasts = { movedOutputOf: () => undefined, toldEnvironments: async () => ({ told: [] }) }
 
@@ -20,7 +20,7 @@ export function installChatPasts(given: Partial<ChatPasts>): void {
 }
 
 /** How one question about a chat's paths is answered: its folder rules are read once for all of them. */
-export function chatPathNeighbours(): ChatPathNeighbours {
+export function chatPathServices(): ChatPathServices {
   let layout: Promise<Layout> | undefined
   return {
     ...pasts,

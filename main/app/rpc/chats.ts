@@ -34,7 +34,7 @@ import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
 import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
-import { chatPathNeighbours } from './chat-paths.ts'
+import { chatPathServices } from './chat-paths.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
 const ofPaths = z.object({ chatId: z.union([ChatIdSchema, z.literal(WINDOW_ID)]), filePaths: z.array(z.string()) })
@@ -52,7 +52,7 @@ const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change:
   })
 
 const placesOf = async ({ chatId, filePaths }: z.infer<typeof ofPaths>) =>
-  Array.from(await resolvePlaces({ chatId, filePaths }, chatPathNeighbours()))
+  Array.from(await resolvePlaces({ chatId, filePaths }, chatPathServices()))
 
 /** Hears of what is written into a chat, but not of what only streams. */
 const recordsOf =

@@ -109,7 +109,7 @@ test('a workspace that failed to start is started again over the same actor, and
     .mockImplementationOnce(() => {
       throw new Error('Not yet')
     })
-  const { desktop, lines, load, opened, startWorkspace } = await openTestApp({ joins: { createActor, followers: [follow] } })
+  const { desktop, lines, load, opened, startWorkspace } = await openTestApp({ startServices: { createActor, followers: [follow] } })
   const { getWorkspaceRun } = await import('../workspaces/run.ts')
   // Of the same launch as the rest: modules are made anew for each.
   const own = await import('../../agent/session/workspace-actor.ts')

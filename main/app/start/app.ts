@@ -38,7 +38,7 @@ import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { placeInAppData } from './place-in-app-data.ts'
 import { readChatAhead, sessionAt } from './read-ahead.ts'
-import { createWorkspaceStart, type StartJoins } from './start-workspace.ts'
+import { createWorkspaceStart, type StartServices } from './start-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
 const RESTART_SPACING_MS = 60_000
@@ -51,7 +51,7 @@ const OPEN_WITHIN_MS = 15_000
 
 const rooms: readonly Room[] = ROOMS
 
-export type AppGround = {
+export type AppServices = {
   launches: Launches
   startDesktop: () => Promise<Desktop>
   /** Ends the process. */
@@ -59,7 +59,7 @@ export type AppGround = {
   /** Why the app ends, for the person who started it. */
   say: (words: string) => void
   /** What other rooms bring to the workspace's start. */
-  joins?: Partial<StartJoins>
+  startServices?: Partial<StartServices>
   work?: Partial<RunningWork>
 }
 
@@ -72,13 +72,13 @@ export type App = {
 }
 
 /** The app over a desktop, once the process knows its workspace. */
-export function openApp(ground: AppGround): App {
-  const { launches, startDesktop, exit, say } = ground
+export function openApp(services: AppServices): App {
+  const { launches, startDesktop, exit, say } = services
   /** Settles once it has what it needs, or takes too long. */
   const firstWindow = Promise.withResolvers<void>()
   const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart({
     firstWindow: firstWindow.promise,
-    ...ground.joins,
+    ...services.startServices,
   })
   let desktop: Desktop | undefined
   let askDriver: AskDriver | undefined
@@ -90,7 +90,7 @@ export function openApp(ground: AppGround): App {
       ...runningJobNames(),
       ...(await leftPrograms()).map(({ command }) => startOfText(command, MAX_JOB_NAME_LENGTH)),
     ],
-    ...ground.work,
+    ...services.work,
   }
   const { confirmQuitWhileDictating, confirmQuitWithRunningWork } = createQuitConfirmations(work, (prompt) => askInFront(windows, prompt))
   const steps = (): LeavingStep[] => [

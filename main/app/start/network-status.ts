@@ -10,7 +10,7 @@ export type NetworkStatus = (typeof NETWORK_STATUSES)[number]
 
 const ONLINE_CHECK_INTERVAL_MS = 15_000
 
-export type NetworkGround = {
+export type NetworkServices = {
   /** Work that failed for lack of a connection is worth trying again. */
   onBackOnline: () => void
   environment?: Record<string, string | undefined>
@@ -26,9 +26,9 @@ let current: NetworkStatus = 'online'
 export const getNetworkStatus = (): NetworkStatus => current
 
 /** Once for the process. Every change is published, and windows follow it. */
-export function startNetworkStatus(ground: NetworkGround): void {
-  const { onBackOnline, environment = process.env, isPackaged = !IS_DEVELOPMENT, isOnline = hasConnection } = ground
-  const { followPlatform = () => () => true, onWake = (check) => getDesktop().capabilities.system?.on('resume', check) } = ground
+export function startNetworkStatus(services: NetworkServices): void {
+  const { onBackOnline, environment = process.env, isPackaged = !IS_DEVELOPMENT, isOnline = hasConnection } = services
+  const { followPlatform = () => () => true, onWake = (check) => getDesktop().capabilities.system?.on('resume', check) } = services
   // A released build follows the network alone: a variable left behind would look like a broken connection.
   const pinned = isPackaged ? undefined : NETWORK_STATUSES.find((status) => status === environment.TESSELWICK_NETWORK_STATUS)
   if (pinned) logger.info(`Network status pinned to ${pinned} by the environment`)

@@ -41,7 +41,7 @@ const rooms: readonly Room[] = ROOMS
 
 export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
 
-export type StartJoins = {
+export type StartServices = {
   /** Makes the root of the workspace's agents; tests hand in a small one. */
   createActor: (input: WorkspaceActorInput) => WorkspaceActor
   startBrowserExtensions: () => void
@@ -65,8 +65,8 @@ export type WorkspaceStart = {
 }
 
 /** Brings up all that works on an opened workspace without a window. */
-export function createWorkspaceStart(joins: Partial<StartJoins> = {}): WorkspaceStart {
-  const { createActor = createWorkspaceActor, followers = [] } = joins
+export function createWorkspaceStart(services: Partial<StartServices> = {}): WorkspaceStart {
+  const { createActor = createWorkspaceActor, followers = [] } = services
   const stages = createTurnStages()
   let starting: Promise<void> | undefined
   /** What a failed start leaves standing: a second actor or writer would work against the first. */
@@ -82,7 +82,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       made = { deviceId, actor: createActor(input) }
     }
     const { actor } = made
-    made.stores ??= await openStores(actor.workspaceConfig, joins.firstWindow)
+    made.stores ??= await openStores(actor.workspaceConfig, services.firstWindow)
     return { workspaceConfig: actor.workspaceConfig, workspaceRef: actor }
   }
   const afterTurn: RunFollower = ({ workspaceRef }) =>
@@ -103,7 +103,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
       stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }))
       timeBootStepSync('openDrafts', openDrafts)
-      timeBootStepSync('startBrowserExtensions', () => joins.startBrowserExtensions?.())
+      timeBootStepSync('startBrowserExtensions', () => services.startBrowserExtensions?.())
       timeBootStepSync('startDeviceStatus', () => {
         const ended = new AbortController()
         const { devicesDir } = workspaceLayout(started.workspaceConfig.rootDir)
@@ -116,7 +116,7 @@ export function createWorkspaceStart(joins: Partial<StartJoins> = {}): Workspace
         stops.push(startSendingAskedDrafts({ apply: applyDraftOpsInMain, deviceId, send, startChat, watch: watchDrafts }))
       })
       timeBootStepSync('startAgentCompletionNotifications', () =>
-        stops.push(joins.startAgentCompletionNotifications?.(started) ?? (() => {})),
+        stops.push(services.startAgentCompletionNotifications?.(started) ?? (() => {})),
       )
       timeBootStepSync('startRun', () =>
         stops.push(startRun(started, [afterTurn, ...rooms.flatMap(({ follows }) => follows ?? []), ...followers])),

@@ -28,7 +28,7 @@ const MERGE_SETTLES_MS = 50
 const logger = appLogger.scope('windows')
 const capture = captureFor('windows')
 
-export type AppWindowsGround = {
+export type AppWindowsServices = {
   desktop: () => Pick<Desktop, 'windows'>
   bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
   placement: Placement
@@ -63,11 +63,11 @@ export type AppWindowsGround = {
 export type AppWindows = ReturnType<typeof createAppWindows>
 
 /** The app windows of the running workspace, and the way to them for whatever is asked from outside. Made once for the process. */
-export function createAppWindows(ground: AppWindowsGround) {
-  const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = ground
+export function createAppWindows(services: AppWindowsServices) {
+  const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = services
   const windows = createOpenAppWindows({
-    ...ground,
-    bootValues: (id) => ground.bootValues(hrefUp(id)),
+    ...services,
+    bootValues: (id) => services.bootValues(hrefUp(id)),
     isSetupUp,
     mayClose,
     onClosed,
@@ -94,7 +94,7 @@ export function createAppWindows(ground: AppWindowsGround) {
     return open.length ? open : [closed[0] ?? FIRST_WINDOW_ID]
   }
   async function mayClose(): Promise<boolean> {
-    return windows.list().length > 1 || ((await ground.mayCloseLast?.()) ?? true)
+    return windows.list().length > 1 || ((await services.mayCloseLast?.()) ?? true)
   }
   const isListening = (held: OpenAppWindow | undefined): held is OpenAppWindow => held !== undefined && pages.isListening(held.window)
   const forAsks = () => (comingToFront === undefined ? front() : windows.byId(comingToFront))
@@ -115,7 +115,7 @@ export function createAppWindows(ground: AppWindowsGround) {
     if (comingToFront === id) comingToFront = undefined
     gone.forEach(keptState.forgetWindowKeptState)
     releaseToFront()
-    if (!windows.list().length) ground.onLastClosed?.()
+    if (!windows.list().length) services.onLastClosed?.()
   }
 
   /** The strips of the windows that can be asked, in front order. */
@@ -192,7 +192,7 @@ export function createAppWindows(ground: AppWindowsGround) {
     if (!isListening(into)) return
     const others = windows.list().filter((one) => one !== into)
     // What their pages put off may still change what they keep.
-    await Promise.all(others.map(({ window }) => settledWithin(FINISH_BEFORE_MERGING_MS, ground.bridge.finish(window, 'merging'))))
+    await Promise.all(others.map(({ window }) => settledWithin(FINISH_BEFORE_MERGING_MS, services.bridge.finish(window, 'merging'))))
     if (!isListening(into)) return
     const merging = others.filter(({ window }) => window.isOpen())
     if (!merging.length) return
@@ -203,7 +203,7 @@ export function createAppWindows(ground: AppWindowsGround) {
     const kept = new Set(keptState.keptTabsOf(into.id).tabs.map(({ id }) => id))
     if (tabs.length && !tabs.some(({ id }) => kept.has(id)) && !keepMerged(into, merging)) return
     for (const held of merging) {
-      ground.handOffGuests?.(held.window, into.window)
+      services.handOffGuests?.(held.window, into.window)
       held.isEmptied = true
     }
     await Promise.all(merging.map(({ window }) => window.close()))
@@ -321,7 +321,7 @@ export function createAppWindows(ground: AppWindowsGround) {
         .flatMap((id) => hrefUp(id) ?? []),
     /** The app window with the focus. */
     focused: (): AppWindow | undefined => {
-      const focused = ground.desktop().windows.inFront()
+      const focused = services.desktop().windows.inFront()
       return focused && windows.byWindow(focused.id)?.window
     },
     windowOf: (windowId: string | undefined): AppWindow | undefined => windows.byWindow(windowId)?.window,

@@ -31,7 +31,7 @@ export type OpenAppWindow = {
   readonly ready: Promise<void>
 }
 
-export type OpenWindowsGround = {
+export type OpenWindowsServices = {
   desktop: () => Pick<Desktop, 'windows'>
   bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
   placement: Placement
@@ -50,8 +50,8 @@ export type OpenWindowsGround = {
 export type OpenAppWindows = ReturnType<typeof createOpenAppWindows>
 
 /** The app windows that are open, the one in front first, and how one of them opens and closes. */
-export function createOpenAppWindows(ground: OpenWindowsGround) {
-  const { placement, bridge } = ground
+export function createOpenAppWindows(services: OpenWindowsServices) {
+  const { placement, bridge } = services
   const opening = new Map<string, Promise<OpenAppWindow>>()
   let inFrontOrder: OpenAppWindow[] = []
   let orderTimer: NodeJS.Timeout | undefined
@@ -73,14 +73,14 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
   }
 
   async function bootValuesFor(id: string): Promise<BootValues> {
-    await ground.opened?.()
-    return { ...ground.bootValues(id), windowState: bridge.stateFor(id) }
+    await services.opened?.()
+    return { ...services.bootValues(id), windowState: bridge.stateFor(id) }
   }
 
   async function openNow(id: string, { bounds, isBehind = false, isUnfocused = isBehind }: OpenOptions): Promise<OpenAppWindow> {
     const place = bounds ? { bounds, isMaximized: false, isCertain: true } : await placement.getWindowState(id, FIRST_SIZE)
     const { state, focus, isHeld } = placement.putOnScreen(place.isMaximized)
-    const window = await ground.desktop().windows.open({
+    const window = await services.desktop().windows.open({
       path: createBaseURL(),
       bounds: place.bounds,
       ...(state && { state }),
@@ -90,7 +90,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
     const gone = Promise.withResolvers<void>()
     window.on('ready', gone.resolve)
     const at = { bounds: { left: 0, top: 0, ...place.bounds }, state: state ?? 'normal' }
-    const tracked = placement.trackWindowBounds(window, id, { at, isHeld: ground.isSetupUp })
+    const tracked = placement.trackWindowBounds(window, id, { at, isHeld: services.isSetupUp })
     const held: OpenAppWindow = { id, window, tracked, isHeld, isEmptied: false, ready: gone.promise }
     window.on('closed', () => {
       gone.resolve()
@@ -104,7 +104,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
       held.isHeld = false
       toFront(held)
       orderTimer ??= setTimeout(saveOrder, SAVE_ORDER_AFTER_MS).unref()
-      ground.onFocus(held)
+      services.onFocus(held)
       publisher.publish('window.focus-changed', null)
     })
     window.on('blur', () => publisher.publish('window.focus-changed', null))
@@ -143,7 +143,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
 
   /** The person closes it: what its page put off is done first. */
   async function closeFinished({ window, tracked }: OpenAppWindow) {
-    if (!(await ground.mayClose())) return
+    if (!(await services.mayClose())) return
     await settledWithin(FINISH_BEFORE_CLOSING_MS, Promise.all([bridge.finish(window, `closing-${++tokens}`), tracked.refresh()]))
     await window.close()
   }
@@ -153,7 +153,7 @@ export function createOpenAppWindows(ground: OpenWindowsGround) {
     inFrontOrder = inFrontOrder.filter((one) => one !== held)
     if (isLeaving) return
     if (held.isEmptied) placement.forgetWindow(held.id)
-    ground.onClosed(held, held.isEmptied ? [held.id] : placement.rememberWindowClosed(held.id))
+    services.onClosed(held, held.isEmptied ? [held.id] : placement.rememberWindowClosed(held.id))
     changed()
   }
 

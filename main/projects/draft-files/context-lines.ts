@@ -6,12 +6,12 @@ import type { DraftContext } from '../../../src/shared/drafts.ts'
 import { isAppAddress } from './draft-file.ts'
 
 /** From where a draft's lines are read: its own folder, where it has one, and the workspace's. */
-export type LineGround = { dir?: string; root: string }
+export type LineServices = { dir?: string; root: string }
 
 const SCHEME = /^[a-z][a-z\d+.-]*:/i
 
 /** An item of a draft as a line of its file, which reads the same on every computer where it can. */
-export function contextLineOf(entry: DraftContext, { dir, root }: LineGround): string {
+export function contextLineOf(entry: DraftContext, { dir, root }: LineServices): string {
   if (entry.kind === 'chat') return tesselwickAddress('chat', entry.chat)
   if (entry.kind === 'link') return entry.url
   const place = placeOf(entry.path, dir, root)
@@ -19,7 +19,7 @@ export function contextLineOf(entry: DraftContext, { dir, root }: LineGround): s
 }
 
 /** What a line names on this computer, or nothing. */
-export function contextEntryOf(line: string, { dir, root }: LineGround): DraftContext | undefined {
+export function contextEntryOf(line: string, { dir, root }: LineServices): DraftContext | undefined {
   const text = line.trim()
   if (!text) return undefined
   if (isAppAddress(text)) {

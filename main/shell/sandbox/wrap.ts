@@ -5,7 +5,7 @@ import { recordProgramStart } from '../command-runs.ts'
 import { placePaths } from '../../permissions/places/places.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { currentCall, type NativeReach } from '../../base/call-context.ts'
-import { bubblewrapArgs, type ProgramSurroundings } from './bubblewrap/arguments.ts'
+import { bubblewrapArgs, type ProgramServices } from './bubblewrap/arguments.ts'
 import { OPENING_INPUT, readOnlyFile } from './bubblewrap/input.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { seatbeltState, underProfile } from './seatbelt/launch.ts'
@@ -38,7 +38,7 @@ export class NativeSandboxUnavailableError extends Error {
   }
 }
 
-type Surroundings = ProgramSurroundings & {
+type WrapServices = ProgramServices & {
   /** An open descriptor that it is to read. */
   input?: number | undefined
 }
@@ -51,11 +51,11 @@ export function wrapNativeCommand(
   program: string,
   args: readonly string[],
   reach: NativeReach | null | undefined = currentCall().nativeReach,
-  surroundings: Surroundings = {},
+  services: WrapServices = {},
 ): WrappedCommand {
   // The app's own program may lie in a folder that is closed to the agent.
   const held = reach && program === process.execPath ? { ...reach, readOnly: [...reach.readOnly, program] } : reach
-  const wrapped: WrappedCommand = held ? wrap(program, args, held, surroundings) : { kind: 'unwrapped', file: program, args: [...args] }
+  const wrapped: WrappedCommand = held ? wrap(program, args, held, services) : { kind: 'unwrapped', file: program, args: [...args] }
   recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
   return wrapped
 }
@@ -66,7 +66,7 @@ function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']>
 }
 
 /** A program that does not exist is wrapped like any other: it could appear before it is started. */
-function wrap(program: string, args: readonly string[], reach: NativeReach, { input, ...inside }: Surroundings): WrappedCommand {
+function wrap(program: string, args: readonly string[], reach: NativeReach, { input, ...inside }: WrapServices): WrappedCommand {
   const seatbelt = seatbeltState()
   if (seatbelt === 'works') {
     // What the system loads into each program would be loaded into the launcher first.

@@ -10,7 +10,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { installSendNeighbours, type OfSession } from '../../contracts.ts'
+import { installSendServices, type OfSession } from '../../contracts.ts'
 import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
 import { generateTitleFromUserMessage, type TitleRequest } from './ask-title.ts'
@@ -26,13 +26,13 @@ const ASKS_WITHOUT_A_NAME = 3
 
 /** Names chats as they are first written to and as they settle, until the answered function is called. */
 export function startTitles(): () => void {
-  installSendNeighbours({ nameChat: nameNewChat })
+  installSendServices({ nameChat: nameNewChat })
   const stop = publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
     // A stopped turn says little of what the chat is about.
     if (!by) retitleOnSettle({ chatId, sessionId }).catch((error: unknown) => capture(error, { chatId }))
   })
   return () => {
-    installSendNeighbours({ nameChat: undefined })
+    installSendServices({ nameChat: undefined })
     stop()
   }
 }

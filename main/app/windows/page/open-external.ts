@@ -8,7 +8,7 @@ import { getDesktop } from '../../desktop.ts'
 /** What the system's own programs may be handed. Other schemes can start programs with what stands in the address. */
 export const SAFE_PROTOCOLS: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:'])
 
-type OpenExternalGround = {
+type OpenExternalServices = {
   system: () => Pick<System, 'openAddress'> | undefined
   logger: Pick<Logger, 'warn'>
   capture: CaptureException
@@ -24,7 +24,7 @@ export const openExternal = createOpenExternal({
   capture: captureFor('windows'),
 })
 
-export function createOpenExternal({ system, logger, capture }: OpenExternalGround): (address: string) => Promise<boolean> {
+export function createOpenExternal({ system, logger, capture }: OpenExternalServices): (address: string) => Promise<boolean> {
   return async (address) => {
     const url = URL.parse(address)
     if (!url) {

@@ -2,9 +2,9 @@ import type { Bounds, WindowState } from '@tesselwick/desktop/types/windows.ts'
 import type { CarryEnd, CarryView, MovingTab, Point, TabDestination } from '../../../../src/shared/tab-carry.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
 import { boundsAtRelease, boundsUnderPointer, DOCKED_REACH_PX, phaseAt, placeOnWindow, stripBandHeight, type Phase } from './geometry.ts'
-import { createRelease, type ReleaseGround } from './release.ts'
+import { createRelease, type ReleaseServices } from './release.ts'
 
-export type CarryGround = ReleaseGround & {
+export type CarryServices = ReleaseServices & {
   /** The interface's zoom, which the height of a strip goes by. */
   zoom: () => number
   placement: {
@@ -45,15 +45,15 @@ export type TabCarry = ReturnType<typeof createTabCarry>
  * Carries tabs from window to window. While a tab is dragged, the window whose strip it lies over shows it there; where the app cannot
  * tell where its windows stand, a tab can only be let go in the open. The system has no unseen windows: a tab gets its window at the release.
  */
-export function createTabCarry(ground: CarryGround) {
-  const { placement, pages } = ground
+export function createTabCarry(services: CarryServices) {
+  const { placement, pages } = services
   const { canPlaceWindows } = placement
-  const release = createRelease(ground)
+  const release = createRelease(services)
   let carry: Carry | undefined
   let isReleasing = false
 
   const tell = ({ window }: OpenAppWindow, view: CarryView) => void pages.send(window, { type: 'carryTab', view })
-  const band = () => stripBandHeight(ground.zoom())
+  const band = () => stripBandHeight(services.zoom())
 
   function hitTest({ from, isOnlyTab, origin, others, overAtStart, phase }: Carry, point: Point): Phase<OpenAppWindow> {
     const dockedOn = phase.kind === 'docked' ? phase.window : undefined
@@ -67,7 +67,7 @@ export function createTabCarry(ground: CarryGround) {
 
   async function startCarry(windowId: string | undefined, start: Omit<CarryStart, 'isOffRow' | 'point'>): Promise<Carry | undefined> {
     await stopCarry()
-    const open = ground.windows()
+    const open = services.windows()
     const from = open.find(({ window }) => window.id === windowId)
     if (isReleasing || !from) return undefined
     const [origin, state] = await Promise.all([from.window.bounds(), from.window.state()])
@@ -193,7 +193,7 @@ export function createTabCarry(ground: CarryGround) {
       if (!held) return 'none'
       return releasing(async () => {
         if ('kind' in to) return release.standAlone(held, canPlaceWindows ? await placement.cascadedBounds(held.from.window) : undefined)
-        const into = ground.windows().find(({ id }) => id === to.id)
+        const into = services.windows().find(({ id }) => id === to.id)
         return into && into !== held.from ? release.land(held, into) : 'none'
       })
     },

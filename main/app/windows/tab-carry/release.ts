@@ -15,7 +15,7 @@ const TAKE_TAB_WAIT_MS = 2000
 
 type Kept = Record<string, unknown>
 
-export type ReleaseGround = {
+export type ReleaseServices = {
   /** The windows that can be spoken to, the one in front first. */
   windows: () => readonly OpenAppWindow[]
   pages: Pick<WindowPages, 'ask' | 'send'>
@@ -33,7 +33,7 @@ export type ReleaseGround = {
  * What happens when a carried tab is let go. A tab that goes to another window is drawn anew there, as after a launch. Live pages of the
  * web cannot be: their window goes along with them, and what it held besides is drawn anew instead.
  */
-export function createRelease({ closeEmptied, keptState, openWindow, pages, windows }: ReleaseGround) {
+export function createRelease({ closeEmptied, keptState, openWindow, pages, windows }: ReleaseServices) {
   const ownKeys = (id: string) => keptState.windowKeptKeys(id).filter((key) => key !== APP_TABS_KEY && !isHostedPageKey(key))
   const keptOf = (id: string): Kept => Object.fromEntries(ownKeys(id).map((key) => [key, keptState.getWindowKeptState(id, key)]))
   const tell = (to: OpenAppWindow, kept: Kept) => {

@@ -10,7 +10,7 @@ import { siteHref } from '../../../../src/shared/screen-routes.ts'
 import type { WindowCommand } from '../../../../src/shared/window-commands.ts'
 import { createKeptState } from '../../kept-state/kept-state.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
-import { createTabCarry, type CarryGround, type CarryStart } from './carry.ts'
+import { createTabCarry, type CarryServices, type CarryStart } from './carry.ts'
 import { boundsAtRelease, phaseAt } from './geometry.ts'
 
 const SCREEN: Bounds = { left: 0, top: 0, width: 2000, height: 1000 }
@@ -44,7 +44,7 @@ async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = 
       PLACES[id],
     )
   }
-  const ground: CarryGround = {
+  const services: CarryServices = {
     windows: () => open,
     keptState,
     zoom: () => 1,
@@ -66,7 +66,7 @@ async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = 
       },
     },
   }
-  const carry = createTabCarry(ground)
+  const carry = createTabCarry(services)
   const windowOf = (id: string) => open.find((one) => one.id === id)!.window
   const from = windowOf('a').id
   const stripIn = (id: string) => {

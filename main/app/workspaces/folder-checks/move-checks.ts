@@ -24,10 +24,10 @@ export type FolderVerdict =
 
 /** The workspace to move; on a first launch it has no folder yet. */
 export type MovedWorkspace = { id: string; path?: string; pinned?: boolean }
-type Surroundings = { home?: string; temporaryDirs?: string[]; userDataDir: string }
-export type MoveCheck = Surroundings & { target: string; workspace: MovedWorkspace }
+type MoveServices = { home?: string; temporaryDirs?: string[]; userDataDir: string }
+export type MoveCheck = MoveServices & { target: string; workspace: MovedWorkspace }
 
-export function checkPlace(given: Surroundings & { from?: string; id: string; target: string }): PlaceAnswer {
+export function checkPlace(given: MoveServices & { from?: string; id: string; target: string }): PlaceAnswer {
   const { from, home, id, target, temporaryDirs, userDataDir } = given
   if (from !== undefined && isSamePlace(from, target)) return { refusal: 'current' }
   const holdsOne = hasWorkspaceIdentity(target)

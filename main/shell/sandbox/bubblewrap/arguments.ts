@@ -22,7 +22,7 @@ export const FIRST_SANDBOX_DESCRIPTOR = 4
 export const ISOLATION = ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--cap-drop', 'ALL']
 
 /** How the program inside begins. */
-export type ProgramSurroundings = { cwd?: string | undefined; env?: Record<string, string> | undefined }
+export type ProgramServices = { cwd?: string | undefined; env?: Record<string, string> | undefined }
 
 /**
  * The arguments that hold a program to a reach, and the open descriptors that they name, which whoever starts the
@@ -32,7 +32,7 @@ export type ProgramSurroundings = { cwd?: string | undefined; env?: Record<strin
 export function bubblewrapArgs(
   reach: NativeReach,
   features: BubblewrapFeatures,
-  { cwd, env = {} }: ProgramSurroundings = {},
+  { cwd, env = {} }: ProgramServices = {},
 ): { args: string[]; descriptors: number[] } {
   const descriptors: number[] = []
   const passed = (descriptor: number) => String(FIRST_SANDBOX_DESCRIPTOR + descriptors.push(descriptor) - 1)

@@ -28,7 +28,7 @@ export const REPORT_NAME = 'tesselwickReport'
 /** A page that the browser has made and holds until `runIfWaitingForDebugger`. */
 export type FreshPage = { session: Session; targetId: string }
 
-export type WindowGround = {
+export type WindowServices = {
   browser: Session
   /** Where the app's pages live, and where this window begins. */
   origin: string
@@ -64,9 +64,9 @@ export type OwnWindow = AppWindow & {
 }
 
 /** Takes charge of a fresh page. Every set-up command is sent at once: waiting for an answer would lose the boot script. */
-export function createAppWindow(id: string, page: FreshPage, boot: BootValues | Promise<BootValues>, ground: WindowGround): OwnWindow {
+export function createAppWindow(id: string, page: FreshPage, boot: BootValues | Promise<BootValues>, services: WindowServices): OwnWindow {
   const { session, targetId } = page
-  const { browser, logger } = ground
+  const { browser, logger } = services
   const news = createPublisher<WindowEvents>((error, name) => logger.error(`A listener of the window's "${name}" failed`, error))
   const closed = Promise.withResolvers<void>()
   const begun = Promise.withResolvers<void>()
@@ -92,10 +92,10 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let address = ''
   let isReturning = false
 
-  const link = (): PageLink => ({ window: id, base: ground.base, bootValues: values })
+  const link = (): PageLink => ({ window: id, base: services.base, bootValues: values })
   /** The values may be there only after the page has begun; then the script is renewed for its next load. */
   function renewBootScript() {
-    if (!ground.isIsolated) return
+    if (!services.isIsolated) return
     const old = bootScript
     bootScript = session.send('Page.addScriptToEvaluateOnNewDocument', { source: bootSource(link()) }).then(
       ({ identifier }) => identifier,
@@ -116,7 +116,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     if (frame.parentId) return
     hasBegun = false
     isSettingOut = false
-    const isInApp = frame.url.startsWith(`${ground.origin}/`)
+    const isInApp = frame.url.startsWith(`${services.origin}/`)
     if (isInApp) address = frame.url
     // The browser keeps the window from other sites, but not from an empty page, a page's own data or an error.
     const isRefused = isReturning && frame.unreachableUrl === address
@@ -133,7 +133,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   })
   session.on('Page.loadEventFired', () => {
     // A plain window's page may have come before anybody listened.
-    if (!address) [address, isReturning] = [ground.address, false]
+    if (!address) [address, isReturning] = [services.address, false]
     // What watches the page would hold up its first picture.
     if (!isWatched) {
       reportFrom(session, { keepsLinks: true, chords: [] })
@@ -169,10 +169,10 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   })
   session.tell('Page.enable')
   // Too late for its first page, which has its name from its opener or is known as the one without.
-  if (!ground.isIsolated)
+  if (!services.isIsolated)
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `if (window === window.top) window.name = ${JSON.stringify(id)}` })
-  else if (ground.firstSource)
-    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: inAppPages(ground.firstSource, ground.origin) })
+  else if (services.firstSource)
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: inAppPages(services.firstSource, services.origin) })
   renewBootScript()
   session.tell('Runtime.runIfWaitingForDebugger')
   if (boot instanceof Promise)
@@ -200,7 +200,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       settling = setTimeout(() => isOpen && void tellPlace(), PLACE_SETTLED_AFTER_MS).unref()
     }
     if (said.kind === 'typing') typedAt = Date.now()
-    ground.onNews(said)
+    services.onNews(said)
   }
   async function tellPlace() {
     const place = await placeOf().catch(() => undefined) // The window closed meanwhile.
@@ -241,7 +241,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   /** Tells the focus that the page has: not every display tells the page when it gets it. */
   async function tellFocus() {
     const hasFocus = hasBegun && (await runExpression(session, 'document.hasFocus()').catch(() => false)) // The window closed meanwhile.
-    if (hasFocus && !drawers) ground.onNews({ kind: 'focus' })
+    if (hasFocus && !drawers) services.onNews({ kind: 'focus' })
   }
   async function whileDrawing<Value>(work: () => Promise<Value>): Promise<Value> {
     drawers += 1

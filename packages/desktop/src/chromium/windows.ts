@@ -19,7 +19,7 @@ export type WindowRequest = { id: string; address: string; options: WindowOption
 /** How one kind of window is made. Its page comes up meanwhile or soon after. */
 export type MakeWindow = (request: WindowRequest) => Promise<void>
 
-export type WindowsGround = {
+export type WindowsServices = {
   browser: Session
   origin: string
   base: string
@@ -52,8 +52,8 @@ async function arrange(window: OwnWindow, { bounds, state }: WindowOptions) {
   if (state) await window.setState(state)
 }
 
-export function createWindows(ground: WindowsGround): WindowsRoom {
-  const { browser, origin, logger } = ground
+export function createWindows(services: WindowsServices): WindowsRoom {
+  const { browser, origin, logger } = services
   const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>((error, name) =>
     logger.error(`A listener of the windows' "${name}" failed`, error),
   )
@@ -74,8 +74,8 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
     opening = { ...request, made, isMade: false }
     const timer = setTimeout(() => made.reject(new Error('The browser opened no window')), OPENING_WAIT_MS)
     try {
-      const [window] = await Promise.all([made.promise, ground.make(request)])
-      if (!ground.isIsolated) await arrange(window, options)
+      const [window] = await Promise.all([made.promise, services.make(request)])
+      if (!services.isIsolated) await arrange(window, options)
     } finally {
       clearTimeout(timer)
       opening = undefined
@@ -89,21 +89,21 @@ export function createWindows(ground: WindowsGround): WindowsRoom {
       browser,
       origin,
       address: asked.address,
-      base: ground.base,
-      isIsolated: ground.isIsolated,
-      firstSource: ground.firstSource,
+      base: services.base,
+      isIsolated: services.isIsolated,
+      firstSource: services.firstSource,
       logger,
       onNews: (said) => hear(window, said),
     })
     open = options.focus === false ? [...open, window] : [window, ...open]
-    if (!ground.isIsolated) keepOnOrigin(page, origin, (address) => tellOutside(address, window))
+    if (!services.isIsolated) keepOnOrigin(page, origin, (address) => tellOutside(address, window))
     made.resolve(window)
     news.publish('opened', window)
   }
 
   /** Tells of an address that another program can show. Those of the private host hold this run's secret: they go to nobody. */
   function tellOutside(address: string, window: OwnWindow | undefined) {
-    const isOwn = address.startsWith(`${origin}/`) || address.startsWith(new URL(ground.base).origin)
+    const isOwn = address.startsWith(`${origin}/`) || address.startsWith(new URL(services.base).origin)
     if (!isOwn && !INSIDE_BROWSER.test(address)) news.publish('outside', { address, window })
   }
 

@@ -7,7 +7,7 @@ import { registerLinkScheme } from './link-scheme.ts'
 import { restartOnExit } from './restart.ts'
 import { sortArguments, type SortedArguments } from './sort-arguments.ts'
 
-export type LaunchGround = {
+export type LaunchServices = {
   run: RunProgram
   logger: Logger
   appName: string
@@ -31,9 +31,9 @@ type LaunchNews = {
  */
 export async function claimLaunch(
   options: LaunchOptions,
-  ground: LaunchGround,
+  services: LaunchServices,
 ): Promise<{ first: true; launches: Launches } | { first: false }> {
-  const { logger, platform = process.platform, environment = process.env, command = startCommand(environment) } = ground
+  const { logger, platform = process.platform, environment = process.env, command = startCommand(environment) } = services
   const news = createPublisher<LaunchNews>((error, name) => logger.error(`A listener of a launch's "${name}" failed`, error))
   const kept = new Map<keyof LaunchNews, unknown[]>()
   const tell = <Name extends keyof LaunchNews>(name: Name, value: LaunchNews[Name]) => {
@@ -68,7 +68,7 @@ export async function claimLaunch(
         for (const value of waiting) news.publish(name, value as LaunchNews[typeof name])
         return end
       },
-      registerLinkScheme: () => registerLinkScheme({ ...ground, command, platform, environment, scheme: options.linkScheme }),
+      registerLinkScheme: () => registerLinkScheme({ ...services, command, platform, environment, scheme: options.linkScheme }),
       restart: (extraArguments = []) => restartOnExit([...command, ...extraArguments], options.workingFolder),
       release: () => place.release(),
     },

@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import type { System, SystemGround } from '../types/system.ts'
+import type { System, SystemServices } from '../types/system.ts'
 import { createLinuxSystem } from './linux.ts'
 import { moveToLinuxTrash } from './linux-trash.ts'
 import { createMacSystem } from './macos.ts'
@@ -11,20 +11,21 @@ import { createSealing, systemKeyring, type Keyring } from './sealing.ts'
 import { watchSystem } from './watch-system.ts'
 import { createWindowsSystem } from './windows.ts'
 
-export type SystemSurroundings = {
+/** What of this computer it stands on; tests hand in their own. */
+export type SystemTools = {
   platform?: NodeJS.Platform
   environment?: Record<string, string | undefined>
   keyring?: () => Keyring
   moveToTrash?: (paths: string[]) => Promise<void>
 }
 
-/** The `system` module for `startDesktop`. Outside programs run only through the ground's runner. */
-export function createSystem(ground: SystemGround, surroundings: SystemSurroundings = {}): System {
-  const { platform = process.platform, environment = process.env } = surroundings
-  const { moveToTrash = platform === 'linux' ? (paths) => trashOnLinux(paths, environment) : trashFiles } = surroundings
-  const { appName, run } = ground
+/** The `system` module for `startDesktop`. Outside programs run only through the runner that is handed in. */
+export function createSystem(services: SystemServices, tools: SystemTools = {}): System {
+  const { platform = process.platform, environment = process.env } = tools
+  const { moveToTrash = platform === 'linux' ? (paths) => trashOnLinux(paths, environment) : trashFiles } = tools
+  const { appName, run } = services
   const own = platformSystem(platform)({ run, appName, environment })
-  const watch = watchSystem({ screens: () => ground.screens(), logger: ground.logger })
+  const watch = watchSystem({ screens: () => services.screens(), logger: services.logger })
   const choose = (choice: Choice) => {
     const extensions = choice.extensions?.map((one) => one.replace(/^\./, '')).filter((one) => /^[\w+.-]+$/.test(one))
     return own.choose({ ...choice, extensions: extensions?.length ? extensions : undefined })
@@ -35,7 +36,7 @@ export function createSystem(ground: SystemGround, surroundings: SystemSurroundi
     chooseFolder: async (options) => firstOf(await choose({ ...options, kind: 'folder' })),
     chooseSavePath: async (options) => firstOf(await choose({ ...options, kind: 'save' })),
     notify: (notification) => own.notify(notification),
-    ...createSealing({ appName, platform, keyring: surroundings.keyring ?? systemKeyring }),
+    ...createSealing({ appName, platform, keyring: tools.keyring ?? systemKeyring }),
     async trash(paths) {
       const missing = missingOf(paths)
       if (missing) return missing
@@ -64,14 +65,14 @@ export function createSystem(ground: SystemGround, surroundings: SystemSurroundi
       }),
     }),
     appFor: (kind) => own.appFor(kind),
-    screens: () => ground.screens(),
+    screens: () => services.screens(),
     pointer: () => own.pointer(),
     idleSeconds: () => own.idleSeconds(),
     ...watch,
   }
 }
 
-function platformSystem(platform: NodeJS.Platform): (ground: Parameters<typeof createLinuxSystem>[0]) => PlatformSystem {
+function platformSystem(platform: NodeJS.Platform): (services: Parameters<typeof createLinuxSystem>[0]) => PlatformSystem {
   if (platform === 'darwin') return createMacSystem
   return platform === 'win32' ? createWindowsSystem : createLinuxSystem
 }

@@ -4,7 +4,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
 import type { Notification } from '../types/system.ts'
 import { describeApp } from './linux-apps.ts'
-import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformGround, type PlatformSystem } from './platform.ts'
+import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
 /**
  * Starts the program given as its arguments and leaves it running: a document's viewer stays as long as the person likes.
@@ -18,7 +18,7 @@ done`
 /** What a shell answers for a program that is not there. */
 const NO_SUCH_PROGRAM = 127
 
-export function createLinuxSystem({ run, appName, environment }: PlatformGround): PlatformSystem {
+export function createLinuxSystem({ run, appName, environment }: PlatformServices): PlatformSystem {
   const tool = (program: string, args: string[], options?: Partial<RunOptions>) =>
     run(program, args, { timeoutMs: TOOL_MS, env: environment, ...options })
   const callBus = (service: string, object: string, method: string, ...values: string[]) =>

@@ -1,5 +1,5 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import type { AppKind, Choice, PlatformGround, PlatformSystem, SystemApp } from './platform.ts'
+import type { AppKind, Choice, PlatformServices, PlatformSystem, SystemApp } from './platform.ts'
 import { failed, PERSON_MS, TOOL_MS } from './platform.ts'
 
 /** Fixed scripts in JavaScript; what they work on comes as their argument, never in their text. */
@@ -50,7 +50,7 @@ const POINTER = `function run() {
   return JSON.stringify({ x, y: $.NSScreen.screens.objectAtIndex(0).frame.size.height - y })
 }`
 
-export function createMacSystem({ run }: PlatformGround): PlatformSystem {
+export function createMacSystem({ run }: PlatformServices): PlatformSystem {
   async function script<Value>(what: string, text: string, given: unknown = null, timeoutMs = TOOL_MS): Promise<Result<Value>> {
     const outcome = await run('osascript', ['-l', 'JavaScript', '-e', text, JSON.stringify(given)], { timeoutMs })
     if (outcome.code !== 0) return failed(what, outcome)

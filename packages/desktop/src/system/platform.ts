@@ -3,7 +3,7 @@ import { fail } from '@tesselwick/shared/result.ts'
 import type { RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
 import type { ChooseOptions, Notification, System, SystemApp } from '../types/system.ts'
 
-export type PlatformGround = {
+export type PlatformServices = {
   run: RunProgram
   appName: string
   environment: Record<string, string | undefined>

@@ -9,7 +9,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startDisplay } from '../../../../tests/app/start-display.ts'
 import type { Screen, System } from '../types/system.ts'
-import { createSystem, type SystemSurroundings } from './create-system.ts'
+import { createSystem, type SystemTools } from './create-system.ts'
 import type { Keyring } from './sealing.ts'
 import { watchSystem } from './watch-system.ts'
 import { withoutKeyring } from './without-keyring.ts'
@@ -28,10 +28,7 @@ const ended = (change: Partial<RunOutcome> = {}): RunOutcome => ({
 type Call = { program: string; args: string[]; options: RunOptions }
 
 /** A system whose tools answer from a table; what is not in it is not installed. */
-function systemWith(
-  answers: Record<string, Partial<RunOutcome> | ((call: Call) => Partial<RunOutcome>)>,
-  surroundings: SystemSurroundings,
-) {
+function systemWith(answers: Record<string, Partial<RunOutcome> | ((call: Call) => Partial<RunOutcome>)>, tools: SystemTools) {
   const calls: Call[] = []
   const run: RunProgram = async (program, args, options) => {
     const call = { program, args, options }
@@ -41,7 +38,7 @@ function systemWith(
   }
   const system = createSystem(
     { run, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] },
-    { environment: { DISPLAY: ':1' }, ...surroundings },
+    { environment: { DISPLAY: ':1' }, ...tools },
   )
   onTestFinished(() => system.stop())
   return { system, calls }

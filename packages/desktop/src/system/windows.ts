@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
 import type { Notification } from '../types/system.ts'
-import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformGround, type PlatformSystem } from './platform.ts'
+import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
 /** What a script works on comes to it in this variable, as JSON: no text of others becomes part of a script. */
 const GIVEN = 'TESSELWICK_GIVEN'
@@ -55,7 +55,7 @@ Answer ([Tesselwick.LastInput]::Idle())`
 /** A notification that can't be shown fails within this time. */
 const SHOWN_WITHIN_MS = 1500
 
-export function createWindowsSystem({ run, appName, environment }: PlatformGround): PlatformSystem {
+export function createWindowsSystem({ run, appName, environment }: PlatformServices): PlatformSystem {
   const script = (text: string, given: object = {}, options?: Partial<RunOptions>) =>
     run('powershell.exe', ['-NoProfile', '-NonInteractive', '-STA', '-Command', BEGIN + text], {
       timeoutMs: TOOL_MS,

@@ -9,7 +9,7 @@ import type { Health } from './health.ts'
 import type { Launches } from './launches.ts'
 import type { Origin } from './origin.ts'
 import type { Partitions } from './partitions.ts'
-import type { System, SystemGround } from './system.ts'
+import type { System, SystemServices } from './system.ts'
 import type { Windows } from './windows.ts'
 
 export type DesktopOptions = {
@@ -35,7 +35,7 @@ export type DesktopOptions = {
   /** Called when the browser's program runs: work that blocks this process had better begin after that. */
   onBrowserStarted?: () => void
   /** The parts of the desktop that need no browser. What is not handed in is missing from `capabilities`. */
-  modules?: { system?: (ground: SystemGround) => System; launches?: Launches }
+  modules?: { system?: (services: SystemServices) => System; launches?: Launches }
 }
 
 export type Desktop = {

@@ -5,7 +5,7 @@ import type { On } from './events.ts'
 import type { Bounds } from './windows.ts'
 
 /** What the system's module gets from the desktop around it. */
-export type SystemGround = {
+export type SystemServices = {
   run: RunProgram
   logger: Logger
   appName: string

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
-import { AskAnswerGivenSchema, AskRecordSchema, type AskAnswerGiven, type AskRecord } from './ask-record.ts'
+import { AskAnswerGivenSchema, AskRecordSchema, type AskAnswerInput, type AskRecord } from './ask-record.ts'
 
 const device = newDeviceId()
 const at = new Date('2026-05-04T09:30:00.123Z')
@@ -73,7 +73,7 @@ test.each(asks)('the ask $id comes back from its log with its times', (ask) => {
   expect(AskRecordSchema.parse(JSON.parse(JSON.stringify(ask)))).toStrictEqual(ask)
 })
 
-test.each<AskAnswerGiven>([
+test.each<AskAnswerInput>([
   { kind: 'permission', decision: 'always' },
   { kind: 'question', answer },
   { kind: 'sign-in', decision: 'declined' },

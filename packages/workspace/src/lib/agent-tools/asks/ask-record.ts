@@ -50,10 +50,10 @@ const GIVEN = {
 
 /** What a device's answer record says. */
 export const AskAnswerGivenSchema = z.discriminatedUnion('kind', [GIVEN.permission, GIVEN.question, GIVEN.signIn, GIVEN.stopped])
-export type AskAnswerGiven = z.infer<typeof AskAnswerGivenSchema>
+export type AskAnswerInput = z.infer<typeof AskAnswerGivenSchema>
 
 /** An answer record as the chat's records fold it. */
-export type AskAnswer = AnswerReference & { ask: string; given: AskAnswerGiven }
+export type AskAnswer = AnswerReference & { ask: string; given: AskAnswerInput }
 
 /** An answer that a person gave, with where and when. */
 export const GivenAnswerSchema = z.discriminatedUnion('kind', [

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
-import type { AskAnswer, AskAnswerGiven, AskRecord, GivenAnswer, PermissionAskRecord, QuestionAskRecord } from './ask-record.ts'
+import type { AskAnswer, AskAnswerInput, AskRecord, GivenAnswer, PermissionAskRecord, QuestionAskRecord } from './ask-record.ts'
 import type { MovedPast } from './ask-state.ts'
 import { ANSWER_FRESH_MS, askStates, CLOCK_SKEW_MS } from './ask-states.ts'
 
@@ -13,7 +13,7 @@ const asked = after(-60_000)
 const base = { askedAt: asked, askers: [{ at: asked, sessionId }], device: own, stage: { is: 'open' } as const }
 const folder: PermissionAskRecord = { ...base, id: 'a', kind: 'permission', on: 'folder', target: '/home/sam/Docs' }
 
-const answer = (given: AskAnswerGiven | 'allowed' | 'declined', at = now, device = other): AskAnswer => ({
+const answer = (given: AskAnswerInput | 'allowed' | 'declined', at = now, device = other): AskAnswer => ({
   ask: 'a',
   at,
   device,

@@ -9,7 +9,7 @@ import { taskSlices, type TaskSlice } from '../../transcript/task-slices.ts'
 type Task = { chatId: ChatId; sessionId: SessionId }
 
 /** What the room that runs tasks knows of one. */
-export type TaskNeighbours<Status> = {
+export type TaskServices<Status> = {
   /** Where the task stands, and what to say of it. */
   taskStatus: (task: Task & { running: boolean }) => Promise<Status>
   /** Whether it has a card up that the person has yet to answer. */
@@ -32,7 +32,7 @@ export type TaskRow<Status> = {
 }
 
 /** The tasks that a chat created, the newest activity first; none for a chat that cannot be read. */
-export async function childTasks<Status>(id: string, { hasOpenAsks, taskStatus }: TaskNeighbours<Status>): Promise<TaskRow<Status>[]> {
+export async function childTasks<Status>(id: string, { hasOpenAsks, taskStatus }: TaskServices<Status>): Promise<TaskRow<Status>[]> {
   const chatId = resolveChat(id)
   const own = chatId && sessionOfChat(chatId)
   const sessions = own && (await ChatReads.sessions({ chatId, includeChildSessions: true }))

@@ -4,7 +4,7 @@ import type { ChatId } from '../../ids/folder-name.ts'
 import { workspaceHostPath } from '../../records/format/workspace-paths.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { readChatFolderMoves } from './chat-folder-moves.ts'
-import type { ChatPathNeighbours, ToldEnvironment } from './neighbours.ts'
+import type { ChatPathServices, ToldEnvironment } from './path-services.ts'
 import { inThisWorkspace, relativeWithin, type MovedFolder, type PathHistory, type Writer } from './path-history.ts'
 
 /**
@@ -14,7 +14,7 @@ import { inThisWorkspace, relativeWithin, type MovedFolder, type PathHistory, ty
 export async function chatHistoryPaths(
   chatId: ChatId | undefined,
   filePaths: readonly string[],
-  { filesFolder, shellPath, toldEnvironments }: ChatPathNeighbours,
+  { filesFolder, shellPath, toldEnvironments }: ChatPathServices,
 ): Promise<PathHistory> {
   const { rootDir } = getWorkspaceConfig()
   const [here, home] = [shellPath(rootDir), shellPath(homedir())]

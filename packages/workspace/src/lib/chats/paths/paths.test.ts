@@ -9,7 +9,7 @@ import { newFolder } from '../../records/chat-records.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../workspace-config.ts'
 import { openWorkspace } from '../open-workspace.fixture.ts'
 import { openChatFolderMoves, readChatFolderMoves } from './chat-folder-moves.ts'
-import type { ChatPathNeighbours } from './neighbours.ts'
+import type { ChatPathServices } from './path-services.ts'
 import { computerHolding, inThisWorkspace } from './path-history.ts'
 import { resolvePlaces } from './resolve-places.ts'
 
@@ -57,7 +57,7 @@ test("a chat's files are found where they lie now, on this computer or by the na
   expect(Array.from(readChatFolderMoves(devicesDir).values())).toEqual([{ from: 'trip', to: 'Trip', chat }])
 
   const told = [{ computer: 'Studio', home: '/Users/ada', root: '/Users/ada/Space', outputFolder: '/Users/ada/Space/Chats/first-words' }]
-  const neighbours: ChatPathNeighbours = {
+  const services: ChatPathServices = {
     filesFolder: path.join(rootDir, 'Files'),
     shellPath: (given) => given,
     hostPathOf: (given) => given,
@@ -77,9 +77,9 @@ test("a chat's files are found where they lie now, on this computer or by the na
     ['../../secret', {}],
     ['workspace:/../secret', {}],
   ]
-  const places = await resolvePlaces({ chatId: chat, filePaths: cases.map(([given]) => given) }, neighbours)
+  const places = await resolvePlaces({ chatId: chat, filePaths: cases.map(([given]) => given) }, services)
   expect(Array.from(places)).toEqual(cases)
 
-  const unread = { ...neighbours, toldEnvironments: () => Promise.reject(new Error('The whole chat was read')) }
+  const unread = { ...services, toldEnvironments: () => Promise.reject(new Error('The whole chat was read')) }
   expect((await resolvePlaces({ chatId: chat, filePaths: ['./draft.md', 'workspace:/Notes/100%.md'] }, unread)).size).toBe(2)
 })

@@ -3,7 +3,7 @@ import { chatDir, workDir } from '../../files/open-places.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { WINDOW_ID } from '../../ids/window-id.ts'
 import { chatHistoryPaths } from './chat-history-paths.ts'
-import type { ChatFolders, ChatPathNeighbours } from './neighbours.ts'
+import type { ChatFolders, ChatPathServices } from './path-services.ts'
 import { computerHolding } from './path-history.ts'
 import { storedPathOnDisk } from './stored-path.ts'
 
@@ -16,14 +16,14 @@ export type Place = {
 type Asked = { chatId: ChatId | typeof WINDOW_ID; filePaths: readonly string[] }
 
 /** Where the paths that a chat kept are now. Asked for a window that shows no chat, only this computer is looked at. */
-export async function resolvePlaces({ chatId: asked, filePaths }: Asked, neighbours: ChatPathNeighbours): Promise<Map<string, Place>> {
+export async function resolvePlaces({ chatId: asked, filePaths }: Asked, services: ChatPathServices): Promise<Map<string, Place>> {
   const chatId = asked === WINDOW_ID ? undefined : asked
-  const history = await chatHistoryPaths(chatId, filePaths, neighbours)
+  const history = await chatHistoryPaths(chatId, filePaths, services)
   const folders: ChatFolders = { chat: { hostRoot: workDir(asked) }, ...(chatId && { record: { hostRoot: chatDir(chatId) } }) }
   const places = new Map<string, Place>()
   for (const given of new Set(filePaths)) {
-    const here = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, neighbours })
-    const on = here && existsSync(here) ? undefined : computerHolding(neighbours.shellPath(given.trim()), history)
+    const here = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
+    const on = here && existsSync(here) ? undefined : computerHolding(services.shellPath(given.trim()), history)
     places.set(given, on ? { on } : here ? { here } : {})
   }
   return places

@@ -5,10 +5,10 @@ import { CHAT_FOLDER_NAMES } from '../../files/workspace-layout.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { workspaceHostPath } from '../../records/format/workspace-paths.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
-import type { ChatFolders, ChatPathNeighbours } from './neighbours.ts'
+import type { ChatFolders, ChatPathServices } from './path-services.ts'
 import { inThisWorkspace, normalizePath, relativeWithin, underCurrentName, type MovedFolder, type PathHistory } from './path-history.ts'
 
-type Of = { chatId?: ChatId; folders: ChatFolders; history: PathHistory; neighbours: ChatPathNeighbours }
+type Of = { chatId?: ChatId; folders: ChatFolders; history: PathHistory; services: ChatPathServices }
 
 /**
  * Where a path that a chat kept is read on this computer: the file that one of the rules finds, else the
@@ -18,13 +18,13 @@ export async function storedPathOnDisk(kept: string, of: Of): Promise<string | u
   const given = kept.trim()
   if (!given) return undefined
   if (given.startsWith('workspace:')) return inWorkspaceOnDisk(given, of)
-  const { chatId, neighbours } = of
-  const shellPath = neighbours.shellPath(given)
+  const { chatId, services } = of
+  const shellPath = services.shellPath(given)
   if (!shellPath.startsWith('/')) return relativeOnDisk(given, of)
   const normal = normalizePath(shellPath)
   const present = underCurrentName(normal, of.history.moved)
   const found =
-    sentInRecords(normal, of) ?? (await neighbours.absoluteOnDisk(present, chatId)) ?? inThisWorkspaceOnDisk(normal, of) ?? undefined
+    sentInRecords(normal, of) ?? (await services.absoluteOnDisk(present, chatId)) ?? inThisWorkspaceOnDisk(normal, of) ?? undefined
   return found && (spelledOnDisk(found) ?? found)
 }
 
@@ -32,7 +32,7 @@ export async function storedPathOnDisk(kept: string, of: Of): Promise<string | u
 function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
   const place = workspaceHostPath(given, getWorkspaceConfig().rootDir)
   if (place === null) return undefined
-  const { hostPathOf, shellPath } = of.neighbours
+  const { hostPathOf, shellPath } = of.services
   const found = spelledOnDisk(place) ?? sentInRecords(shellPath(place), of)
   if (found) return found
   const present = hostPathOf(underCurrentName(shellPath(place), of.history.moved))
@@ -43,7 +43,7 @@ function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
 export function inThisWorkspaceOnDisk(given: string, of: Of): string | undefined {
   const here = inThisWorkspace(given, of.history)
   if (here === given) return undefined
-  return sentInRecords(here, of) ?? of.neighbours.hostPathOf(underCurrentName(here, of.history.moved))
+  return sentInRecords(here, of) ?? of.services.hostPathOf(underCurrentName(here, of.history.moved))
 }
 
 /** What the person sent lay in the chat's folder once, and lies with its records now. */
@@ -58,14 +58,14 @@ export function sentInRecords(given: string, { chatId, folders, history }: Pick<
   return rest === undefined ? undefined : spelledOnDisk(path.join(record.hostRoot, CHAT_FOLDER_NAMES.attachments, rest))
 }
 
-export function relativeOnDisk(given: string, { chatId, folders, neighbours }: Pick<Of, 'chatId' | 'folders' | 'neighbours'>) {
+export function relativeOnDisk(given: string, { chatId, folders, services }: Pick<Of, 'chatId' | 'folders' | 'services'>) {
   const relative = path.normalize(given)
   const inWork = resolvePathWithinChatDir({ dir: folders.chat.hostRoot, filePath: relative })
   if (inWork === undefined) return undefined
   const found = spelledOnDisk(inWork)
   if (found) return found
   const steps = relative.split(path.sep)
-  const handedOver = chatId && steps[0] === 'output' ? neighbours.movedOutputOf(chatId, steps.join('/')) : undefined
+  const handedOver = chatId && steps[0] === 'output' ? services.movedOutputOf(chatId, steps.join('/')) : undefined
   if (handedOver && existsSync(handedOver)) return handedOver
   if (steps[0] === CHAT_FOLDER_NAMES.attachments && folders.record) {
     return spelledOnDisk(path.join(folders.record.hostRoot, relative)) ?? inWork

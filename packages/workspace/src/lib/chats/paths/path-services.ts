@@ -7,7 +7,7 @@ export type ToldEnvironment = { computer?: string; home?: string; root?: string;
 export type ChatFolders = { chat: { hostRoot: string }; record?: { hostRoot: string } }
 
 /** What placing a chat's paths needs of the rooms that run its agent. */
-export type ChatPathNeighbours = {
+export type ChatPathServices = {
   /** The folder on this computer into which the chats' own folders were moved. */
   filesFolder: string
   /** A host path as the agent's shell spells it, and back. */

@@ -16,7 +16,7 @@ export type BrowserOfCalls = {
   guide: () => Promise<Omit<BrowserSkill, 'earlier'> | undefined>
 }
 
-export type BashNeighbours = {
+export type BashServices = {
   browser?: BrowserOfCalls
   /** Keeps what files held before the call first writes them. */
   keepOriginal?: (call: OfCall) => KeepOriginal | undefined
@@ -24,10 +24,10 @@ export type BashNeighbours = {
   lastLoadedSkillDir?: (call: OfCall) => Promise<string | undefined> | string | undefined
 }
 
-let installed: BashNeighbours = {}
+let installed: BashServices = {}
 
-export function installBashNeighbours(neighbours: BashNeighbours): void {
-  installed = neighbours
+export function installBashServices(services: BashServices): void {
+  installed = services
 }
 
-export const bashNeighbours = (): BashNeighbours => installed
+export const bashServices = (): BashServices => installed

@@ -23,8 +23,9 @@ const OF_ONE_THING = new Set(['EACCES', 'EIO', 'ENOTSUP', 'EPERM'])
 
 /** What kept the app from changing a thing, as the second half of a sentence that names it. */
 export function whyFailed(error: unknown, thing: string): string {
-  const { message = String(error), path: at } = error as NodeJS.ErrnoException
-  const code = codeOf(error) ?? ''
+  const { cause, message } = error instanceof Error ? error : new Error(String(error))
+  // The system's own words for it may lie below those of whoever asked the system.
+  const { code = '', path: at } = (codeOf(error) ? error : (cause ?? {})) as NodeJS.ErrnoException
   const words = WORDS[code]
   if (!words) return message
   return OF_ONE_THING.has(code) && at?.startsWith(thing + path.sep) ? `${words} (“${path.basename(at)}” in it)` : words

@@ -63,7 +63,7 @@ export async function finishLeftovers(leftovers: Leftovers, { identity = identit
         const there = await identity(left.path)
         if (there && left.kind === 'staging') await removeStaging(left.path)
         // What lies there now may be something else, and the person's.
-        else if (there && isSameThing(there, left.identity)) await trash(left.path)
+        else if (there && isSameThing(there, left.identity)) await trashCopy(left.path, trash)
       }
       leftovers.remove(left.path)
     } catch {
@@ -71,6 +71,20 @@ export async function finishLeftovers(leftovers: Leftovers, { identity = identit
     }
   }
 }
+
+/** Moves a copy that the app made to the trash. One of a folder that may not be changed would stay where it is. */
+export async function trashCopy(at: string, trash: (at: string) => Promise<unknown>): Promise<void> {
+  const found = await lstat(at)
+  const isFixed = found.isDirectory() && !(found.mode & OWNER_MAY_WRITE)
+  if (isFixed) await chmod(at, found.mode | OWNER_MAY_WRITE)
+  try {
+    await trash(at)
+  } catch (error) {
+    if (isFixed) await chmod(at, found.mode)
+    throw error
+  }
+}
+const OWNER_MAY_WRITE = 0o200
 
 /** Removes a copy that did not get its name, with everything in it. */
 export async function removeStaging(at: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { trashCopy } from '../../finder-placing/leftovers.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameThing } from '../identity.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
@@ -23,7 +24,7 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       return { already: false, path: entry.from }
     case 'duplicate':
       await refuseChanged(entry.made, entry.identity, 'made')
-      await trash(entry.made)
+      await trashCopy(entry.made, trash)
       return { already: false, path: null }
     case 'new-folder':
       await refuseChanged(entry.made, entry.identity, 'made')

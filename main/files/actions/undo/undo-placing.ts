@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { fittingName } from '../../finder-placing/names.ts'
-import type { Leftovers } from '../../finder-placing/leftovers.ts'
+import { trashCopy, type Leftovers } from '../../finder-placing/leftovers.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isFreeFor, isSameThing, type FileIdentity } from '../identity.ts'
 import type { MadeThing, MovedThing } from '../journal.ts'
@@ -49,7 +49,7 @@ export async function undoPlacing(
   // The one step that can't be taken back, so it comes last. What does not go stays hidden, and the next start sees to it.
   const gone: string[] = []
   for (const { to } of aside)
-    await trash(to).then(
+    await trashCopy(to, trash).then(
       () => gone.push(to),
       () => {},
     )

@@ -1,0 +1,33 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createTestActions, temporaryFolder, treeOf } from './file-actions.fixture.ts'
+import { actAtRandom, growTree, randomFrom } from './random-actions.fixture.ts'
+
+/** More of them: `FILE_ROUNDS=50 vitest run main/files/actions/random-actions.test.ts`. */
+const ROUNDS = Number(process.env.FILE_ROUNDS ?? 2)
+const SEED = Number(process.env.FILE_SEED ?? 1)
+
+test('after the last undo a tree is byte for byte what it was, whatever was done to it', { timeout: ROUNDS * 60_000 }, async () => {
+  const other = existsSync('/dev/shm') ? [temporaryFolder('/dev/shm')] : []
+  if (other.length) onTestFinished(() => rmSync(`/dev/shm/.Trash-${process.getuid!()}`, { recursive: true, force: true }))
+  const roots = [path.join(temporaryFolder(), 'tree'), ...other]
+  mkdirSync(roots[0])
+  growTree(roots, 2000, randomFrom(SEED))
+  const trees = () => roots.map((root) => treeOf(root))
+  const before = trees()
+  for (let round = 0; round < ROUNDS; round++) {
+    const random = randomFrom(SEED * 1000 + round)
+    const own = createTestActions()
+    const done: string[] = []
+    for (let count = 1 + random.below(100); count > 0; count--) {
+      // Sometimes a few are taken back on the way.
+      if (random.below(5) === 0 && own.services.journal.latest()) done.push(`undo ${(await own.undo()).kind}`)
+      else done.push(await actAtRandom(roots, own, random))
+    }
+    while (own.services.journal.latest()) done.push(`undo ${(await own.undo()).kind}`)
+    expect(trees(), `seed ${SEED}, round ${round}:\n${done.join('\n')}`).toEqual(before)
+    expect(own.services.leftovers.all()).toEqual([])
+    if (process.env.FILE_ROUNDS) console.log(done.join('\n'))
+  }
+})

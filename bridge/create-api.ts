@@ -7,7 +7,7 @@ import { isKeptFile, type KeptFile, type KeptState, type KeptValues } from '../s
 import { createMainLink, type LinkPort, type MainLink } from './main-link.ts'
 import { takeWindowChords, type KeyTarget } from './window-chords.ts'
 
-export type PageGround = {
+export type PageServices = {
   /** What the main process gave the window as it opened. */
   boot: Record<string, unknown>
   /** A page that was loaded again needs newer values than the window opened with. */
@@ -21,7 +21,7 @@ export type PageGround = {
 }
 
 /** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
-export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys }: PageGround): Api {
+export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys }: PageServices): Api {
   const ask = (name: string, value?: unknown) => {
     try {
       return askSync('bridge', { name, value })

@@ -1,6 +1,6 @@
 import type { KeyPress } from '../src/shared/accelerators.ts'
 import { osOf } from '../src/shared/os-conventions.ts'
-import { chordAfterPage, chordBeforePage, type ChordId, type KeyGround } from '../src/shared/window-chords.ts'
+import { chordAfterPage, chordBeforePage, type ChordId, type KeyboardState } from '../src/shared/window-chords.ts'
 
 /** As much of the page's window as keys need. */
 export type KeyTarget = {
@@ -15,11 +15,11 @@ export function takeWindowChords(
   keys: KeyTarget,
   { platform, isSetupUp, press }: { platform: string; isSetupUp: boolean; press: (pressed: { chord: ChordId; isRepeat: boolean }) => void },
 ) {
-  const ground: KeyGround = { os: osOf(platform), isSetupUp, isInCodeEditor: false }
-  const answer = (chordOf: (press: KeyPress, ground: KeyGround) => ChordId | undefined) => (event: KeyboardEvent) => {
+  const state: KeyboardState = { os: osOf(platform), isSetupUp, isInCodeEditor: false }
+  const answer = (chordOf: (press: KeyPress, state: KeyboardState) => ChordId | undefined) => (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.isComposing) return
     const { key, code, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
-    const chord = chordOf({ key, code, alt, control, meta, shift }, ground)
+    const chord = chordOf({ key, code, alt, control, meta, shift }, state)
     if (!chord) return
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -29,10 +29,10 @@ export function takeWindowChords(
   keys.addEventListener('keydown', answer(chordAfterPage), false)
   return {
     setSetupUp(next: boolean) {
-      ground.isSetupUp = next
+      state.isSetupUp = next
     },
     setInCodeEditor(next: boolean) {
-      ground.isInCodeEditor = next
+      state.isInCodeEditor = next
     },
   }
 }

@@ -33,7 +33,7 @@ const AFTER_PAGE: readonly Entry[] = [
 const CHORD_IDS: ReadonlySet<string> = new Set(['closeWindow', ...[...all, ...AFTER_PAGE].map(([id]) => id)])
 export const isChordId = (id: string): id is ChordId => CHORD_IDS.has(id)
 
-export type KeyGround = {
+export type KeyboardState = {
   os: OperatingSystem
   /** First-run setup is drawn over the window: it has no tabs yet, and its page gets every key. */
   isSetupUp: boolean
@@ -42,14 +42,14 @@ export type KeyGround = {
 }
 
 /** The chord that a key press means before the page sees it. */
-export function chordBeforePage(press: KeyPress, { os, isSetupUp, isInCodeEditor }: KeyGround): ChordId | undefined {
+export function chordBeforePage(press: KeyPress, { os, isSetupUp, isInCodeEditor }: KeyboardState): ChordId | undefined {
   if (isSetupUp) return undefined
   const id = chordIn(BEFORE_PAGE, press, os)
   return isInCodeEditor && id !== undefined && CODE_EDITOR_SHORTCUTS.has(id) ? undefined : id
 }
 
 /** What the menu makes of a key press that the page did not use. */
-export function chordAfterPage(press: KeyPress, { os, isSetupUp }: Pick<KeyGround, 'os' | 'isSetupUp'>): ChordId | undefined {
+export function chordAfterPage(press: KeyPress, { os, isSetupUp }: Pick<KeyboardState, 'os' | 'isSetupUp'>): ChordId | undefined {
   if (isSetupUp && chordIn([['closeTab', WINDOW_SHORTCUTS.closeTab]], press, os)) return 'closeWindow'
   return chordIn(AFTER_PAGE, press, os)
 }

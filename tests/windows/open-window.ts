@@ -9,7 +9,7 @@
  */
 import { createMemoryDesktop, type MemoryWindow } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { createStore } from 'jotai'
-import { createApi, type PageGround } from '../../bridge/create-api.ts'
+import { createApi, type PageServices } from '../../bridge/create-api.ts'
 import type { LinkPort } from '../../bridge/main-link.ts'
 import type { WindowBridge } from '../../main/app/window-bridge/window-bridge.ts'
 import { createKeptState } from '../../src/client/lib/kept-state.ts'
@@ -45,7 +45,7 @@ export function createTestWindows() {
 }
 
 /** The page's `api` in a window that is open already. */
-export async function startApi(window: MemoryWindow, { isReload = false, keys }: Partial<PageGround> = {}): Promise<Api> {
+export async function startApi(window: MemoryWindow, { isReload = false, keys }: Partial<PageServices> = {}): Promise<Api> {
   return createApi({
     boot: await window.page.boot(),
     isReload,

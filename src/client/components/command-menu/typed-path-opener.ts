@@ -4,13 +4,13 @@ import type { LocatedPath } from './services.ts'
 /** What the menu says of a typed path: that it is still being looked for, or why nothing opened. */
 export type TypedPathNote = { typed: string; notice?: string }
 
-type Ground = {
+type Services = {
   locate: (path: TypedPath, onSlow: () => void) => Promise<LocatedPath>
   tell: (note: TypedPathNote | undefined) => void
 }
 
 /** Opens typed paths, one look at a time for the same words. */
-export function createTypedPathOpener({ locate, tell }: Ground) {
+export function createTypedPathOpener({ locate, tell }: Services) {
   let looking: string | undefined
   return async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
     if (!path || looking === path.typed) return

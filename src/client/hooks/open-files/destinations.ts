@@ -7,7 +7,7 @@ import { runsScript } from '../../lib/links/runs-script.ts'
 /** One way to open a target. */
 export type Destination = { id: string; label: string; run: () => void }
 
-export type DestinationsGround = {
+export type DestinationsServices = {
   /** Absent in dialogs and windows that hold no tabs. */
   window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
   /** What the window can hold itself; the rest leaves it for the computer's own programs. */
@@ -18,8 +18,8 @@ export type DestinationsGround = {
 }
 
 /** The ways to open a target, the plain one first; none for an address that nothing may open. */
-export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | undefined, ground: DestinationsGround): Destination[] {
-  const { copy, openOutside, reveal, shows, window } = ground
+export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | undefined, services: DestinationsServices): Destination[] {
+  const { copy, openOutside, reveal, shows, window } = services
   const ownTab = (run: () => void) => (shows.strip ? [{ id: 'openNewTab', label: 'Open in new tab', run }] : [])
   switch (target.kind) {
     case 'page': {

@@ -19,10 +19,10 @@ export type ViewHandlers = Record<Direction, () => void> & {
   openScreen: (href: string) => void
 }
 
-type Ground = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
+type Services = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
 
 /** The actions of this moment. */
-export function windowActions({ appTabs, handlers, store }: Ground): WindowActions {
+export function windowActions({ appTabs, handlers, store }: Services): WindowActions {
   const { selectedId, tabs } = store.get(appTabsAtom)
   const up = tabs.findIndex(({ id }) => id === selectedId)
   const select = (place: number) => {

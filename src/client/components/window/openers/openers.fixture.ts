@@ -11,7 +11,7 @@ import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { createWindowTabs, type WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import { paneOpenByGroupAtom, setPaneOpen } from './group-panes.ts'
-import { createOpeners, type OpenersGround } from './openers.ts'
+import { createOpeners, type OpenersServices } from './openers.ts'
 
 export const CHAT = '2026-10-14-plans-x1'
 export const OTHER_CHAT = '2026-10-15-trip-x2'
@@ -55,7 +55,7 @@ export function createPageTabs(windowTabs: WindowTabs, groupOnScreen: () => stri
 }
 
 /** A window that stands at an address, with these tabs in its groups; the last of each is up. */
-export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], ground: Partial<OpenersGround> = {}) {
+export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], services: Partial<OpenersServices> = {}) {
   const store = createStore()
   store.sub(appTabsAtom, () => {})
   store.sub(windowTabsAtom, () => {})
@@ -86,7 +86,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     hasChat: () => true,
     openNamed: () => false,
     tell: (title, description) => void told.push(title, description),
-    ...ground,
+    ...services,
   })
   const nameOf = (tab: WindowTab) => (tab.kind === 'page' ? (tab.url ?? 'blank') : tab.href)
   return {

@@ -19,7 +19,7 @@ import { isFreshTab, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 
-export type OpenersGround = {
+export type OpenersServices = {
   appTabs: AppTabs
   windowTabs: WindowTabs
   groupOnScreen: () => string | undefined
@@ -48,8 +48,8 @@ export type Openers = ReturnType<typeof createOpeners>
  * How everything opens in a window. `placement.ts` decides where, from what was asked and where the window stands at that moment; here
  * the decision is carried out, so that a link, an agent and a page's own script all land by the same rules.
  */
-export function createOpeners(ground: OpenersGround) {
-  const { appTabs, browser, groupOnScreen, openNamed, outside, setPaneOpen, shows, tell, windowTabs } = ground
+export function createOpeners(services: OpenersServices) {
+  const { appTabs, browser, groupOnScreen, openNamed, outside, setPaneOpen, shows, tell, windowTabs } = services
 
   const tabUp = () => {
     const group = groupOnScreen()
@@ -139,7 +139,7 @@ export function createOpeners(ground: OpenersGround) {
   /** A link may name a chat that is gone: the person stays where they are. */
   function openScreen(href: string, options: OpenOptions = {}): void {
     const screen = matchScreen(href)
-    const isThere = screen.kind === 'chat' || screen.kind === 'chatOfSession' ? ground.hasChat(screen) : screen.kind !== 'chatLink'
+    const isThere = screen.kind === 'chat' || screen.kind === 'chatOfSession' ? services.hasChat(screen) : screen.kind !== 'chatLink'
     const open = (is: boolean) =>
       is ? openWhatIsThere(href, options) : tell('Couldn’t open this link', 'The chat that it names no longer exists.')
     if (typeof isThere === 'boolean') return open(isThere)
@@ -217,7 +217,7 @@ export function createOpeners(ground: OpenersGround) {
   async function reach(path: string, group = groupOnScreen()): Promise<{ hostPath: string; isFolder: boolean; chat?: string } | undefined> {
     const chat = group === undefined ? undefined : chatOfGroup(group)
     const [asked, isFolder] = withoutLastSeparator(path)
-    const hostPath = await ground.hostPathOf(asked, chat).catch(() => undefined)
+    const hostPath = await services.hostPathOf(asked, chat).catch(() => undefined)
     if (hostPath) return { hostPath, isFolder, ...(chat === undefined ? {} : { chat }) }
     tell(`Nothing at “${path}”`, isFolder ? 'Not a folder Tesselwick can reach.' : 'Not a file Tesselwick can reach.')
     return undefined
@@ -230,7 +230,7 @@ export function createOpeners(ground: OpenersGround) {
     const { chat, hostPath, isFolder } = reached
     if (isFolder) return folderHref(hostPath)
     // A version whose history cannot be read is still a file.
-    const file = chat === undefined ? undefined : await ground.fileOfVersion?.(hostPath, chat).catch(() => undefined)
+    const file = chat === undefined ? undefined : await services.fileOfVersion?.(hostPath, chat).catch(() => undefined)
     return file === undefined || file === hostPath ? fileHref(hostPath) : versionHref(file, hostPath)
   }
 

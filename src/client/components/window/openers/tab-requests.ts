@@ -25,7 +25,7 @@ export type TabAnswer = {
   tabs?: { id: string; kind: 'page' | 'screen'; title: string; url: string }[]
 }
 
-export type TabRequestsGround = {
+export type TabRequestsServices = {
   browser?: BrowserTabs
   openers: Openers
   shows: Pick<ShownParts, 'files'>
@@ -34,8 +34,8 @@ export type TabRequestsGround = {
 
 const GONE: TabAnswer = { error: 'There is no such tab any more.' }
 
-export async function actOnTab(request: TabRequest, ground: TabRequestsGround): Promise<TabAnswer> {
-  const { browser, openers, windowTabs } = ground
+export async function actOnTab(request: TabRequest, services: TabRequestsServices): Promise<TabAnswer> {
+  const { browser, openers, windowTabs } = services
   const group = request.chatId === undefined ? undefined : chatOfGroup(request.chatId)
   const tabs = windowTabs.state().tabs
   switch (request.action) {
@@ -55,17 +55,17 @@ export async function actOnTab(request: TabRequest, ground: TabRequestsGround): 
       return {}
     case 'replace': {
       const replacing = tabs.find(({ id }) => id === request.tabId)
-      return replacing ? openTarget(request.target, { group: replacing.group, replacing, show: false }, ground) : GONE
+      return replacing ? openTarget(request.target, { group: replacing.group, replacing, show: false }, services) : GONE
     }
     case 'open':
-      return openTarget(request.target, { group, show: request.show }, ground)
+      return openTarget(request.target, { group, show: request.show }, services)
   }
 }
 
 type Wanted = { group?: string; replacing?: WindowTab; show: boolean }
 
-async function openTarget(target: TabTarget, { group, replacing, show }: Wanted, ground: TabRequestsGround): Promise<TabAnswer> {
-  const { browser, openers, shows, windowTabs } = ground
+async function openTarget(target: TabTarget, { group, replacing, show }: Wanted, services: TabRequestsServices): Promise<TabAnswer> {
+  const { browser, openers, shows, windowTabs } = services
   if (target.kind === 'path') {
     if (!shows.files) return { error: 'This window shows no files.' }
     const href = await openers.addressOfPath(target.path, group)

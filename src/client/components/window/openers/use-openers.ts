@@ -12,11 +12,11 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { hasChat } from './has-chat.ts'
-import { createOpeners, type Openers, type OpenersGround } from './openers.ts'
+import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
 
-const openNamed: OpenersGround['openNamed'] = (kind, name) => {
+const openNamed: OpenersServices['openNamed'] = (kind, name) => {
   if (kind !== 'setting' || !SHOWN_PARTS.settings) return false
   openSettings(settingsTargetOf(name))
   return true

@@ -11,7 +11,7 @@ import { newScreenId, type PageVisit, type WindowTab } from '../tab-model/window
 type ScreenOptions = { group?: string; isOpened?: boolean; select?: boolean }
 type PageOptions = { group?: string; page: Omit<PageVisit, 'kind'>; replacing?: WindowTab; select?: boolean }
 
-export type WindowTabsGround = {
+export type WindowTabsServices = {
   store: Store
   tabs: KeptAtom<State>
   groupOnScreen: Atom<string | undefined>
@@ -22,7 +22,7 @@ export type WindowTabsGround = {
 export type WindowTabs = ReturnType<typeof createWindowTabs>
 
 /** What a window does with the tabs of its chats, drafts and sites. Each operation is one change of the state of its moment. */
-export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir }: WindowTabsGround) {
+export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir }: WindowTabsServices) {
   const onScreen = () => store.get(groupOnScreen)
   const state = () => store.get(tabs)
   const tabOf = (id: string) => state().tabs.find((tab) => tab.id === id)

@@ -75,6 +75,8 @@ function lowered(text: string): { text: string; offsetOf: (place: number) => num
 }
 
 const NONE: readonly Range[] = []
+/** How much longer than a search took the next one waits. */
+const RESTS = 20
 let painterCount = 0
 
 /**
@@ -89,8 +91,23 @@ export function useFindHighlights(container: Element | null | undefined, query: 
   useEffect(() => {
     if (!container || !query) return
     let wake = 0
-    const find = () => setRanges(findRanges(container, query))
+    let rest: ReturnType<typeof setTimeout> | undefined
+    let isOwed = false
+    const find = () => {
+      const began = performance.now()
+      setRanges(findRanges(container, query))
+      // While a long text grows, looking through it takes a small part of the time, however much there is to find.
+      rest = setTimeout(
+        () => {
+          rest = undefined
+          if (isOwed) findSoon()
+        },
+        (performance.now() - began) * RESTS,
+      )
+    }
     const findSoon = () => {
+      isOwed = rest !== undefined
+      if (isOwed) return
       wake ||= requestAnimationFrame(() => {
         wake = 0
         find()
@@ -104,6 +121,7 @@ export function useFindHighlights(container: Element | null | undefined, query: 
     find()
     return () => {
       cancelAnimationFrame(wake)
+      clearTimeout(rest)
       observer.disconnect()
       container.removeEventListener('transitionend', onFaded)
     }

@@ -1,5 +1,11 @@
+import { z } from 'zod'
+
 /** What Windows' ransomware protection kept the app's programs from changing. */
-export type ProtectionBlock = { folder: string; programs: string[] }
+const ProtectionBlockSchema = z.object({ folder: z.string(), programs: z.array(z.string()) })
+export type ProtectionBlock = z.infer<typeof ProtectionBlockSchema>
+
+/** Told to a window, which lets the person let the programs through. */
+export const PROTECTION_ERRORS = { WINDOWS_PROTECTION: { data: ProtectionBlockSchema } } as const
 
 /** Tells whether that protection kept a write out of a folder since a moment. Without one, as on other systems, nothing did. */
 export type ConfirmedBlock = (folder: string, since: number) => Promise<ProtectionBlock | undefined>

@@ -40,7 +40,8 @@ test(
         }
       expect(originals.difference(contentsOf(folder))).toEqual(new Set())
     }
-    if (KILLS > 20) expect(found).toBeGreaterThan(0)
+    // A few kills may all fall between two actions.
+    expect(found).toBeGreaterThan(KILLS > 20 ? 0 : -1)
   },
 )
 

@@ -7,6 +7,7 @@ import { numberedName } from '../finder-placing/names.ts'
 import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
+import { whenDiskAnswers } from '../disk/when-disk-answers.ts'
 import { codeOf, identityOf } from './identity.ts'
 import { isOwnData, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
@@ -20,11 +21,10 @@ export type FileActions = ReturnType<typeof createFileActions>
 export function createFileActions(services: FileActionServices) {
   const { disk, journal, leftovers, platform } = services
 
-  /** A disk that is gone would hold up whoever changes something on it, some for ever. */
-  async function whenDisksAnswer(paths: readonly string[]) {
-    for (const folder of new Set(paths.map((at) => path.dirname(at)))) {
-      await disk.look('examine', { at: folder }).catch((error: unknown) => {
-        if (codeOf(error) === 'ETIMEDOUT') throw sentence(error, folder)
+  const whenDisksAnswer = async (paths: readonly string[]) => {
+    for (const at of new Map(paths.map((one) => [path.dirname(one), one])).values()) {
+      await whenDiskAnswers(at, disk).catch((error: unknown) => {
+        throw sentence(error, at)
       })
     }
   }
@@ -149,7 +149,7 @@ function absolute(given: string): string {
 }
 
 /** A name is one name: it leads neither up nor down. */
-function refuseNoName(name: string, platform: NodeJS.Platform): void {
+export function refuseNoName(name: string, platform: NodeJS.Platform): void {
   const isBad = !name.trim() || name === '.' || name === '..' || (platform === 'win32' ? /[<>:"/\\|?*\0]|[. ]$/ : /[/\0]/).test(name)
   if (isBad) throw new FileActionError('FILE_SYSTEM_ERROR', 'This can’t be a name here.')
 }

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import type { PlaceOp } from '../finder-placing/place-request.ts'
-import { writeOrBlock } from '../write-or-block.ts'
+import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { createFileActions } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { createUndoFiles, NotUndoneError } from './undo/undo-files.ts'
@@ -12,9 +12,8 @@ export const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is'
 
 const acting = procedure.errors({
   ...PROTECTED_ERRORS,
+  ...PROTECTION_ERRORS,
   CANNOT_PLACE: { message: 'That couldn’t be done' },
-  /** Windows keeps the app out of a folder, and the person can let it in. */
-  WINDOWS_PROTECTION: { data: z.object({ folder: z.string(), programs: z.array(z.string()) }) },
 })
 const undoing = procedure.errors({
   NOTHING_TO_UNDO: { message: 'There is nothing to undo' },

@@ -17,10 +17,11 @@ export function randomFrom(seed: number) {
 const isRoot = process.getuid?.() === 0
 type Random = ReturnType<typeof randomFrom>
 
-const ODD_NAMES = [
-  ...Array.from(' \n\\%#?*\'"$é', (letter) => `a${letter}b`),
-  ...['-rf', '.hidden', '...', 'Ångström'.normalize('NFD'), '👩‍👩‍👧', 'a.tar.gz', 'con', ' end ', 'é'.repeat(120), 'plan (copy).md', '~'],
-]
+const ODD_NAMES = Array.from(' \n\\%#?*\'"$é', (letter) => `a${letter}b`).concat(
+  '-rf|.hidden|...|👩‍👩‍👧|a.tar.gz|con| end |plan (copy).md|~'.split('|'),
+  'Ångström'.normalize('NFD'),
+  'é'.repeat(120),
+)
 
 /** Fills folders with files, links, empty folders and odd names, some of which nobody may read. */
 export function growTree(roots: readonly string[], entries: number, random: Random): void {

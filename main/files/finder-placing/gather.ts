@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { lstat, readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, identityOf, isMissing, type FileIdentity } from '../actions/identity.ts'
+import type { FolderServices } from '../folders/services.ts'
 import { copyName, nameKey, numberedName, probeNames } from './names.ts'
 import type { ClashAnswer, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
 
@@ -16,15 +17,20 @@ export type PlaceAsked = {
 
 type GatherServices = {
   probe?: typeof probeNames
-  /** The names in a folder that the Finder shows as files although they are folders. */
   packagesIn?: (folder: string) => Promise<ReadonlySet<string>>
 }
 
 const NO_PACKAGES: ReadonlySet<string> = new Set()
 
+/** The names in a folder that the Finder shows as files although they are folders; none on other systems. */
+export async function finderPackages(folder: string, finderEntries?: FolderServices['finderEntries']): Promise<ReadonlySet<string>> {
+  const entries = (await finderEntries?.(folder)) ?? []
+  return new Set(entries.flatMap((entry) => (entry.package ? [entry.name.normalize('NFC')] : [])))
+}
+
 /** Reads off the disk what a placing has to know. Rejects when the destination is no folder that can be read. */
 export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServices = {}): Promise<PlaceRequest> {
-  const { probe = probeNames, packagesIn = async () => NO_PACKAGES } = services
+  const { probe = probeNames, packagesIn = finderPackages } = services
   const folder = await realpath(asked.folder)
   const packagesOf = onceEach((at: string) => packagesIn(at).catch(() => NO_PACKAGES))
   const chainOf = onceEach(chainAbove)

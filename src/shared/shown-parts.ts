@@ -1,33 +1,22 @@
-export type ShownPart =
-  | 'about'
-  | 'activity'
-  | 'apps'
-  | 'browser'
-  | 'debugPages'
-  | 'feedback'
-  | 'files'
-  | 'panes'
-  | 'settings'
-  | 'shortcutGuide'
-  | 'strip'
-  | 'updates'
+/**
+ * What windows can't draw yet. It is offered nowhere: no place, menu row, chord, link or search result leads to it, and files and pages
+ * open in the computer's own programs instead. A capability that comes to stand takes its line out: the compiler then names every
+ * place that still asks for it. This file goes with the last line.
+ */
+const PARTS_TO_COME = [
+  'about',
+  'activity',
+  'apps',
+  'browser',
+  'debugPages',
+  'feedback',
+  'files',
+  'panes',
+  'settings',
+  'shortcutGuide',
+  'updates',
+] as const
+export type ShownPart = (typeof PARTS_TO_COME)[number]
 export type ShownParts = Readonly<Record<ShownPart, boolean>>
 
-/**
- * What a window can draw so far. A thing whose part is missing is offered nowhere: no place, menu row, chord, link or search result
- * leads to it. Files and pages open in the computer's own programs instead. A capability that comes to stand says so here alone.
- */
-export const SHOWN_PARTS: ShownParts = {
-  about: false,
-  activity: false,
-  apps: false,
-  browser: false,
-  debugPages: false,
-  feedback: false,
-  files: false,
-  panes: false,
-  settings: false,
-  shortcutGuide: false,
-  strip: true,
-  updates: false,
-}
+export const SHOWN_PARTS = Object.fromEntries(PARTS_TO_COME.map((part) => [part, false])) as ShownParts

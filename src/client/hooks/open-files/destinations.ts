@@ -11,7 +11,7 @@ export type DestinationsServices = {
   /** Absent in dialogs and windows that hold no tabs. */
   window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
   /** What the window can hold itself; the rest leaves it for the computer's own programs. */
-  shows: { files: boolean; pages: boolean; strip: boolean }
+  shows: { files: boolean; pages: boolean }
   openOutside: (url: string, options?: OpenTargetOptions) => void
   reveal: (path: string, chatId?: string) => void
   copy: (target: OpenTarget, named: string) => void
@@ -20,7 +20,7 @@ export type DestinationsServices = {
 /** The ways to open a target, the plain one first; none for an address that nothing may open. */
 export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | undefined, services: DestinationsServices): Destination[] {
   const { copy, openOutside, reveal, shows, window } = services
-  const ownTab = (run: () => void) => (shows.strip ? [{ id: 'openNewTab', label: 'Open in new tab', run }] : [])
+  const ownTab = (run: () => void) => ({ id: 'openNewTab', label: 'Open in new tab', run })
   switch (target.kind) {
     case 'page': {
       const { url } = target
@@ -32,7 +32,7 @@ export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | 
         ...(isPage
           ? [
               { id: 'open', label: 'Open', run: () => window.openPage(url, { ownTab: true }) },
-              ...ownTab(() => window.openPage(url, { behind: true, newTab: true })),
+              ownTab(() => window.openPage(url, { behind: true, newTab: true })),
               { id: 'openNewWindow', label: 'Open in new window', run: () => window.openPage(url, { newWindow: true }) },
             ]
           : []),
@@ -46,7 +46,7 @@ export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | 
       const address = tesselwickUrlOf(href)
       return [
         { id: 'open', label: 'Open', run: () => window.openScreen(href, { ownTab: true }) },
-        ...ownTab(() => window.openScreen(href, { behind: true, newTab: true })),
+        ownTab(() => window.openScreen(href, { behind: true, newTab: true })),
         { id: 'openNewWindow', label: 'Open in new window', run: () => window.openScreen(href, { newWindow: true }) },
         ...(address === undefined ? [] : [{ id: 'copy', label: 'Copy link', run: () => copy(target, address) }]),
       ]
@@ -59,7 +59,7 @@ export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | 
         { id: 'open', label: 'Open', run: () => window.openPath(path, { ...owner, ownTab: true }) },
         ...(shows.files
           ? [
-              ...ownTab(() => window.openPath(path, { ...owner, behind: true, newTab: true })),
+              ownTab(() => window.openPath(path, { ...owner, behind: true, newTab: true })),
               { id: 'openNewWindow', label: 'Open in new window', run: () => window.openPath(path, { ...owner, newWindow: true }) },
             ]
           : []),

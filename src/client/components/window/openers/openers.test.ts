@@ -25,7 +25,7 @@ const ROADS: Record<string, (window: Window, url: string) => unknown> = {
     const { openPage, openPath, openScreen } = window.openers
     const destinations = destinationsOf({ kind: 'page', url }, undefined, {
       window: { openPage: (to, options) => void openPage(to, options), openPath: (to, options) => void openPath(to, options), openScreen },
-      shows: { files: true, pages: true, strip: true },
+      shows: { files: true, pages: true },
       openOutside() {},
       reveal() {},
       copy() {},
@@ -154,7 +154,7 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
 test('without pages and files of its own, the window hands both to the computer', async () => {
   const window = standAt(here, [file], {
     browser: undefined,
-    shows: { ...EVERY_PART, activity: false, files: false, panes: false, strip: false },
+    shows: { ...EVERY_PART, activity: false, files: false, panes: false },
   })
   window.openers.openPage(URL_)
   await window.openers.openPath('/home/me/C#/')

@@ -147,9 +147,8 @@ export function createOpeners(services: OpenersServices) {
     void isThere.catch(() => true).then(open)
   }
 
-  function openWhatIsThere(href: string, asked: OpenOptions): void {
-    if (asked.newWindow) return appTabs.openInNewWindow(href)
-    const options = shows.strip ? asked : { ...asked, newTab: false }
+  function openWhatIsThere(href: string, options: OpenOptions): void {
+    if (options.newWindow) return appTabs.openInNewWindow(href)
     const screen = matchScreen(href)
     const tasks = tasksOfHref(href)
     if (tasks?.chat !== undefined && shows.panes) return openTasks(href, tasks.chat, options)

@@ -71,12 +71,38 @@ test('a folder that is asked for opens by a press, the work goes on, and the per
   const told = provider.requests.find(({ text }) => text.includes('four minutes'))
   await window.getByRole('button', { name: 'Stop' }).click()
   expect(await told?.ended).toBe('left')
-  await expect.poll(() => window.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+  await expect.poll(() => window.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0)
+  await transcript(window).getByText('Stopped by you').waitFor()
+  await inbox(window).getByText('Stopped by you').waitFor()
 
   provider.answer('You sing for four minutes.')
   await window.getByRole('textbox', { name: 'Reply' }).click()
   await say(window, 'Go on')
   await transcript(window).getByText('You sing for four minutes.').waitFor()
+})
+
+test('a slip that the agent makes good leaves no warning, and a command in the background has one card that tells what it prints', async () => {
+  const { provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  const command = 'for n in $(seq 100); do echo "song $n"; sleep 0.5; done'
+  const started = bash('Starting the list', command)
+  provider.answer(
+    { parts: ['I start it.', { tool: 'sing', input: {} }] },
+    { parts: [{ ...started, input: { ...started.input, yieldMs: 1000 } }] },
+    'It runs now.',
+  )
+  await say(window, 'Start the list')
+  const chat = transcript(window)
+  await chat.getByText('It runs now.').waitFor()
+  await chat.getByRole('button', { name: /^Worked for/ }).click()
+  expect(await chat.getByText('a tool that does not exist').count()).toBe(0)
+  await chat.getByRole('button', { name: 'Starting the list' }).click()
+  await chat.getByText('Runs on in the background.').waitFor()
+  expect(await chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
+  await chat.getByRole('button', { name: /Command · Started at/ }).click()
+  await chat.getByText('song 8').waitFor()
+  await chat.getByRole('button', { name: 'Stop' }).click()
+  await chat.getByText(/Ran \d+ seconds?/).waitFor()
 })
 
 test('two windows show one chat as it grows, and each hears what the other sends', async () => {

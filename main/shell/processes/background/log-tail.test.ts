@@ -19,5 +19,5 @@ test('a reader gets the last whole lines of a long log, without the colours, and
   expect(read.length).toBeLessThan(1000)
 
   symlinkSync('/etc/passwd', path.join(chat.toolOutput, 'bg_2.log'))
-  await expect(tail('bg_2.log')).rejects.toThrow()
+  await expect(tail('bg_2.log')).rejects.toThrow('link')
 })

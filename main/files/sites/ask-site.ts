@@ -1,0 +1,92 @@
+import { lookup } from 'node:dns/promises'
+import { isIP, type LookupFunction } from 'node:net'
+import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
+
+/** How the internet is reached. */
+export type WebServices = {
+  /** Asks an address without cookies. Given `addresses`, it connects to one of these and to nothing else, and follows no redirect. */
+  fetch: (url: string, request: WebRequest) => Promise<Response>
+  /** The numbers that a host's name stands for; a number stands for itself. */
+  resolveHost: (host: string) => Promise<string[]>
+}
+export type WebRequest = { addresses?: readonly string[]; headers?: Record<string, string>; signal: AbortSignal }
+
+type Asked = {
+  headers: Record<string, string>
+  signal: AbortSignal
+  /** Whether a site may be asked without encryption. */
+  plain?: boolean
+  /** The host, with its port, of a site that the person has opened: it may lie in their own network, though not on this computer. */
+  trustedHost?: string
+}
+
+const MAX_REDIRECTS = 5
+
+/**
+ * Asks a site for something and follows where it sends on, as long as every step leads to the internet: the numbers that a name stands
+ * for are judged, and then connected to, so that no name can stand for another computer a moment later.
+ */
+export async function askSite(
+  address: string,
+  { headers, plain = false, signal, trustedHost }: Asked,
+  { fetch, resolveHost }: WebServices,
+): Promise<Response | undefined> {
+  let url = URL.parse(address)
+  for (let redirects = 0; url && redirects <= MAX_REDIRECTS; redirects++) {
+    const isTrusted = url.host === trustedHost
+    if (!isTrusted && (!isPublicPage(url.href) || (url.protocol !== 'https:' && !plain))) return undefined
+    const addresses = await inTime(resolveHost(url.hostname.replace(/^\[|\]$/g, '')), signal)
+    if (!addresses.length || !addresses.every(isTrusted ? isOtherComputer : isPublicAddress)) return undefined
+    const answer = await fetch(url.href, { addresses, headers, signal })
+    const next = answer.status >= 300 && answer.status < 400 ? answer.headers.get('location') : null
+    if (next === null) return answer
+    letGo(answer)
+    url = URL.parse(next, url.href)
+  }
+  return undefined
+}
+
+/** The text or bytes of an answer as they come. Whoever stops reading lets the rest go. */
+export const bodyOf = (answer: Response): AsyncIterable<Uint8Array> => answer.body ?? (async function* () {})()
+
+/** Ends an answer that is not read. */
+export function letGo({ body }: Response): void {
+  // It may have failed by itself.
+  body?.cancel().catch(() => {})
+}
+
+function inTime<Value>(promise: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  const late = Promise.withResolvers<never>()
+  const end = () => late.reject(signal.reason as Error)
+  if (signal.aborted) end()
+  signal.addEventListener('abort', end, { once: true })
+  return Promise.race([promise, late.promise]).finally(() => signal.removeEventListener('abort', end))
+}
+
+/** The internet as this computer reaches it. */
+export const thisWeb: WebServices = {
+  async fetch(url, { addresses, ...request }) {
+    if (!addresses) return fetch(url, request)
+    const { Agent } = await import('undici')
+    const agent = new Agent({ connect: { lookup: lookupOf(addresses) } })
+    try {
+      return await fetch(url, { ...request, redirect: 'manual', dispatcher: agent } as RequestInit)
+    } finally {
+      // Once the answer is read.
+      void agent.close()
+    }
+  },
+  resolveHost: async (host) => (await lookup(host, { all: true })).map(({ address }) => address),
+}
+
+const lookupOf =
+  (addresses: readonly string[]): LookupFunction =>
+  (_host, { all }, callback) => {
+    const [first] = addresses
+    if (all)
+      callback(
+        null,
+        addresses.map((address) => ({ address, family: isIP(address) })),
+      )
+    else callback(null, first, isIP(first))
+  }

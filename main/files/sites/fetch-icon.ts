@@ -1,0 +1,50 @@
+import { askSite, bodyOf, letGo, type WebServices } from './ask-site.ts'
+
+export type Icon = { bytes: Uint8Array; type: string }
+
+export const SVG_TYPE = 'image/svg+xml'
+/** For one icon, and for one answer of the service that finds icons. */
+export const FETCH_TIMEOUT_MS = 10_000
+/** The largest bitmap taken. */
+export const MAX_BITMAP_BYTES = 1024 * 1024
+const MAX_SVG_BYTES = 512 * 1024
+
+type Wanted = {
+  /** Which media types will do. */
+  accepts: (type: string) => boolean
+  maxBytes: number
+  /** The host, with its port, of the site that the person has opened. */
+  trustedHost?: string
+}
+
+/** An icon from the internet or from the opened site itself; nothing when there is none to be had. Nothing of the person's goes along. */
+export async function fetchIcon(url: string, { accepts, maxBytes, trustedHost }: Wanted, web: WebServices): Promise<Icon | undefined> {
+  try {
+    const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS)
+    const answer = await askSite(url, { headers: { accept: 'image/*' }, signal, trustedHost }, web)
+    if (!answer) return undefined
+    const type = mediaTypeOf(answer)
+    if (answer.ok && type && accepts(type)) return await readIcon(answer, type, maxBytes)
+    letGo(answer)
+    return undefined
+  } catch {
+    // Not to be reached, or not in time.
+    return undefined
+  }
+}
+
+export const fetchSvg = async (url: string, web: WebServices, trustedHost?: string): Promise<Uint8Array | undefined> =>
+  (await fetchIcon(url, { accepts: (type) => type === SVG_TYPE, maxBytes: MAX_SVG_BYTES, trustedHost }, web))?.bytes
+
+export async function readIcon(answer: Response, type: string, maxBytes: number): Promise<Icon | undefined> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of bodyOf(answer)) {
+    size += chunk.length
+    if (size > maxBytes) return undefined
+    chunks.push(chunk)
+  }
+  return size > 0 ? { bytes: Buffer.concat(chunks), type } : undefined
+}
+
+export const mediaTypeOf = ({ headers }: Response): string => (headers.get('content-type') ?? '').split(';', 1)[0].trim().toLowerCase()

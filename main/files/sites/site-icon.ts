@@ -1,0 +1,54 @@
+import type { WebServices } from './ask-site.ts'
+import type { Icon } from './fetch-icon.ts'
+import { readSvg, recordLegible, svgIcon, svgPath, type IconStore, type KeptSvg, type SvgSlot, type Theme } from './icon-store.ts'
+import { proxyIconFor } from './proxy-icon.ts'
+import { isLocalHost, isSiteIconHost, siteOf } from './site-hosts.ts'
+
+export type SiteIconServices = IconStore &
+  WebServices & {
+    /** Whether an SVG can be made out on a theme's ground; nothing while it can't be measured. */
+    isLegible: (svg: Uint8Array, theme: Theme) => Promise<boolean | undefined>
+  }
+
+/**
+ * The icon of a host in a theme: the SVG that its site names, where it can be made out there, else a bitmap or what that was made
+ * from. Nothing when the host has none; rejects when that could not be found out now.
+ */
+export async function siteIconFor(host: string, theme: Theme, services: SiteIconServices): Promise<Icon | undefined> {
+  if (!isSiteIconHost(host) || isLocalHost(host)) return undefined
+  const other = theme === 'light' ? 'dark' : 'light'
+  for (const seenIn of [theme, other] as const) {
+    const own = await legibleSvg(siteOf(host), `page-${seenIn}`, theme, services)
+    if (own) return own
+  }
+  const bitmap = await proxyIconFor(host, services)
+  return bitmap && ((await legibleSvg(host, 'proxy', theme, services)) ?? bitmap)
+}
+
+async function legibleSvg(name: string, slot: SvgSlot, theme: Theme, services: SiteIconServices): Promise<Icon | undefined> {
+  const kept = await readSvg(name, slot, services)
+  const isLegible = kept && (kept.record.legible[theme] ?? (await measureOnce(name, slot, theme, kept, services)))
+  return isLegible ? svgIcon(kept) : undefined
+}
+
+const measuring = new Map<string, Promise<boolean | undefined>>()
+
+/** Measures an SVG for all who ask at the same time, and writes the measure down. */
+function measureOnce(name: string, slot: SvgSlot, theme: Theme, { bytes, record }: KeptSvg, services: SiteIconServices) {
+  const key = [svgPath(name, slot, services), theme, record.at].join(' ')
+  const measure = async () => {
+    try {
+      const isLegible = await services.isLegible(bytes, theme)
+      if (isLegible !== undefined) await recordLegible(name, slot, record, { [theme]: isLegible }, services)
+      return isLegible
+    } catch {
+      // Measured again at the next ask; until then the bitmap does.
+      return undefined
+    } finally {
+      measuring.delete(key)
+    }
+  }
+  const shared = measuring.get(key) ?? measure()
+  measuring.set(key, shared)
+  return shared
+}

@@ -32,6 +32,8 @@ export type DesktopOptions = {
   headless?: boolean
   /** For a graphics card whose driver fails: the browser draws without it. */
   withoutGraphicsCard?: boolean
+  /** The only hosts from which pages that are drawn out of sight may load. */
+  drawingHosts?: readonly string[]
   /** Called when the browser's program runs: work that blocks this process had better begin after that. */
   onBrowserStarted?: () => void
   /** The parts of the desktop that need no browser. What is not handed in is missing from `capabilities`. */

@@ -8,19 +8,21 @@ export type Drawing = {
 }
 
 export type DrawingWindow = {
-  /** Shows a document. Answers false when it still loads after `withinMs`; rejects when it cannot be loaded. */
+  /** Shows a document. Answers false when it still loads after `withinMs`; rejects when it cannot be shown. */
   load(document: DrawnDocument): Promise<boolean>
-  /** Runs a script in the document, as if the person had just clicked, and answers what its last expression comes to. */
+  /** Runs a script beside the document's own, as if the person had just clicked, and answers what its last expression comes to. */
   run(script: string, withinMs: number): Promise<unknown>
   /** A PNG of the document's upper left part, so many times as large as on screen. */
   picture(area: { width: number; height: number; scale: number; withinMs: number }): Promise<Uint8Array>
 }
 
 export type DrawnDocument = {
-  /** Its own address, a path such as "/home/ada/page.html", from which it names other files. */
+  /** A path such as "/home/ada/page.html": what the document names beside itself is asked for by it. */
   path: string
   /** The document itself and the files that it asks for; nothing for those that it may not have. */
   read(path: string): Promise<DrawnFile | undefined>
+  /** Whether its own scripts run. */
+  hasScripts: boolean
   width: number
   height: number
   theme: 'light' | 'dark'

@@ -1,0 +1,78 @@
+import { readFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { launchBrowser } from '../chromium/launch.ts'
+import type { Pipe } from '../chromium/pipe.ts'
+import type { DrawingSettings } from './create-drawing.ts'
+
+export type DrawingBrowser = {
+  pipe: Pipe
+  hosts: readonly string[]
+  ended: Promise<unknown>
+  end(): Promise<unknown>
+}
+
+/** Of one page's process: it is ended, and its drawing fails. */
+const MOST_MEMORY_BYTES = 1024 * 1024 * 1024
+const MEMORY_LOOK_MS = 250
+const SCRIPT_HEAP_MB = 512
+
+/** Calls between browsers send datagrams, which look no name up and pass by every filter. */
+const PREFERENCES = { webrtc: { ip_handling_policy: 'disable_non_proxied_udp' } }
+
+/** A browser without a window that finds no other computer, this one included, except for the given hosts. */
+export async function startDrawingBrowser(settings: DrawingSettings): Promise<DrawingBrowser> {
+  const { browserPath, folder, hosts, mostMemoryBytes = MOST_MEMORY_BYTES } = settings
+  const flags = [
+    // Holds for numbers too, and for what no request filter sees, such as sockets. A proxy would look names up by itself.
+    `--host-resolver-rules=${['MAP * ~NOTFOUND', ...hosts.map((host) => `EXCLUDE ${host}`)].join(', ')}`,
+    '--no-proxy-server',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    // A page that was left would go on taking memory.
+    '--disable-features=BackForwardCache,SpareRendererForSitePerProcess',
+    `--js-flags=--max-old-space-size=${SCRIPT_HEAP_MB}`,
+    '--mute-audio',
+  ]
+  const profile = path.join(folder, 'profile')
+  await mkdir(path.join(profile, 'Default'), { recursive: true, mode: 0o700 })
+  await writeFile(path.join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES))
+  const { running } = await launchBrowser({ path: browserPath, profile, headless: true, flags }, ({ browser }) =>
+    browser.send('Target.setDiscoverTargets', { discover: true }),
+  )
+  const { pipe, ended, kill } = running
+  // Windows that pages open.
+  pipe.browser.on('Target.targetCreated', ({ targetInfo: { openerId, targetId } }) => {
+    if (openerId) pipe.browser.tell('Target.closeTarget', { targetId })
+  })
+  const watch = setInterval(() => void endLargeProcesses(pipe, mostMemoryBytes), MEMORY_LOOK_MS).unref()
+  void ended.then(() => clearInterval(watch))
+  return {
+    pipe,
+    hosts,
+    ended,
+    // Nothing in it is worth a farewell.
+    end() {
+      kill()
+      return ended
+    },
+  }
+}
+
+/** Only Linux tells cheaply how much memory a process has. Elsewhere the limits of scripts and of time must do. */
+async function endLargeProcesses({ browser }: Pipe, mostBytes: number) {
+  if (process.platform !== 'linux') return
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))
+  for (const { id, type } of processInfo) {
+    if (type === 'renderer' && residentBytes(id) > mostBytes) process.kill(id, 'SIGKILL')
+  }
+}
+
+function residentBytes(pid: number): number {
+  try {
+    return Number(/^VmRSS:\s+(\d+) kB/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? 0) * 1024
+  } catch {
+    return 0 // It has ended.
+  }
+}

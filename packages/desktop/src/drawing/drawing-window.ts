@@ -1,0 +1,86 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { DrawingWindow } from '../types/drawing.ts'
+import type { DrawingBrowser } from './drawing-browser.ts'
+import { inTime } from './in-time.ts'
+import { answerPageRequests } from './page-requests.ts'
+
+export type OwnDrawingWindow = {
+  /** Fails as soon as the page's process ends or the page breaks its bounds. */
+  lend<Value>(work: (window: DrawingWindow) => Promise<Value>): Promise<Value>
+  /** Whether the next document finds nothing of the last one. */
+  isClean(): boolean
+  close(): void
+}
+
+/** A window with a store of its own, so that it shares no process with another one and its end is the end of all that ran in it. */
+export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDrawingWindow> {
+  const { browser } = pipe
+  const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
+  // These and no others: none.
+  browser.tell('Browser.grantPermissions', { browserContextId, permissions: [] })
+  browser.tell('Browser.setDownloadBehavior', { browserContextId, behavior: 'deny' })
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', browserContextId })
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+  const page = pipe.session(sessionId)
+
+  const broken = Promise.withResolvers<never>()
+  broken.promise.catch(() => {}) // Told to whoever has the window then.
+  const stopListening = browser.on('Target.targetCrashed', (crashed) => {
+    if (crashed.targetId === targetId) broken.reject(new Error('The page needed too much and was ended'))
+  })
+  const requests = answerPageRequests(page, { targetId, hosts, onTooMany: () => broken.reject(new Error('The page asks for too much')) })
+  page.on('Page.javascriptDialogOpening', () => page.tell('Page.handleJavaScriptDialog', { accept: true }))
+  await page.send('Page.enable')
+  let isClean = true
+
+  const soon = <Value>(answer: Promise<Value>, ms: number, what: string) => inTime(Promise.race([answer, broken.promise]), ms, what)
+
+  const window: DrawingWindow = {
+    async load({ width, height, theme, withinMs, ...document }) {
+      // Its scripts may have left something behind, or still run.
+      if (document.hasScripts) isClean = false
+      page.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
+      page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: theme }] })
+      const loaded = Promise.withResolvers<true>()
+      const stop = page.on('Page.loadEventFired', () => loaded.resolve(true))
+      const url = requests.begin(document)
+      const late = wait(withinMs, false, { ref: false })
+      try {
+        const { errorText } = await soon(page.send('Page.navigate', { url }), withinMs, 'Opening the document')
+        if (errorText) throw new Error(`The document does not open: ${errorText}`)
+        const isLoaded = await Promise.race([loaded.promise, broken.promise, late])
+        if (!isLoaded) isClean = false
+        return isLoaded
+      } finally {
+        stop()
+      }
+    },
+    async run(script, withinMs) {
+      // Apart from the page's own scripts, which may have changed what this one calls.
+      const { executionContextId: contextId } = await soon(
+        page.send('Page.createIsolatedWorld', { frameId: targetId }),
+        withinMs,
+        'The page',
+      )
+      const evaluation = { expression: script, contextId, awaitPromise: true, returnByValue: true, userGesture: true }
+      const { result, exceptionDetails } = await soon(page.send('Runtime.evaluate', evaluation), withinMs, 'The script')
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value as unknown
+    },
+    async picture({ width, height, scale, withinMs }) {
+      const clip = { x: 0, y: 0, width, height, scale }
+      const { data } = await soon(page.send('Page.captureScreenshot', { format: 'png', clip }), withinMs, 'The picture')
+      if (!data) throw new Error('Nothing was drawn')
+      return Buffer.from(data, 'base64')
+    },
+  }
+  return {
+    lend: (work) => Promise.race([work(window), broken.promise]),
+    isClean: () => isClean,
+    close() {
+      stopListening()
+      browser.tell('Target.disposeBrowserContext', { browserContextId })
+      pipe.end(sessionId)
+    },
+  }
+}

@@ -42,7 +42,14 @@ export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDr
       page.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
       page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: theme }] })
       const loaded = Promise.withResolvers<true>()
-      const stop = page.on('Page.loadEventFired', () => loaded.resolve(true))
+      let isThere = false
+      const stop = page.onAny((event, params) => {
+        const { frame, frameId } = params as { frame?: { id: string }; frameId?: string }
+        if (event === 'Page.frameNavigated' && frame?.id === targetId) isThere = true
+        // A page that tried to leave is never told that it has loaded.
+        const isOver = event === 'Page.loadEventFired' || (event === 'Page.frameStoppedLoading' && frameId === targetId)
+        if (isThere && isOver) loaded.resolve(true)
+      })
       const url = requests.begin(document)
       const late = wait(withinMs, false, { ref: false })
       try {

@@ -2,10 +2,11 @@ import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { inboxWidthAtom } from '../../../atoms/window-layout.ts'
 import { focusQuietly } from '../keyboard-home/focus-quietly.ts'
 import { focusScreenHome, isShown, keyboardHolder } from '../keyboard-home/screen-home.ts'
-import { OstrelSidebarRail, type RailBounds } from './sidebar-rail.tsx'
+import type { ColumnBounds } from './column-edge.tsx'
+import { OstrelSidebarRail } from './sidebar-rail.tsx'
 
 type ChatColumnProps = {
-  bounds: RailBounds
+  bounds: ColumnBounds
   /** The inbox. */
   children: ReactNode
   isAtOnce?: boolean

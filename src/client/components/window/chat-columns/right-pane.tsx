@@ -1,8 +1,9 @@
 import { useAtom } from 'jotai'
 import { animate, motion, useMotionValue, type AnimationPlaybackControls, type MotionValue } from 'motion/react'
-import { useEffect, useLayoutEffect, useRef, type PointerEvent, type ReactNode, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { RAIL_SLIDE_TRANSITION } from '../../../lib/motion.ts'
+import { ColumnEdge, type EdgeDrag } from './column-edge.tsx'
 import { PANE_NARROWEST_PX, paneShareAtom, widthBeside, widthOfShare } from './pane-widths.ts'
 
 type RightPaneProps = {
@@ -23,7 +24,7 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
   const width = useMotionValue(0)
   const reservedPart = useRef<HTMLDivElement>(null)
   const pane = useRef<HTMLDivElement>(null)
-  const dragRef = useRef<{ startX: number; startWidth: number; zoom: number }>(undefined)
+  const dragRef = useRef<EdgeDrag>(undefined)
   const drawnRef = useRef<{ key?: string; isUnmeasured: boolean }>({ isUnmeasured: true })
   const isAtOnce = useReducedMotion()
   useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width })
@@ -53,25 +54,9 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
     return () => observer.disconnect()
   }, [fills, isOpen, reserved, row, share, width])
 
-  const begin = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0) return
-    event.preventDefault()
-    event.currentTarget.setPointerCapture(event.pointerId)
-    const zoom = Number(getComputedStyle(event.currentTarget).getPropertyValue('--app-zoom')) || 1
-    dragRef.current = { startX: event.clientX, startWidth: width.get(), zoom }
-  }
-  const move = ({ clientX }: PointerEvent) => {
-    if (!dragRef.current) return
-    const { startWidth, startX, zoom } = dragRef.current
-    const asked = startWidth - (clientX - startX) / zoom
-    const next = Math.min(widthOfShare(1, row.clientWidth), Math.max(PANE_NARROWEST_PX, asked))
+  const draw = (next: number) => {
     reserved.set(next)
     width.set(next)
-  }
-  const end = () => {
-    if (!dragRef.current) return
-    dragRef.current = undefined
-    setShare(Math.min(1, width.get() / row.clientWidth))
   }
 
   return (
@@ -85,15 +70,14 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
       >
         {children}
         {!fills && (
-          <div
+          <ColumnEdge
             aria-label="Resize the tabs"
-            aria-orientation="vertical"
-            className="absolute inset-y-0 left-0 z-10 w-1.5 cursor-col-resize touch-none transition-colors hover:bg-accent active:bg-accent"
-            onPointerCancel={end}
-            onPointerDown={begin}
-            onPointerMove={move}
-            onPointerUp={end}
-            role="separator"
+            aria-valuenow={Math.round(share * 100)}
+            dragRef={dragRef}
+            draw={draw}
+            keep={() => setShare(Math.min(1, width.get() / row.clientWidth))}
+            measure={() => ({ narrowest: PANE_NARROWEST_PX, widest: widthOfShare(1, row.clientWidth), width: width.get() })}
+            side="left"
           />
         )}
       </motion.aside>

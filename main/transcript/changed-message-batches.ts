@@ -1,3 +1,4 @@
+import { heldFeed } from '@tesselwick/shared/held-feed.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { RecordChange } from '@tesselwick/workspace/lib/topics.ts'
@@ -20,51 +21,28 @@ export function changedMessageBatches(
   signal?: AbortSignal,
 ): AsyncIterableIterator<ChangedMessages, void, void> {
   let held = noChanges()
-  let isOver = false
-  let news = Promise.withResolvers<void>()
-  const wake = () => {
-    news.resolve()
-    news = Promise.withResolvers()
-  }
-
-  const take = ({ id: chat, kind, message }: RecordChange) => {
-    if (typeof id === 'function' ? !id(chat) : id !== chat) return
-    const isWanted = message && (!sessionId || message.sessionId === sessionId)
-    if (isWanted) {
-      const [to, from] = message.removed ? [held.removed, held.updated] : [held.updated, held.removed]
-      from.delete(message.id)
-      to.add(message.id)
-    }
-    const isNewsOfAgent = agent && kind === 'agent'
-    held.agent ||= isNewsOfAgent
-    if (isWanted || isNewsOfAgent) wake()
-  }
-  const stop = signal?.aborted ? () => {} : publisher.subscribe('record.changed', take)
-  const end = () => {
-    isOver = true
-    stop()
-    signal?.removeEventListener('abort', end)
-    wake()
-  }
-  if (signal?.aborted) end()
-  else signal?.addEventListener('abort', end, { once: true })
-
-  return {
-    async next() {
-      while (!isOver && !held.agent && !held.removed.size && !held.updated.size) await news.promise
-      if (isOver) return { done: true, value: undefined }
-      const value = held
+  return heldFeed({
+    signal,
+    listen: (wake) =>
+      publisher.subscribe('record.changed', ({ id: chat, kind, message }: RecordChange) => {
+        if (typeof id === 'function' ? !id(chat) : id !== chat) return
+        const isWanted = message && (!sessionId || message.sessionId === sessionId)
+        if (isWanted) {
+          const [to, from] = message.removed ? [held.removed, held.updated] : [held.updated, held.removed]
+          from.delete(message.id)
+          to.add(message.id)
+        }
+        const isNewsOfAgent = agent && kind === 'agent'
+        held.agent ||= isNewsOfAgent
+        if (isWanted || isNewsOfAgent) wake()
+      }),
+    take() {
+      if (!held.agent && !held.removed.size && !held.updated.size) return undefined
+      const batch = held
       held = noChanges()
-      return { done: false, value }
+      return batch
     },
-    return() {
-      end()
-      return Promise.resolve({ done: true, value: undefined })
-    },
-    [Symbol.asyncIterator]() {
-      return this
-    },
-  }
+  })
 }
 
 const noChanges = (): ChangedMessages => ({ agent: false, removed: new Set(), updated: new Set() })

@@ -1,3 +1,4 @@
+import { heldFeed } from '@tesselwick/shared/held-feed.ts'
 import { host } from '../host.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
@@ -28,8 +29,6 @@ export function changesOf(id: ChatId, sessionId?: SessionId): number {
   return sessionId ? counts.unnamed + (counts.sessions.get(sessionId) ?? 0) : counts.all
 }
 
-type Feed = AsyncIterableIterator<RecordChange[], void, void>
-
 /**
  * The changes from this call on, in batches: each pull answers all that came since the one before, one
  * for each chat and kind, so a slow reader has no backlog.
@@ -37,45 +36,24 @@ type Feed = AsyncIterableIterator<RecordChange[], void, void>
 export function recordChanges({
   signal,
   keep = () => true,
-}: { signal?: AbortSignal; keep?: (change: RecordChange) => boolean } = {}): Feed {
+}: { signal?: AbortSignal; keep?: (change: RecordChange) => boolean } = {}): AsyncIterableIterator<RecordChange[], void, void> {
   const held = new Map<string, RecordChange>()
-  let news = Promise.withResolvers<void>()
-  let closed = false
-  const wake = () => {
-    news.resolve()
-    news = Promise.withResolvers()
-  }
-  const stop = host.publisher.subscribe('record.changed', (change) => {
-    if (!keep(change)) return
-    const key = `${change.id} ${change.kind}`
-    const before = held.get(key)
-    const { live: _, ...written } = change
-    held.set(key, before && !before.live ? written : change)
-    wake()
-  })
-  const close = () => {
-    closed = true
-    stop()
-    held.clear()
-    signal?.removeEventListener('abort', close)
-    wake()
-  }
-  if (signal?.aborted) close()
-  else signal?.addEventListener('abort', close, { once: true })
-  return {
-    async next() {
-      while (!held.size && !closed) await news.promise
-      if (closed) return { done: true, value: undefined }
+  return heldFeed({
+    signal,
+    listen: (wake) =>
+      host.publisher.subscribe('record.changed', (change) => {
+        if (!keep(change)) return
+        const key = `${change.id} ${change.kind}`
+        const before = held.get(key)
+        const { live: _, ...written } = change
+        held.set(key, before && !before.live ? written : change)
+        wake()
+      }),
+    take() {
+      if (!held.size) return undefined
       const batch = Array.from(held.values())
       held.clear()
-      return { done: false, value: batch }
+      return batch
     },
-    return() {
-      close()
-      return Promise.resolve({ done: true, value: undefined })
-    },
-    [Symbol.asyncIterator]() {
-      return this
-    },
-  }
+  })
 }

@@ -1,4 +1,5 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { endsFence } from '@tesselwick/shared/code-fences.ts'
 import type { Nodes, RootContent } from 'mdast'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
@@ -50,7 +51,7 @@ function scan(text: string, shared: ReadonlySet<string>): Scan {
   const lines = text.split('\n').map((line) => {
     if (fence) {
       if (margin && /\S/.test(line) && line.search(/[^ ]/) < margin) isSure = false
-      if (endsFence(line, fence)) fence = ''
+      if (/^ {0,3}\S/.test(line) && endsFence(line, fence)) fence = ''
       return line
     }
     if (end) {
@@ -99,11 +100,6 @@ export async function sharedLabels(texts: readonly string[], pause: Pause): Prom
     await pause()
   }
   return shared
-}
-
-function endsFence(line: string, fence: string): boolean {
-  const mark = line.trim()
-  return mark.length >= fence.length && /^ {0,3}\S/.test(line) && mark === fence[0].repeat(mark.length)
 }
 
 /** What ends a block that begins with a tag; nothing for those that end at the next blank line. */

@@ -1,5 +1,5 @@
 import { tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
-import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { hostPathOfHref } from '../../lib/links/open-target.ts'
 import { runsScript, schemeOf } from '../../lib/links/runs-script.ts'
 
 export type LinkTarget =
@@ -18,17 +18,8 @@ export function linkTargetOf(given: string, base?: string): LinkTarget {
   const link = tesselwickLinkOf(address)
   if (link) return { kind: 'screen', href: link.href }
   if (runsScript(address)) return { kind: 'none' }
+  const path = hostPathOfHref(address, base)
+  if (path !== undefined) return { kind: 'file', path }
   const scheme = schemeOf(address)
-  if (scheme === 'file') return fileAt(address)
-  if (scheme !== undefined) return { kind: 'page', url: address }
-  const url = base === undefined ? null : URL.parse(address, fileUrlOf(base).replace(/\/*$/, '/'))
-  if (!url) return { kind: 'none' }
-  url.hash = ''
-  url.search = ''
-  return fileAt(url.href)
-}
-
-function fileAt(url: string): LinkTarget {
-  const path = hostPathOfFileUrl(url)
-  return path === undefined ? { kind: 'none' } : { kind: 'file', path }
+  return scheme === undefined || scheme === 'file' ? { kind: 'none' } : { kind: 'page', url: address }
 }

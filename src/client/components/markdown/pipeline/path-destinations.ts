@@ -1,3 +1,5 @@
+import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
+
 /**
  * Models write links to files as they are named, "[plan](My Notes/plan.md)", which Markdown reads as no link for its space.
  * Here such destinations get the angle brackets in which a destination may hold spaces.
@@ -12,20 +14,19 @@ export function bracketPathLinkDestinations(markdown: string): string {
     prose = []
   }
   for (const line of markdown.split('\n')) {
-    const opener = FENCE_OPEN.exec(line)?.[1]
-    if (fence === undefined && opener === undefined) prose.push(line)
+    const isWithin = fence !== undefined
+    if (fence === undefined) fence = fenceMarksOf(line)
+    else if (endsFence(line, fence)) fence = undefined
+    if (!isWithin && fence === undefined) prose.push(line)
     else {
       endProse()
       done.push(line)
-      if (fence === undefined) fence = opener
-      else if (opener?.[0] === fence[0] && opener.length >= fence.length && line.trim() === opener) fence = undefined
     }
   }
   endProse()
   return done.join('\n')
 }
 
-const FENCE_OPEN = /^[ \t>]*(`{3,}|~{3,})/
 /** A code span, or a link's destination with one level of parentheses in it and perhaps a title after it. */
 const SPAN_OR_DESTINATION = /(`+)(?!`)[^]*?(?<!`)\1(?!`)|\]\(([^()\n<]*(?:\([^()\n]*\)[^()\n]*)*)\)/g
 

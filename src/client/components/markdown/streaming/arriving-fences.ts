@@ -1,3 +1,4 @@
+import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
 import { createContext } from 'react'
 
 /** While a text streams, the source of its last block, for the fences drawn from it; nothing for those that have settled. */
@@ -12,22 +13,18 @@ declare module 'hast' {
 /** As much of an element as tells where it stands in the source. */
 export type PlacedNode = { position?: { start: { offset?: number }; end: { offset?: number } } }
 
-const FENCE_OPENER = /^[\s>]*?(`{3,}|~{3,})/
-
 /** Whether a fence of the arriving block has not closed yet. */
 export function isFenceOpen(arriving: string, fence: PlacedNode): boolean {
   const lines = sourceOf(arriving, fence)?.trimEnd().split('\n') ?? []
-  const opener = FENCE_OPENER.exec(lines[0] ?? '')?.[1]
-  if (!opener) return false
-  if (lines.length === 1) return true
-  const last = lines.at(-1)!.replace(/^[\s>]+/, '')
-  return !(last.length >= opener.length && last === opener[0].repeat(last.length))
+  const marks = fenceMarksOf(lines[0] ?? '')
+  if (!marks) return false
+  return lines.length === 1 || !endsFence(lines.at(-1)!.replace(/^[\s>]+/, ''), marks)
 }
 
 /** Whether a fence's first line is still being written, so that its language is not known yet. */
 export function isFenceOpenerArriving(arriving: string, fence: PlacedNode): boolean {
   const start = fence.position?.start.offset
-  return start !== undefined && FENCE_OPENER.test(arriving.slice(start)) && !arriving.includes('\n', start)
+  return start !== undefined && fenceMarksOf(arriving.slice(start)) !== undefined && !arriving.includes('\n', start)
 }
 
 function sourceOf(text: string, { position }: PlacedNode): string | undefined {

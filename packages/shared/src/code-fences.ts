@@ -1,0 +1,8 @@
+/** The marks with which a line opens a code fence, also one in a quote; nothing for any other line. */
+export const fenceMarksOf = (line: string): string | undefined => /^[\s>]*(`{3,}|~{3,})/.exec(line)?.[1]
+
+/** Whether a line ends the fence that these marks opened: as many of them or more, and nothing else. */
+export function endsFence(line: string, marks: string): boolean {
+  const own = line.trim()
+  return own.length >= marks.length && own === marks[0].repeat(own.length)
+}

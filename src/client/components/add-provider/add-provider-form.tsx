@@ -2,17 +2,17 @@ import { useQuery } from '@tanstack/react-query'
 import { lacksKey } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { AIProviderTypeSchema, type AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
-import { useReducer, useRef, useState, type FormEvent } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../ui/button.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../ui/select.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import { addProviderReducer, EMPTY_FORM } from './add-provider-reducer.ts'
+import { EMPTY_FORM } from './add-provider-reducer.ts'
 import { ConnectionFields } from './connection-fields.tsx'
 import { KeyringNotice } from './keyring-notice.tsx'
 import { LabeledField, ProviderLinks } from './labeled-field.tsx'
-import { ADDABLE_PROVIDERS, connectionOf, isOfAdvanced, refusalOf, startOf } from './save-provider.ts'
+import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
+import { useConnectionForm } from './use-connection-form.ts'
 
 type AddProviderFormProps = {
   onSuccess: () => void
@@ -27,11 +27,7 @@ type AddProviderFormProps = {
  * until the main process has it: no query cache and no attribute of the page ever holds it.
  */
 export function AddProviderForm({ onSuccess, providers, showTitle = true, submitLabel = 'Add provider' }: AddProviderFormProps) {
-  const [state, dispatch] = useReducer(addProviderReducer, EMPTY_FORM)
-  const [isAdvanced, setAdvanced] = useState(false)
-  /** Also once it is saved, until the caller has moved on. */
-  const [isSaving, setSaving] = useState(false)
-  const form = useRef<HTMLFormElement>(null)
+  const { dispatch, fieldsProps, formProps, isSaving, save, setAdvanced, state } = useConnectionForm(EMPTY_FORM, false)
   const keyring = useQuery(rpcClient.providerConfig.whyKeysAreNotSaved.queryOptions())
 
   const { selectedProviderType: type } = state
@@ -46,34 +42,16 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
     setAdvanced(!start.displayName || !getProviderMetadata(providerType).requiresAPIKey)
   }
 
-  const save = async (skipValidation: boolean) => {
-    if (!type || isSaving) return
+  const add = async (skipValidation: boolean) => {
+    if (!type) return
     const { config, shownURL } = connectionOf(type, state)
-    if (shownURL !== state.baseURL) dispatch({ type: 'SET_BASE_URL', value: shownURL })
-    setSaving(true)
-    try {
-      await rpcClient.providerConfig.add.call({ config, skipValidation })
-    } catch (error) {
-      const refusal = refusalOf(error)
-      dispatch(refusal)
-      if (isOfAdvanced(refusal)) setAdvanced(true)
-      setSaving(false)
-      return
-    }
-    // Whoever closed the form meanwhile may be filling in the next one.
-    if (!form.current) return
+    if (!(await save(shownURL, () => rpcClient.providerConfig.add.call({ config, skipValidation })))) return
     dispatch({ type: 'SET_API_KEY', value: '' })
     onSuccess()
   }
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    // The form may stand inside another surface that has one.
-    event.stopPropagation()
-    void save(false)
-  }
 
   return (
-    <form autoComplete="off" className="grid gap-5 text-left" onSubmit={submit} ref={form}>
+    <form {...formProps(() => void add(false))} className="grid gap-5 text-left">
       {showTitle && <h2 className="text-lg font-semibold">Add a provider</h2>}
       <div className="grid gap-4">
         <div className="grid gap-2">
@@ -96,22 +74,13 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
         {whyNoKeys ? (
           <KeyringNotice isAsking={keyring.isFetching} onRetry={() => void keyring.refetch()} why={whyNoKeys} />
         ) : (
-          type && (
-            <ConnectionFields
-              dispatch={dispatch}
-              isAdvanced={isAdvanced}
-              isSaving={isSaving}
-              onAdvancedChange={setAdvanced}
-              state={state}
-              type={type}
-            />
-          )
+          type && <ConnectionFields {...fieldsProps} type={type} />
         )}
       </div>
       {!whyNoKeys && (
         <div className="flex justify-end gap-2">
           {maySkipCheck && (
-            <Button disabled={isSaving} onClick={() => void save(true)} type="button" variant="outline">
+            <Button disabled={isSaving} onClick={() => void add(true)} type="button" variant="outline">
               Save anyway
             </Button>
           )}

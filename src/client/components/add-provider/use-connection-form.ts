@@ -1,0 +1,45 @@
+import { useReducer, useRef, useState, type FormEvent } from 'react'
+import { addProviderReducer, type AddProviderState } from './add-provider-reducer.ts'
+import { isOfAdvanced, refusalOf } from './save-provider.ts'
+
+/** The state of a form that describes a connection, and how such a form is saved. */
+export function useConnectionForm(start: AddProviderState, startsAdvanced: boolean) {
+  const [state, dispatch] = useReducer(addProviderReducer, start)
+  const [isAdvanced, setAdvanced] = useState(startsAdvanced)
+  /** Also once it is saved, until the caller has moved on. */
+  const [isSaving, setSaving] = useState(false)
+  const form = useRef<HTMLFormElement>(null)
+
+  /**
+   * Sends the connection, and says in the form what it was refused for. Answers whether it is saved and the form still stands: whoever
+   * closed that meanwhile may be filling in the next one.
+   */
+  const save = async (shownURL: string, send: () => Promise<unknown>): Promise<boolean> => {
+    if (isSaving) return false
+    if (shownURL !== state.baseURL) dispatch({ type: 'SET_BASE_URL', value: shownURL })
+    setSaving(true)
+    try {
+      await send()
+    } catch (error) {
+      const refusal = refusalOf(error)
+      dispatch(refusal)
+      if (isOfAdvanced(refusal)) setAdvanced(true)
+      setSaving(false)
+      return false
+    }
+    return form.current !== null
+  }
+
+  const formProps = (submit: () => void) => ({
+    autoComplete: 'off',
+    onSubmit(event: FormEvent) {
+      event.preventDefault()
+      // The form may stand inside another surface that has one.
+      event.stopPropagation()
+      submit()
+    },
+    ref: form,
+  })
+  const fieldsProps = { dispatch, isAdvanced, isSaving, onAdvancedChange: setAdvanced, state }
+  return { dispatch, fieldsProps, formProps, isSaving, save, setAdvanced, state }
+}

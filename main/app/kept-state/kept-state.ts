@@ -159,18 +159,4 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
 }
 
 /** The kept state of the workspace that this process runs. */
-export const {
-  getKeptState,
-  setKeptState,
-  windowStoreOf,
-  getWindowKeptState,
-  setWindowKeptState,
-  tellWindowKeptState,
-  windowKeptKeys,
-  keptTabsOf,
-  otherWindowsValues,
-  forgetWindowKeptState,
-  keptTabGroupOf,
-  flushKeptState,
-  serveKeptState,
-} = createKeptState({ dir: workspaceWindowDir, logger: appLogger.scope('kept-state') })
+export const keptState = createKeptState({ dir: workspaceWindowDir, logger: appLogger.scope('kept-state') })

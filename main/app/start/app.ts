@@ -19,7 +19,7 @@ import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/back
 import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
 import { finishDrafts } from '../drafts/drafts.ts'
-import { flushKeptState } from '../kept-state/kept-state.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 import { warnIfRunningX64BuildUnderARM64Translation } from '../launch/translation-warning.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
@@ -100,7 +100,7 @@ export function openApp(services: AppServices): App {
       run: () => finishBeforeLeaving(windows.list(), { bridge }),
     },
     { name: 'window places', withinMs: 1000, run: () => windows.leave() },
-    { name: 'kept state', withinMs: 1000, run: flushKeptState },
+    { name: 'kept state', withinMs: 1000, run: keptState.flushKeptState },
     { name: 'drafts', withinMs: 1000, run: finishDrafts },
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
     { name: 'agents and chats', withinMs: 5000, run: close },

@@ -2,7 +2,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { VIEW_KEY } from '../../../src/shared/kept-files.ts'
 import { logger } from '../../base/logger.ts'
 import { runProgram } from '../../base/run-program.ts'
-import { getKeptState, setKeptState } from '../kept-state/kept-state.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 
 /** The Finder's codes for its view styles, and the layout of Files that is most like each. */
 const FINDER_VIEWS: ReadonlyMap<string, string> = new Map([
@@ -20,7 +20,10 @@ export type FinderView = {
   run?: RunProgram
   kept?: { get: () => unknown; set: (layout: string) => void }
 }
-const keptView = { get: () => getKeptState('view', VIEW_KEY), set: (layout: string) => setKeptState('view', VIEW_KEY, layout) }
+const keptView = {
+  get: () => keptState.getKeptState('view', VIEW_KEY),
+  set: (layout: string) => keptState.setKeptState('view', VIEW_KEY, layout),
+}
 
 /** Until the person chooses a layout, Files opens in the one that the Finder is set to. It never rejects. */
 export async function adoptFinderViewOnce({

@@ -16,7 +16,7 @@ import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
 import { runningBrowser } from '../desktop.ts'
-import { flushKeptState } from '../kept-state/kept-state.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { waitForPreviousDevInstance } from '../launch/dev-instance.ts'
 import { readLaunchOverrides } from '../launch/launch-overrides.ts'
@@ -38,7 +38,7 @@ export async function startApp(given: string[]): Promise<void> {
   timeBootStepSync('openWorkspace', () => openWorkspace())
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
-  process.once('exit', flushKeptState)
+  process.once('exit', keptState.flushKeptState)
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   if (headless)

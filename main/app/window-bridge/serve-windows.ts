@@ -4,7 +4,7 @@ import { serveRendererExceptions } from '../../diagnostics/exceptions/capture.ts
 import { hearWindowLog } from '../../diagnostics/logging/start-logging.ts'
 import { serveBookmarks } from '../bookmarks/bookmarks.ts'
 import { serveDrafts } from '../drafts/drafts.ts'
-import { serveKeptState } from '../kept-state/kept-state.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { lostFolderState } from '../workspaces/lost-folder.ts'
@@ -16,7 +16,7 @@ import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
  */
 export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWindow) => string | undefined }): WindowBridge {
   const bridge = createWindowBridge({ appWindowIdOf, logger: logger.scope('windows') })
-  serveKeptState(bridge)
+  keptState.serveKeptState(bridge)
   serveDrafts(bridge)
   serveBookmarks(bridge)
   // The first frame has the theme already.

@@ -9,7 +9,7 @@ import { createTestWindows, settled, type TestWindow } from '../../../tests/wind
 import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { setDesktop } from '../desktop.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
-import { flushKeptState, tellWindowKeptState } from '../kept-state/kept-state.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 import { beginRun } from '../workspaces/run.ts'
 import { serveWindows } from './serve-windows.ts'
 
@@ -50,7 +50,7 @@ test('the first script has the kept state, and what earlier builds kept for thei
   expect(one.api.keptState.initial).toMatchObject({ layout: { 'apps-seen-at.v1': 5 }, window: { 'compose.v2': ['old'] } })
   expect(two.api.keptState.initial.window).toEqual({})
   expect(two.api.keptState.otherWindows('compose.v2')).toEqual([['old']])
-  flushKeptState()
+  keptState.flushKeptState()
   expect([keptFile('layout.json'), keptFile('windows/app.json')]).toEqual([{ 'apps-seen-at.v1': 5 }, { 'compose.v2': ['old'] }])
 })
 
@@ -61,12 +61,12 @@ test('two windows that write one kept value at the same moment agree with each o
     one.kept.writeKept('window', 'own.v1', round)
   }
   await settled()
-  flushKeptState()
+  keptState.flushKeptState()
   const { 'zoom.v1': zoom } = keptFile('view.json') as Record<string, number>
   expect(Math.abs(zoom)).toBe(3)
   expect([one, two].map(({ api }) => api.keptState.initial.view?.['zoom.v1'])).toEqual([zoom, zoom])
   expect(two.api.keptState.initial.window).toEqual({})
-  tellWindowKeptState('two', two.window, 'own.v1', 'carried')
+  keptState.tellWindowKeptState('two', two.window, 'own.v1', 'carried')
   await settled()
   expect([one, two].map(({ api }) => api.keptState.initial.window?.['own.v1'])).toEqual([3, 'carried'])
 })

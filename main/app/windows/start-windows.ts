@@ -12,7 +12,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getDesktop } from '../desktop.ts'
-import * as keptState from '../kept-state/kept-state.ts'
+import { keptState, workspaceWindowDir } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { createLaunch, hearLaunches, type Launch } from '../launch/gate.ts'
 import { bindAppWindowChords, createGuestChords } from '../menus/bind-chords.ts'
@@ -75,7 +75,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
     bridge,
     keptState,
     placement: createPlacement({
-      folder: keptState.workspaceWindowDir(),
+      folder: workspaceWindowDir(),
       system: () => getDesktop().capabilities.system,
       logger,
       relaunchView,

@@ -45,7 +45,6 @@ export const KeptTabGroupSchema = z.object({
   tabs: z.array(z.looseObject({ id: z.string() })),
   active: z.string().optional(),
 })
-export type KeptTabGroup = z.infer<typeof KeptTabGroupSchema>
 
 /** The tab that comes up when the one at `index` leaves: the next one, or the one before the last. */
 export function neighborAt<Tab>(tabs: readonly Tab[], index: number): Tab | undefined {

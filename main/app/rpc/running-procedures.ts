@@ -1,5 +1,4 @@
 /** Which procedures run now, and which ran since somebody last asked: when the main thread stalled, one of them may have done it. */
-export type RunningProcedures = ReturnType<typeof createRunningProcedures>
 
 export function createRunningProcedures() {
   const running = new Map<string, number>()

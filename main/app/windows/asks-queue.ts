@@ -1,7 +1,5 @@
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 
-export type AppWindowAsks = ReturnType<typeof createAppWindowAsks>
-
 /**
  * Keeps what was asked from outside for a window that cannot take it yet: its page still loads, or something is drawn over it.
  * `isHeld` says the latter.

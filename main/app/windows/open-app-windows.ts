@@ -47,8 +47,6 @@ export type OpenWindowsServices = {
   onFocus: (window: OpenAppWindow) => void
 }
 
-export type OpenAppWindows = ReturnType<typeof createOpenAppWindows>
-
 /** The app windows that are open, the one in front first, and how one of them opens and closes. */
 export function createOpenAppWindows(services: OpenWindowsServices) {
   const { placement, bridge } = services

@@ -12,8 +12,6 @@ export function crashRecordFile(): string {
 }
 
 let isDying = false
-/** True once an uncaught error is ending this process: its exit is not a clean one. */
-export const isDyingOfError = () => isDying
 
 /**
  * An error that nothing caught leaves the app in a state that nobody knows: it is recorded and the

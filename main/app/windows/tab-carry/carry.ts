@@ -39,8 +39,6 @@ export type Carry = Pick<CarryStart, 'grab' | 'isOnlyTab' | 'moving' | 'pointInT
   isOffRow: boolean
 }
 
-export type TabCarry = ReturnType<typeof createTabCarry>
-
 /**
  * Carries tabs from window to window. While a tab is dragged, the window whose strip it lies over shows it there; where the app cannot
  * tell where its windows stand, a tab can only be let go in the open. The system has no unseen windows: a tab gets its window at the release.

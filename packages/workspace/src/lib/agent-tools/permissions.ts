@@ -32,7 +32,6 @@ const HostPathSchema = z.string().regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)/, { error: 
 // A rule whose level or date is damaged still closes its path: forgetting it would open what was closed.
 const ruleFields = { addedAt: TimeSchema.catch(new Date(0)), level: LevelSchema.catch('never') }
 export const FolderRuleSchema = z.object({ path: HostPathSchema, ...ruleFields })
-export type FolderRule = z.infer<typeof FolderRuleSchema>
 
 export const AppRuleSchema = z.object({
   /** As a script and a card know the app. */
@@ -40,7 +39,6 @@ export const AppRuleSchema = z.object({
   bundleId: z.string().optional(),
   ...ruleFields,
 })
-export type AppRule = z.infer<typeof AppRuleSchema>
 
 export const ChatPermissionsSchema = z.object({
   grants: z.array(

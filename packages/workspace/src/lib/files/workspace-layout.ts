@@ -53,8 +53,6 @@ export const CHAT_FOLDER_NAMES = {
 /** Folders of a chat's work folder that hold earlier versions of files; every name that there ever was, the one in use first. */
 export const VERSIONS_FOLDERS = ['.versions'] as const
 
-export type WorkspaceLayout = ReturnType<typeof workspaceLayout>
-
 /** Where a workspace's own files lie. Pure arithmetic: makes and reads nothing. */
 export function workspaceLayout(workspaceDir: string) {
   const dataDir = path.join(workspaceDir, PRIVATE_FOLDER_NAME)

@@ -2,6 +2,6 @@ export { CardPresence, RETURN_WITHOUT_OPENING_MS, useCardOpens } from './card-pr
 export { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
 export { focusDockedCard, FocusReplyBoxContext, revealTypedRow } from './dock-focus.ts'
 export { ChoiceNumber, QuestionCard, type QuestionOnShow } from './question-card.tsx'
-export { QuestionDock, type DockedQuestion, type QuestionsDock } from './question-dock.tsx'
+export { QuestionDock } from './question-dock.tsx'
 export { ReplyNote } from './reply-note.tsx'
 export { ReplyNoteButton } from './reply-note-button.tsx'

@@ -161,7 +161,6 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     },
   }
 }
-export type NewChatBoxKeeper = ReturnType<typeof createNewChatBox>
 
 /** Whether a draft starts a chat and is not on its way into one. */
 export const isForNewChat = ({ chatId, sendingTo }: Draft): boolean => chatId === undefined && sendingTo === undefined

@@ -5,7 +5,6 @@ export const AskPermissionInputSchema = z.object({
   target: z.string().describe("The full path of the folder or of a file in it, or the app's name."),
   reason: z.string().describe('Why you need it, in one sentence for the user.'),
 })
-export type AskPermissionInput = z.infer<typeof AskPermissionInputSchema>
 
 export const AskPermissionOutputSchema = z.discriminatedUnion('state', [
   /** A card asks the person; the turn ends on it. */

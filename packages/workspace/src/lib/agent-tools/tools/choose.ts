@@ -12,7 +12,6 @@ export type ChooseQuestion = z.infer<typeof ChooseQuestionSchema>
 export const ChooseInputSchema = z.object({
   questions: z.array(ChooseQuestionSchema).min(1).describe('The questions, in the order in which to ask them.'),
 })
-export type ChooseInput = z.infer<typeof ChooseInputSchema>
 
 /** How earlier builds stored a call. */
 export const OneQuestionInputSchema = z.object({ question: z.string(), choices: z.array(z.string()) })

@@ -28,7 +28,6 @@ export type ConnectAppResult = z.infer<typeof ConnectAppResultSchema>
 
 /** One result for each app that the call named, in its order. */
 export const ConnectAppOutputSchema = z.object({ results: z.array(ConnectAppResultSchema) })
-export type ConnectAppOutput = z.infer<typeof ConnectAppOutputSchema>
 
 /** A stored call's results; none for an output that cannot be read. */
 export function connectAppResults(output: unknown): ConnectAppResult[] {

@@ -5,7 +5,6 @@ export const WriteFileInputSchema = z.object({
   filePath: z.string().describe('The path of the file to write. Generate this after explanation.'),
   content: z.string().describe('The content to write to the file'),
 })
-export type WriteFileInput = z.infer<typeof WriteFileInputSchema>
 
 export const WriteFileOutputSchema = z.object({
   content: z.string(),
@@ -14,7 +13,6 @@ export const WriteFileOutputSchema = z.object({
   isNewFile: z.boolean(),
   modifiedAt: z.number(),
 })
-export type WriteFileOutput = z.infer<typeof WriteFileOutputSchema>
 
 export const EditFileInputSchema = z.object({
   filePath: z.string().describe('The path of the file to change. Generate this after explanation.'),

@@ -13,7 +13,6 @@ export const GenerateImageInputSchema = z.object({
     .describe('Options of the image, of those that the selected model lists.'),
   sourceImages: z.array(z.string()).optional().describe('The paths of images to change or to work from.'),
 })
-export type GenerateImageInput = z.infer<typeof GenerateImageInputSchema>
 
 const file = { filePath: z.string(), modifiedAt: z.number() }
 export const GenerateImageOutputSchema = z.discriminatedUnion('state', [
@@ -37,4 +36,3 @@ export const GenerateImageOutputSchema = z.discriminatedUnion('state', [
     responseBody: z.string().optional(),
   }),
 ])
-export type GenerateImageOutput = z.infer<typeof GenerateImageOutputSchema>

@@ -3,7 +3,6 @@ import { z } from 'zod'
 export const LoadSkillInputSchema = z.object({
   name: z.string().describe('The name of the skill, exactly as the list of skills shows it.'),
 })
-export type LoadSkillInput = z.infer<typeof LoadSkillInputSchema>
 
 export const LoadSkillOutputSchema = z.discriminatedUnion('state', [
   z.object({
@@ -38,4 +37,3 @@ export const LoadSkillOutputSchema = z.discriminatedUnion('state', [
     available: z.array(z.looseObject({ name: z.string(), description: z.string().optional() })),
   }),
 ])
-export type LoadSkillOutput = z.infer<typeof LoadSkillOutputSchema>

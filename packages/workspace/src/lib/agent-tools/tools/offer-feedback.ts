@@ -9,7 +9,6 @@ export const OfferFeedbackInputSchema = z.object({
     .max(FEEDBACK_WRITEUP_MAX_LENGTH)
     .describe("What the user wanted, what happened instead and what led to it, without the user's private details."),
 })
-export type OfferFeedbackInput = z.infer<typeof OfferFeedbackInputSchema>
 
 export const OfferFeedbackOutputSchema = z.discriminatedUnion('offered', [
   /** `outcome` is written once the person acts on the card; the model never reads it. */

@@ -10,7 +10,6 @@ export const WebFetchInputSchema = z.object({
   maxAgeSeconds: z.number().optional().describe('The oldest stored copy that will do, in seconds; 0 always asks the site.'),
   timeout: z.number().optional().describe('How many seconds the whole request may take.'),
 })
-export type WebFetchInput = z.infer<typeof WebFetchInputSchema>
 
 export const WebFetchOutputSchema = z.discriminatedUnion('state', [
   z.object({
@@ -29,21 +28,17 @@ export const WebFetchOutputSchema = z.discriminatedUnion('state', [
   }),
   z.object({ state: z.literal('failure'), url: z.string(), errorMessage: z.string() }),
 ])
-export type WebFetchOutput = z.infer<typeof WebFetchOutputSchema>
 
 export const WebSearchInputSchema = z.object({ query: z.string().describe('What to look for, as you would ask it.') })
-export type WebSearchInput = z.infer<typeof WebSearchInputSchema>
 
 export const RequestUsageSchema = z.object({
   inputTokens: z.number().optional(),
   outputTokens: z.number().optional(),
   totalTokens: z.number().optional(),
 })
-export type RequestUsage = z.infer<typeof RequestUsageSchema>
 
 /** The connection that answered a request, as a card names it. */
 export const AnsweringProviderSchema = z.object({ displayName: z.string().optional(), id: z.string(), type: z.string() })
-export type AnsweringProvider = z.infer<typeof AnsweringProviderSchema>
 
 export const ExcerptSourceSchema = z.object({
   url: z.string(),
@@ -57,7 +52,6 @@ export const ExcerptSourceSchema = z.object({
   /** Only in a request: the same excerpt in an earlier search, by its place there counted from 1. */
   sameAs: z.object({ position: z.number(), query: z.string() }).optional(),
 })
-export type ExcerptSource = z.infer<typeof ExcerptSourceSchema>
 
 export const WebSearchResultsSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('excerpts'), sources: z.array(ExcerptSourceSchema) }),
@@ -86,4 +80,3 @@ export const WebSearchOutputSchema = z.discriminatedUnion('state', [
     busy: z.boolean().optional(),
   }),
 ])
-export type WebSearchOutput = z.infer<typeof WebSearchOutputSchema>

@@ -2,8 +2,6 @@ import type { ChatId } from '../../ids/folder-name.ts'
 import { READ_AT_ONCE } from './reading-state.ts'
 import { woken } from './streams.ts'
 
-export type HeldReads = ReturnType<typeof heldReads>
-
 /** Chats that are to be read again in a while, so that a chat that keeps changing is read a few times a second and no more. */
 export function heldReads(signal: AbortSignal) {
   const timers = new Map<ChatId, NodeJS.Timeout>()

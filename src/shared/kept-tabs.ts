@@ -7,12 +7,12 @@ export const TabHistorySchema = z
   .transform(({ entries, index }) => ({ entries, index: Math.min(Math.max(index, 0), entries.length - 1) }))
 export type TabHistory = z.infer<typeof TabHistorySchema>
 
-/** A tab of a window's strip. Without a history it stands on one entry, its `pathname`. */
+/** A strip tab: one of the window’s own, each on a screen with a way back. Without a history it stands on one entry, its `pathname`. */
 export const AppTabSchema = z.object({
   id: z.string().min(1),
   /** The screen address at which it stands, with its search part. */
   pathname: z.string(),
-  // A damaged way back costs the way back, not the window's tabs.
+  // A damaged way back costs the way back, not the strip tabs.
   history: TabHistorySchema.optional().catch(undefined),
   title: z.string().optional().catch(undefined),
   iconName: z.string().optional().catch(undefined),

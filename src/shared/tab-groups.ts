@@ -46,10 +46,10 @@ export function siteGroupsOf(hrefs: Iterable<string>): Set<string> {
   return groups
 }
 
-/** Where a group's tab stands before it is anything. */
+/** Where a group tab stands before it is anything. */
 export const newTabHrefOf = (group: string | undefined) => (group && isSiteGroup(group) ? BROWSER_HREF : NEW_TAB_HREF)
 
-/** Whether a group's tab may stand at an address: what a chat gathers beside its words, and a new tab. */
+/** Whether a group tab may stand at an address: what a chat gathers beside its words, and a new tab. */
 export function isGroupScreenHref(href: string): boolean {
   return screenKindAt(href)?.kind.besideChats === true || tasksOfHref(href) !== undefined
 }

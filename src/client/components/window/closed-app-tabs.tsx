@@ -13,7 +13,7 @@ import { selectedTabIn, tabsIn } from './tab-model/group-model.ts'
 import { isGoneSite, isTabInteresting } from './tab-model/strip-model.ts'
 import { windowTabsAtom } from './use-window-tabs/window-tabs-atom.ts'
 
-/** How a tab of the strip is named and marked; `url` is a page's. */
+/** How a strip tab is named and marked; `url` is a page's. */
 export type TabPresentation = { title: string; icon: ReactNode; url?: string }
 type Titles = { chatTitles?: ScreenNames['chatTitles']; childTitles?: ScreenNames['taskTitles'] }
 

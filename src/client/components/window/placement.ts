@@ -16,7 +16,7 @@ export type OpenOptions = {
   show?: boolean
   /** Selects the tab in its group, without bringing the group on screen. */
   activate?: boolean
-  /** Pages only: takes the place of the current entry where the strip's tab up moves on. */
+  /** Pages only: takes the place of the current entry where the strip tab that is up moves on. */
   replace?: boolean
 }
 
@@ -30,7 +30,7 @@ export type Placing = {
 export type PagePlacement =
   | { kind: 'window-tab'; behind: boolean }
   | { kind: 'group-behind'; activate: boolean; group: string; show: boolean }
-  /** The page becomes a site in the strip's tab up. */
+  /** The page becomes a site in the strip tab that is up. */
   | { kind: 'window-site'; replace: boolean }
   | { kind: 'navigate-up' }
   | { kind: 'own-tab' }

@@ -26,7 +26,7 @@ export type SurfaceFact = keyof SurfaceFacts
 export type TabSurface = Partial<SurfaceFacts>
 type Surfaces = Readonly<Record<string, TabSurface>>
 
-/** By the group's tab for a screen that is drawn in one, else by the strip's. */
+/** By the group tab for a screen that is drawn in one, else by the strip's. */
 export const tabSurfaceAtom = atom<Surfaces>({})
 
 export const sameSurface = <Fact extends SurfaceFact>(fact: Fact, one: SurfaceFacts[Fact] | null, other: SurfaceFacts[Fact] | null) =>

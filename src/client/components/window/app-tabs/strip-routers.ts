@@ -1,6 +1,6 @@
 import type { AppRouter } from '../../../router/create-router.ts'
 
-/** The routers of the strip's tabs, by tab id. Nothing else holds them: the window's bar and its commands read them here. */
+/** The routers of the strip tabs, by tab id. Nothing else holds them: the window's bar and its commands read them here. */
 const routers = new Map<string, AppRouter>()
 
 export const getTabRouter = (id: string): AppRouter | undefined => routers.get(id)

@@ -20,7 +20,7 @@ export function useStripActions(): AppTabs {
   return useMemo(() => createAppTabs(store, services), [store])
 }
 
-/** The strip's tabs and actions, for the window's bar and rail. */
+/** The strip tabs and actions, for the window's bar and rail. */
 export function useAppTabs() {
   const actions = useStripActions()
   const model = useAtomValue(appTabsAtom)

@@ -10,7 +10,7 @@ export type NewChatBox = {
   projectId?: string
 }
 
-/** By the strip's tab. */
+/** By the strip tab. */
 export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
 
 /** What composers last held for a draft, by its id: more than its file keeps, such as pictures that were pasted. */

@@ -20,7 +20,7 @@ import { useStartChat } from './start-chat.ts'
 import { UnsentDrafts } from './unsent-drafts.tsx'
 
 type NewChatViewProps = {
-  /** The strip's tab. */
+  /** The strip tab. */
   tabId: string
   /** The draft that the tab's address names. */
   draftId?: string

@@ -6,7 +6,7 @@ type PageOptions = { group?: string; replacing?: WindowTab; show?: boolean }
 export type BrowserTabs = {
   /** A new page tab, in the group given or else the one on screen. Answers its id. */
   open(url: string | undefined, options?: PageOptions): string
-  /** The group's tab at that very address, or a new one. */
+  /** The group tab at that very address, or a new one. */
   openOrFocus(url: string, options?: Omit<PageOptions, 'replacing'>): string
   /** A new page tab that does not come up. */
   openBehind(url: string | undefined, group: string, id?: string): string

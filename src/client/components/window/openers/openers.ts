@@ -75,7 +75,7 @@ export function createOpeners(services: OpenersServices) {
     else appTabs.showOrNavigate(href)
   }
 
-  /** The same with the group's own tabs in view. */
+  /** The same with the group tabs in view. */
   function showGroup(group: string): void {
     goToGroup(group)
     setPaneOpen(group, true)

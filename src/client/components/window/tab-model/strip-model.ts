@@ -111,7 +111,7 @@ export function walkTab(model: TabsModel, id: string, href: string): TabsModel {
 
 export const historyOf = (tab: AppTab): TabHistory => tab.history ?? { entries: [tab.pathname], index: 0 }
 
-/** The strip's tab that shows what an address shows; the one that is up goes first. */
+/** The strip tab that shows what an address shows; the one that is up goes first. */
 export function stripTabShowing(model: TabsModel, href: string, homeDir?: string): AppTab | undefined {
   const identity = tabIdentityOf(href, homeDir)
   const showing = identity === undefined ? [] : model.tabs.filter(({ pathname }) => tabIdentityOf(pathname, homeDir) === identity)

@@ -35,7 +35,7 @@ const StandingSchema = z.object({
   future: z.array(VisitSchema).optional(),
 })
 
-/** A tab of a group: a screen of the app, or a page of the built-in browser. */
+/** A group tab: a screen of the app, or a page of the built-in browser. */
 export const WindowTabSchema = z.discriminatedUnion('kind', [
   ScreenVisitSchema.extend(StandingSchema.shape),
   PageVisitSchema.extend(StandingSchema.shape),

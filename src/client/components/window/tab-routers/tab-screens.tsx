@@ -13,7 +13,7 @@ type TabScreensProps = {
 }
 
 /**
- * The screens of the strip's tabs, on top of each other. Those that are not up stay as they were left, with what was typed and scrolled
+ * The screens of the strip tabs, on top of each other. Those that are not up stay as they were left, with what was typed and scrolled
  * in them, and cost no drawing; those that a launch brought back are drawn when they first come up.
  */
 export function TabScreens({ children, routers, selectedId, tabs }: TabScreensProps) {

@@ -22,7 +22,7 @@ import { StripTooltip } from './strip-tooltip.tsx'
 import { useTabMenuRows } from './tab-menus.ts'
 import { TabStrip } from './tab-strip.tsx'
 
-/** The window's own tabs, across its bar. The window is named by the one that is up. */
+/** The strip tabs, across its bar. The window is named by the one that is up. */
 export function AppTabStrip() {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const setModel = useSetAtom(appTabsAtom)
@@ -110,7 +110,7 @@ function useChatTitles(): Readonly<Record<string, string>> {
 }
 const NO_TITLES = {}
 
-/** How the chats stand that the strip's tabs are on, where there is something to tell. */
+/** How the chats stand that the strip tabs are on, where there is something to tell. */
 function useChatMarks(): Readonly<Partial<Record<string, ChatTabMark>>> {
   const { tabs } = useAtomValue(appTabsAtom)
   const shown = tabs.flatMap(({ pathname }) => chatOfHref(pathname) ?? []).join('\n')

@@ -23,7 +23,7 @@ export function offsetToStandAt(tab: HTMLElement, x: number): number {
 }
 
 /**
- * The index among the strip's tabs at which one with its left edge at `x` on screen stands. Places are read from the layout: a tab that
+ * The index among the strip tabs at which one with its left edge at `x` on screen stands. Places are read from the layout: a tab that
  * moves aside is drawn elsewhere for a moment, and going by that would shift the answer again.
  */
 export function stripIndexAt(x: number, tabs: readonly Pick<AppTab, 'id'>[], carriedId: string): number {

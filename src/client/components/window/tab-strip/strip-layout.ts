@@ -15,7 +15,7 @@ export type StripLayout = {
   selectedDensity: TabDensity
   /** Whether the fixed tabs in the same row still show their names. */
   fixedIsNamed: boolean
-  /** How many of the strip's own tabs have room. */
+  /** How many of the strip tabs have room. */
   visibleCount: number
 }
 

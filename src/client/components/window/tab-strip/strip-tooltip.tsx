@@ -5,7 +5,7 @@ import type { TabTooltip } from '../tab-tooltip.tsx'
 const OPENS_AFTER_MS = 600
 
 type StripTooltipProps = {
-  /** The tab under the pointer; the strip's tabs begin where this is drawn. */
+  /** The tab under the pointer; the strip tabs begin where this is drawn. */
   tab: HTMLElement | undefined
   tooltipOf: (key: string) => TabTooltip | undefined
 }

@@ -23,7 +23,7 @@ export function measureCarryIndex(store: Store, view: CarryView, tabs: readonly 
   rpcClient.window.placeTabCarry.call({ index }).catch(() => undefined)
 }
 
-/** The tab that another window's person holds over this strip, with its place among the strip's tabs. */
+/** The tab that another window's person holds over this strip, with its place among the strip tabs. */
 export function useIncomingTab() {
   const store = useStore()
   const view = useAtomValue(carryViewAtom)

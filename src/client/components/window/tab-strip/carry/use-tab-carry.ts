@@ -10,7 +10,7 @@ import { settleTabMove, tabStanding } from './move-tab.ts'
 
 type Reported = { isOffRow: boolean; point: Point }
 
-/** Lets the strip's tabs leave their row: from then on the main process carries them. */
+/** Lets the strip tabs leave their row: from then on the main process carries them. */
 export function useTabCarry(): TabDragHandlers {
   const store = useStore()
   return useMemo(() => createTabCarry(store), [store])

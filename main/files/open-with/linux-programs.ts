@@ -1,0 +1,92 @@
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { HELPER, printed } from './helper-output.ts'
+import type { AssociatedProgram, Opened, SystemPrograms, SystemProgramsServices } from './system-programs.ts'
+
+type Services = Pick<SystemProgramsServices, 'environment' | 'run' | 'storeIcon'>
+
+/** Programs as the desktop's own files describe them. */
+export function createLinuxPrograms(services: Services): SystemPrograms {
+  const { environment: env, run } = services
+  const ask = async (program: string, ...args: string[]) => {
+    const outcome = await run(program, args, { ...HELPER, env })
+    // With a code of its own it only says that there is nothing to tell.
+    return outcome.code === null ? printed(outcome) : outcome.stdout.trim()
+  }
+
+  async function* typesOf(opened: Opened): AsyncGenerator<string | undefined, void> {
+    if ('scheme' in opened) return yield `x-scheme-handler/${opened.scheme}`
+    if (opened.isFolder) return yield 'inode/directory'
+    // By its name first: what a short file holds says nothing of others of its kind.
+    const told = await ask('gio', 'info', '-a', 'standard::fast-content-type', opened.path).catch(() => '')
+    const named = /standard::fast-content-type: (\S+)/.exec(told)?.[1]
+    yield named
+    // Whatever opens plain text opens all kinds of it.
+    if (named?.startsWith('text/')) yield 'text/plain'
+    yield await ask('xdg-mime', 'query', 'filetype', opened.path)
+  }
+
+  return {
+    async associated(opened) {
+      for await (const type of typesOf(opened)) {
+        const ids = type ? await ask('xdg-mime', 'query', 'default', type) : ''
+        for (const id of ids.split(';').filter(Boolean)) {
+          const program = await describeProgram(id, services)
+          if (program) return program
+        }
+      }
+      return null
+    },
+  }
+}
+
+/** What a program's desktop file, such as `firefox.desktop`, says of it. */
+async function describeProgram(id: string, { environment, storeIcon }: Services): Promise<AssociatedProgram | undefined> {
+  if (id.includes('/')) return undefined
+  const folders = dataFolders(environment)
+  // A dash may stand for a folder.
+  const names = [id, id.replace('-', '/')]
+  const file = await firstFile(folders.flatMap((folder) => names.map((name) => path.join(folder, 'applications', name))))
+  if (!file) return undefined
+  const entry = readDesktopEntry(file.content.toString())
+  const icon = entry.Icon ? await firstFile(linuxIconCandidates(entry.Icon, folders)) : undefined
+  const iconUrl = icon ? await storeIcon(icon.content, icon.at.endsWith('.svg') ? 'svg' : 'png') : null
+  return { appName: entry.Name || path.basename(id, '.desktop'), appPath: file.at, bundleId: null, iconUrl }
+}
+
+/** The values of the file's main group, without translations. */
+function readDesktopEntry(text: string): Record<string, string | undefined> {
+  const [, group = ''] = /^\[Desktop Entry\][^\n]*\n([\s\S]*?)(?=^\[|$(?![\s\S]))/m.exec(text) ?? []
+  return Object.fromEntries(Array.from(group.matchAll(/^(\w+)\s*=\s*(.*?)\s*$/gm), ([, key, value]) => [key, value]))
+}
+
+/** The person's own folder first. */
+function dataFolders({ XDG_DATA_HOME, XDG_DATA_DIRS, HOME = homedir() }: Services['environment']): string[] {
+  return [XDG_DATA_HOME || path.join(HOME, '.local/share'), ...(XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':').filter(Boolean)]
+}
+
+/** From the best for the size at which icons are drawn. */
+const HICOLOR_SIZES = ['128x128', '256x256', '96x96', '64x64', '72x72', '48x48', '512x512', '32x32', '24x24', '16x16']
+
+/** The files in which the picture of an `Icon=` value may be, in the theme into which every program installs its own. */
+export function linuxIconCandidates(icon: string, folders: readonly string[]): string[] {
+  if (path.isAbsolute(icon)) return /\.(?:png|svg)$/.test(icon) ? [icon] : []
+  const apps = (size: string) => `icons/hicolor/${size}/apps`
+  const inAll = (places: readonly string[], type: string) =>
+    folders.flatMap((folder) => places.map((place) => path.join(folder, place, `${icon}.${type}`)))
+  return [...inAll([...HICOLOR_SIZES.map(apps), 'pixmaps'], 'png'), ...inAll([apps('scalable'), 'pixmaps'], 'svg')]
+}
+
+async function firstFile(files: readonly string[]): Promise<{ at: string; content: Buffer } | undefined> {
+  for (const at of files) {
+    try {
+      return { at, content: await readFile(at) }
+    } catch (error) {
+      if (!ABSENT.has(codeOf(error) ?? '')) throw error
+    }
+  }
+  return undefined
+}
+const ABSENT = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EISDIR', 'ELOOP', 'ENAMETOOLONG'])

@@ -1,0 +1,84 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { z } from 'zod'
+import { SystemCandidateSchema, type SystemCandidate } from './system-candidate.ts'
+
+/** How a file or folder opens outside the app. */
+export const FileOpenTargetSchema = z.object({
+  /** As the system names the program; null when it is not to be named. */
+  appName: z.string().nullable(),
+  /** The program's picture, or that of the kind of file. */
+  iconUrl: z.string().nullable(),
+  /** The program to open it with, where the system would choose this very app. */
+  launchAppPath: z.string().nullable(),
+  /** Whether the system opens it in a program that is not named. */
+  opensUnnamed: z.boolean(),
+})
+export type FileOpenTarget = z.infer<typeof FileOpenTargetSchema>
+
+const CACHE_VERSION = 1
+/** The most entries of each kind; the newest stay. */
+const MOST = { targets: 300, candidates: 300, icons: 600 }
+/** The person may have chosen another program since. An older answer is still shown, while the system is asked again. */
+const STALE_MS = 10 * 60 * 1000
+
+type CachedValues = { targets: FileOpenTarget; candidates: SystemCandidate[]; icons: string | null }
+export type CacheKind = keyof CachedValues
+export type CachedValue<Kind extends CacheKind> = CachedValues[Kind]
+type Entries<Value> = Record<string, { at: number; value: Value }>
+type Kept = { [Kind in CacheKind]: Entries<CachedValues[Kind]> }
+
+const entriesOf = <Schema extends z.ZodType>(value: Schema) => z.record(z.string(), z.object({ at: z.number(), value }))
+const PersistedCacheSchema = z.object({
+  version: z.literal(CACHE_VERSION),
+  targets: entriesOf(FileOpenTargetSchema),
+  candidates: entriesOf(z.array(SystemCandidateSchema)),
+  icons: entriesOf(z.string().nullable()),
+})
+
+/** What the system told of its programs, kept from run to run. */
+export type OpenWithCache = {
+  read<Kind extends CacheKind>(kind: Kind, key: string): { value: CachedValue<Kind>; isStale: boolean } | undefined
+  /** It can be read at once. What does not get to the disk is asked again in the next run. */
+  write<Kind extends CacheKind>(kind: Kind, values: Record<string, CachedValue<Kind>>): void
+}
+
+export async function openCache(file: string, now: () => number): Promise<OpenWithCache> {
+  const kept = await readFromDisk(file)
+  return {
+    read<Kind extends CacheKind>(kind: Kind, key: string) {
+      const entries: Entries<CachedValue<Kind>> = kept[kind]
+      if (!Object.hasOwn(entries, key)) return undefined
+      const { at, value } = entries[key]
+      return { value, isStale: Math.abs(now() - at) >= STALE_MS }
+    },
+    write<Kind extends CacheKind>(kind: Kind, values: Record<string, CachedValue<Kind>>) {
+      const entries: Entries<CachedValue<Kind>> = { ...kept[kind] }
+      for (const [key, value] of Object.entries(values)) entries[key] = { at: now(), value }
+      Object.assign(kept, { [kind]: trimToNewest(entries, MOST[kind]) })
+      void save(file, kept)
+    },
+  }
+}
+
+async function readFromDisk(file: string): Promise<Kept> {
+  try {
+    return PersistedCacheSchema.parse(JSON.parse(await readFile(file, 'utf8')))
+  } catch {
+    // None yet, damaged, or of another version.
+    return { targets: {}, candidates: {}, icons: {} }
+  }
+}
+
+function trimToNewest<Value>(entries: Entries<Value>, most: number): Entries<Value> {
+  const all = Object.entries(entries)
+  if (all.length <= most) return entries
+  return Object.fromEntries(all.toSorted(([, one], [, other]) => other.at - one.at).slice(0, most))
+}
+
+const save = (file: string, kept: Kept): Promise<void> =>
+  inTurn(file, async () => {
+    await mkdir(path.dirname(file), { recursive: true })
+    await writeFile(file, JSON.stringify({ version: CACHE_VERSION, ...kept }))
+  }).catch(() => {})

@@ -21,7 +21,11 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
 
   page.on('Fetch.requestPaused', async ({ requestId, request, frameId, resourceType }) => {
     if (++requests > MOST_REQUESTS) return onTooMany()
-    const refuse = (errorReason: 'AccessDenied' | 'Aborted') => page.tell('Fetch.failRequest', { requestId, errorReason })
+    const refuse = (errorReason: 'AccessDenied' | 'Aborted') => {
+      // A frame would show the browser's own words for what went wrong.
+      if (resourceType === 'Document' && frameId !== targetId) page.tell('Fetch.fulfillRequest', { requestId, responseCode: 200 })
+      else page.tell('Fetch.failRequest', { requestId, errorReason })
+    }
     const isPage = resourceType === 'Document' && frameId === targetId
     // Where else a page wants to go is nobody's wish. Given up without a word, the page that stands is kept.
     if (isPage && !isOpening) return refuse('Aborted')

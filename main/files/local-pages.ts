@@ -1,0 +1,47 @@
+import os from 'node:os'
+import path from 'node:path'
+import { runProgram } from '../base/run-program.ts'
+import { isAtOrIn } from '../permissions/places/host-paths.ts'
+import { thisDisk, type Disk } from './disk/disk.ts'
+import { knownFolders } from './places/known-folders.ts'
+import { isRefusedByName, type ViewRule } from './view-rule.ts'
+
+// What a page that lies on this computer may load: its own folder and all below it, as from a server of that folder. Strangers
+// write such pages too.
+
+export type LocalPageServices = {
+  disk: Disk
+  /** Which files are the app's own data. */
+  viewRule: () => ViewRule
+  /** Where browsers drop what has nothing to do with each other: a page in there reaches only itself. */
+  downloads?: () => Promise<readonly string[]>
+}
+
+/** Whether a page may load the file, by the file's name and by where it really lies. What nothing can be said about, it may not. */
+export async function sitsBesidePage(requested: string, page: string, services: LocalPageServices): Promise<boolean> {
+  const { disk, downloads = theseDownloads, viewRule } = services
+  const rule = viewRule()
+  const folder = path.dirname(page)
+  const dropped = await downloads()
+  const isDropped = (at: string) => dropped.some((each) => isAtOrIn(each, at))
+  const isPage = requested === page
+  if (isRefusedByName(requested, rule) || (!isPage && (isDropped(page) || !isIn(folder, requested)))) return false
+  const [realFile, realFolder, ...realDropped] = await Promise.all(
+    [requested, folder, ...dropped].map((at) => disk.look('realPath', { at }).catch(() => undefined)),
+  )
+  if (realFile === undefined || realFolder === undefined || isRefusedByName(realFile, rule)) return false
+  if (isPage) return true
+  return isIn(realFolder, realFile) && !realDropped.some((each) => each !== undefined && isAtOrIn(each, realFolder))
+}
+
+const isIn = (folder: string, file: string) => folder !== file && isAtOrIn(folder, file)
+
+let found: Promise<readonly string[]> | undefined
+function theseDownloads(): Promise<readonly string[]> {
+  const home = os.homedir()
+  found ??= knownFolders({ disk: thisDisk, home, platform: process.platform, run: runProgram }).then(
+    ({ downloads }) => [path.join(home, 'Downloads'), ...(downloads ? [downloads] : [])],
+    () => [path.join(home, 'Downloads')],
+  )
+  return found
+}

@@ -1,0 +1,98 @@
+import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
+import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import papaparse from 'papaparse'
+import rehypeStringify from 'rehype-stringify'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import remarkRehype from 'remark-rehype'
+import { unified } from 'unified'
+import { textToShow } from '../../../../src/shared/file-text.ts'
+import type { RenderedKind } from '../../../../src/shared/rendered-kinds.ts'
+import { highlightLines } from '../../../../src/shared/syntax-highlight.ts'
+import type { Disk } from '../../disk/disk.ts'
+import { frontMatterPanel } from './front-matter-panel.ts'
+import { readStart } from './page-files.ts'
+import type { PictureTheme } from './render-picture.ts'
+import { escapeText, plainCode, sheet } from './sheet.ts'
+import { tableOf } from './table-of.ts'
+
+/** Several times what fits on a sheet, and little enough to be read at once. */
+const READ_BYTES = 16 * 1024
+const CODE_LINES = 80
+const HIGHLIGHT_LINE_MAX = 1000
+const JSON_PRETTY_MAX = 512 * 1024
+
+type Services = { disk: Disk }
+
+/** A file's beginning as an HTML document that runs nothing and loads nothing, set as the windows show the file. */
+export async function documentOf(
+  hostPath: string,
+  kind: Exclude<RenderedKind, 'page' | 'picture'>,
+  theme: PictureTheme,
+  services: Services,
+): Promise<string> {
+  const { cut, text } = await readHead(hostPath, services)
+  const extension = extensionOf(hostPath)
+  switch (kind) {
+    case 'markdown': {
+      const { body, fm } = splitFrontMatter(text)
+      return sheet('markdown', frontMatterPanel(fm) + htmlOf(body), theme)
+    }
+    case 'table': {
+      const { data } = papaparse.parse<unknown>(text, { delimiter: extension === 'tsv' ? '\t' : '', skipEmptyLines: 'greedy' })
+      const records = data.filter((record): record is string[] => Array.isArray(record))
+      return sheet('table', tableOf(cut ? records.slice(0, -1) : records), theme)
+    }
+    case 'text':
+      return sheet('text', escapeText(firstLines(text)), theme)
+    case 'code': {
+      const code = firstLines(extension === 'json' ? await prettyJson(hostPath, text, services) : text)
+      const isLong = code.split('\n').some((line) => line.length > HIGHLIGHT_LINE_MAX)
+      const lines = isLong ? undefined : await highlightLines(code, extension)
+      return sheet('code', lines?.join('\n') ?? plainCode(code), theme)
+    }
+  }
+}
+
+async function readHead(hostPath: string, services: Services): Promise<{ cut: boolean; text: string }> {
+  const { bytes, cut } = await readStart(hostPath, READ_BYTES, services)
+  return { cut, text: textToShow(bytes, cut) }
+}
+
+const firstLines = (text: string) =>
+  text
+    .split(/\r?\n/, CODE_LINES)
+    .join('\n')
+    // The byte order mark is the file's, not the text's.
+    .replace(/^\uFEFF/, '')
+
+/** JSON that came on one line, laid out. Any other stays as it lies on the disk. */
+async function prettyJson(hostPath: string, head: string, services: Services): Promise<string> {
+  if (head.split('\n', 3).length > 2) return head
+  const { bytes, cut } = await readStart(hostPath, JSON_PRETTY_MAX, services)
+  if (cut) return head
+  try {
+    return JSON.stringify(unwrapped(JSON.parse(new TextDecoder().decode(bytes))), undefined, 2)
+  } catch {
+    return head // It only calls itself JSON.
+  }
+}
+
+/** Programs put what they say into a text, which they then write as JSON once more. */
+function unwrapped(value: unknown): unknown {
+  if (typeof value !== 'string') return value
+  try {
+    return JSON.parse(value)
+  } catch {
+    return value // Just a text.
+  }
+}
+
+const parser = unified().use(remarkParse).use(remarkGfm).freeze()
+const writer = unified().use(remarkRehype, { allowDangerousHtml: true }).use(rehypeStringify, { allowDangerousHtml: true }).freeze()
+
+function htmlOf(markdown: string): string {
+  const tree = readBounded(markdown, (text) => parser.parse(text))
+  return writer.stringify(writer.runSync(tree))
+}

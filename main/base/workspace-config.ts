@@ -56,6 +56,8 @@ export type WorkspaceSwitches = {
 export type WorkspaceServices = {
   /** Moves a file or folder whole to the system's trash; rejects when it can't. */
   trashItem: (path: string) => Promise<void>
+  /** Puts files on the system's clipboard, as a file manager does. */
+  copyFiles: (paths: string[]) => Promise<void>
   mayOfferFeedback: () => boolean
   mayKeepHistory: () => boolean
   lookUpSentLinkTitles: (prompt: string) => void

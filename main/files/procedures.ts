@@ -12,6 +12,7 @@ import { readComputerFolder } from './folders/read-folder.ts'
 import { folderServices } from './folders/services.ts'
 import { locateComputerPath } from './folders/typed-path.ts'
 import { createComputerPlaces } from './places/places.ts'
+import { fileTitles } from './text/titles.ts'
 import type { ViewRule } from './view-rule.ts'
 
 /** Whose reach a listing tells: a chat's, or a window's own. */
@@ -50,6 +51,8 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
     },
     /** Where the words lead that a person typed for a place. */
     locate: procedure.input(z.object({ typed: z.string() })).handler(({ input: { typed } }) => locateComputerPath(typed, services())),
+    /** What pages and Markdown files call themselves, by path; files without a title are left out. */
+    titles: procedure.input(z.object({ paths: z.array(z.string()) })).handler(({ input: { paths } }) => fileTitles(paths, services())),
     places: procedure.handler(computerPlaces),
     drives: procedure.handler(computerDrives),
   }

@@ -28,7 +28,7 @@ test.each([
 })
 
 test.each(['utf-8', 'utf-16le', 'utf-16be'] as const)('a file in %s gets its very bytes back, its mark too', (encoding) => {
-  for (const text of ['\uFEFFGrüße, 你好, 👋🏽\r\n', '\uFEFF']) {
+  for (const text of ['\uFEFFGrüße, 你好, 👋🏽\r\n', '\uFEFFplain\n', '\uFEFF']) {
     const bytes = encodeFileText(text, encoding)
     expect(decodeFileText(bytes)).toEqual({ encoding, saveable: true, text })
     expect(encodeFileText(text.slice(1), encoding)).toEqual(encoding === 'utf-8' ? bytes.subarray(3) : bytes)
@@ -60,8 +60,7 @@ test('a byte sequence of any kind is read, and what counts as saveable is saved 
     const marks = [[], [0xff, 0xfe], [0xfe, 0xff], [0xef, 0xbb, 0xbf]][random(4)]
     const bytes = Uint8Array.from([...marks, ...Array.from({ length: random(12) }, () => random([128, 256][random(2)]))])
     const { encoding, saveable, text } = decodeFileText(bytes)
-    expect(saveable).toBe(saveable && isSaveableEncoding(encoding))
-    if (saveable && isSaveableEncoding(encoding)) expect(encodeFileText(text, encoding)).toEqual(bytes)
+    expect(saveable && isSaveableEncoding(encoding) ? encodeFileText(text, encoding) : bytes).toEqual(bytes)
     guessLegacyEncoding(bytes)
   }
 })

@@ -7,6 +7,9 @@ const SAVEABLE_ENCODINGS = ['utf-8', 'utf-16le', 'utf-16be'] as const
 export type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
 export type FileEncoding = SaveableEncoding | 'shift_jis' | 'euc-jp' | 'euc-kr' | 'gb18030' | 'big5' | 'windows-1251' | 'windows-1252'
 
+/** Why a save of any other file is refused. */
+export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
+
 export const isSaveableEncoding = (encoding: FileEncoding): encoding is SaveableEncoding =>
   SAVEABLE_ENCODINGS.some((one) => one === encoding)
 
@@ -25,9 +28,9 @@ const GUESS_BYTES = 64 * 1024
 
 /** Reads a file's bytes, or its first ones: `cut` leaves out a character that they end in the middle of. */
 export function decodeFileText(bytes: Uint8Array, cut = false): FileText {
-  const unmarked = unmarkedUtf16(bytes)
-  if (unmarked) return { encoding: unmarked, saveable: false, text: decodeLoose(unmarked, bytes) }
   const encoding = encodingOfMark(bytes)
+  const unmarked = encoding === 'utf-8' && unmarkedUtf16(bytes)
+  if (unmarked) return { encoding: unmarked, saveable: false, text: decodeLoose(unmarked, bytes) }
   const text = decodeStrict(encoding, bytes, cut)
   if (text !== undefined) return { encoding, saveable: true, text }
   const shown = encoding === 'utf-8' ? guessLegacyEncoding(bytes.subarray(0, GUESS_BYTES)) : encoding

@@ -50,6 +50,11 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
       if (!system) throw new Error('There is no trash here')
       unwrap(await system.trash([item]))
     },
+    async copyFiles(paths) {
+      const { system } = getDesktop().capabilities
+      if (!system) throw new Error('There is no clipboard here')
+      unwrap(await system.copyFiles(paths))
+    },
     getAIProviderConfigs,
     modelCache: diskModelCache,
     modelRoutes: diskModelRoutes,

@@ -9,9 +9,14 @@ import type { LOOKS } from './looks.ts'
 export type Disk = {
   /**
    * Rejects with the file system's error, or with ETIMEDOUT when the disk does not answer. Parts are told on the way, as the look
-   * finds them.
+   * finds them. The signal ends a long look that nobody waits for any more.
    */
-  look<Name extends LookName>(name: Name, input: Parameters<Looks[Name]>[0], onPart?: (part: PartOf<Name>) => void): ReturnType<Looks[Name]>
+  look<Name extends LookName>(
+    name: Name,
+    input: Parameters<Looks[Name]>[0],
+    onPart?: (part: PartOf<Name>) => void,
+    signal?: AbortSignal,
+  ): ReturnType<Looks[Name]>
   /** Ends its processes; what they were asked fails. */
   end: () => void
 }
@@ -98,6 +103,13 @@ export function createDisk({ start = startProcess, limitMs = 15_000, crowdedMs =
     next()
   }
 
+  function giveUp(job: Job, reason: Error) {
+    const turn = waiting.indexOf(job)
+    if (turn >= 0) waiting.splice(turn, 1)
+    for (const looker of lookers) if (looker.job === job) drop(looker)
+    job.reject(reason)
+  }
+
   const end = () => {
     process.off('exit', end)
     const reason = new Error('The app no longer looks')
@@ -106,9 +118,12 @@ export function createDisk({ start = startProcess, limitMs = 15_000, crowdedMs =
   }
   process.once('exit', end)
   return {
-    look: (look, input, onPart) =>
+    look: (look, input, onPart, signal) =>
       new Promise<never>((resolve, reject) => {
-        waiting.push({ asked: { look, input }, onPart, resolve, reject })
+        signal?.throwIfAborted()
+        const job: Job = { asked: { look, input }, onPart, resolve, reject }
+        signal?.addEventListener('abort', () => giveUp(job, signal.reason as Error), { once: true })
+        waiting.push(job)
         next()
       }) as never,
     end,

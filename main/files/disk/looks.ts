@@ -89,6 +89,12 @@ async function describe({ folder, names }: { folder: string; names: string[] }):
 /** What lies at a path, links followed. */
 const examine = async ({ at }: { at: string }): Promise<Found> => foundOf(statSync(at))
 
+/** What lies at a path, if it is a regular file: one that can be opened without waiting. `blocks` are what it takes on its disk. */
+async function regularFile({ at }: { at: string }): Promise<(Found & { blocks: number }) | null> {
+  const stats = statSync(at)
+  return stats.isFile() ? { ...foundOf(stats), blocks: stats.blocks } : null
+}
+
 const realPath = async ({ at }: { at: string }): Promise<string> => realpathSync.native(at)
 
 /** The names in a folder. */
@@ -141,6 +147,64 @@ async function lines({ at }: { at: string }): Promise<string[]> {
 async function space({ at }: { at: string }): Promise<{ size: number; free: number }> {
   const { bavail, blocks, bsize } = statfsSync(at)
   return { size: blocks * bsize, free: bavail * bsize }
+}
+
+export type FolderSize = {
+  bytes: number
+  /** Whether all that is in the folder was counted. */
+  complete: boolean
+}
+
+/** How often a walk tells that it goes on. */
+const TELL_EVERY_MS = 100
+
+/**
+ * Adds up all that is in a folder, from where it really is: on its own disk, no link followed, without the folders to skip. Null for
+ * what is no folder that can be read. What was counted so far is told on the way.
+ */
+async function folderSize(
+  { folder, skipped }: { folder: string; skipped: string[] },
+  tell: (size: FolderSize) => void = () => {},
+): Promise<FolderSize | null> {
+  const size = { bytes: 0, complete: true }
+  const top = realOf(folder)
+  const found = ownStats(top)
+  if (!found?.isDirectory()) return null
+  const passedOver = new Set(skipped.map(realOf))
+  const waiting = [top]
+  let toldAt = performance.now()
+  for (let at = waiting.pop(); at !== undefined; at = waiting.pop()) {
+    let names: string[]
+    try {
+      names = readdirSync(at)
+    } catch {
+      if (at === top) return null
+      size.complete = false
+      continue
+    }
+    if (at === top) tell({ ...size, complete: false })
+    for (const name of names) {
+      const below = path.join(at, name)
+      const stats = passedOver.has(below) ? undefined : ownStats(below)
+      if (stats && !stats.isDirectory()) size.bytes += stats.size
+      else if (stats?.dev === found.dev) waiting.push(below)
+      else size.complete = false
+      if (performance.now() - toldAt < TELL_EVERY_MS) continue
+      tell({ ...size, complete: false })
+      await nextTurn()
+      toldAt = performance.now()
+    }
+  }
+  return size
+}
+
+function realOf(at: string): string {
+  try {
+    return realpathSync.native(at)
+  } catch {
+    // Not there, or not to be reached: whoever looks at it next finds out.
+    return at
+  }
 }
 
 /** From the closest up to the top. */
@@ -199,4 +263,17 @@ function lookThrough(links: string[]): Promise<Map<string, Stats>> {
 }
 
 /** All that the process of a disk can be asked. */
-export const LOOKS = { describe, examine, firstBytes, lines, list, names, nearestOpenFolder, realPath, shutFolderAbove, space }
+export const LOOKS = {
+  describe,
+  examine,
+  firstBytes,
+  folderSize,
+  lines,
+  list,
+  names,
+  nearestOpenFolder,
+  realPath,
+  regularFile,
+  shutFolderAbove,
+  space,
+}

@@ -145,7 +145,7 @@ async function refusalFor(
 }
 
 /** What macOS lets no app into before the person agrees. */
-const GUARDED_IN_HOME = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents', 'Library/CloudStorage', '.Trash']
+export const GUARDED_IN_HOME = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents', 'Library/CloudStorage', '.Trash']
 
 function guardedFolderAbove(hostPath: string, home: string): string | undefined {
   const disk = /^\/Volumes\/[^/]+/.exec(hostPath)

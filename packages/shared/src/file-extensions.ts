@@ -36,3 +36,6 @@ export const CODE_EXTENSION_MIME_TYPES: Readonly<Partial<Record<string, string>>
     kml: 'application/vnd.google-earth.kml+xml',
   },
 )
+
+/** What a file's name or path ends in after its last dot, in lower case; "" for a name without a dot. */
+export const extensionOf = (name: string): string => (/\.([^./\\]+)$/.exec(name)?.[1] ?? '').toLowerCase()

@@ -1,3 +1,5 @@
+import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
+
 const KINDS: readonly (readonly [label: string, extensions: string])[] = [
   ['Spreadsheet', 'xls xlsx ods numbers'],
   ['Table', 'csv tsv'],
@@ -13,8 +15,6 @@ const KINDS: readonly (readonly [label: string, extensions: string])[] = [
   ['Archive', 'zip gz tar 7z rar'],
 ]
 const BY_EXTENSION = new Map(KINDS.flatMap(([label, extensions]) => extensions.split(' ').map((extension) => [extension, label] as const)))
-
-const extensionOf = (name: string) => (/\.([^./\\]+)$/.exec(name)?.[1] ?? '').toLowerCase()
 
 /** What a file is, in a word, by its name. */
 export function fileKindLabel(name: string): string {

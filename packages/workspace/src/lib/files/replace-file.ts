@@ -1,5 +1,5 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { open, rename, rm } from 'node:fs/promises'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
+import { open, rename, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf } from './own-file.ts'
@@ -10,23 +10,26 @@ import { codeOf } from './own-file.ts'
 export type ReplaceOptions = {
   /** The name under which the new file is written, in the same folder. */
   temporary?: string
-  /** Who may use the new file, in place of what the process gives to new files. */
-  mode?: number
+  /** A file whose permissions and owner the new one takes over. */
+  like?: Stats
   /** Unflushed, the file could be empty after a power loss. Only for what is written again soon, or where speed counts more. */
   flush?: boolean
 }
+
+type SyncOptions = Omit<ReplaceOptions, 'like'> & { mode?: number; setAside?: string }
 
 /** Sync services pass over names that begin like this. */
 export const temporaryBeside = (file: string, kind = ''): string =>
   path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
 
 export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
-  const { flush = true, mode, temporary = temporaryBeside(file) } = options
+  const { flush = true, like, temporary = temporaryBeside(file) } = options
   try {
-    const handle = await open(temporary, 'w', mode === undefined ? undefined : 0o600)
+    // Nobody else may read a private file's new text in the meantime.
+    const handle = await open(temporary, 'w', like && 0o600)
     try {
       await handle.writeFile(content)
-      if (mode !== undefined) await handle.chmod(mode)
+      if (like) await makeLike(handle, like)
       if (flush) await handle.sync()
     } finally {
       await handle.close()
@@ -38,8 +41,15 @@ export async function replaceFile(file: string, content: string | Uint8Array, op
   }
 }
 
+async function makeLike(handle: FileHandle, { gid, mode, uid }: Stats) {
+  const own = await handle.stat()
+  // Only some accounts may give files away; then it is the account's own.
+  if (own.uid !== uid || own.gid !== gid) await handle.chown(uid, gid).catch(() => {})
+  await handle.chmod(mode & 0o7777)
+}
+
 /** The same at once, for starts and quits. With `setAside`, the old file goes on under that name. */
-export function replaceFileSync(file: string, content: string, options: ReplaceOptions & { setAside?: string } = {}): void {
+export function replaceFileSync(file: string, content: string, options: SyncOptions = {}): void {
   const { flush = true, mode, setAside, temporary = temporaryBeside(file) } = options
   try {
     const descriptor = openSync(temporary, 'w', mode)

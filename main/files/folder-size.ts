@@ -1,0 +1,33 @@
+import os from 'node:os'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { thisDisk, type Disk } from './disk/disk.ts'
+import type { FolderSize } from './disk/looks.ts'
+import { GUARDED_IN_HOME } from './folders/read-folder.ts'
+
+type SizeOptions = {
+  disk?: Disk
+  signal?: AbortSignal
+  /** Folders that are not counted, nor looked into. */
+  skipped?: readonly string[]
+}
+
+/** What is in a folder, in bytes; null when it can't be read. A disk that no longer answers leaves what was counted by then. */
+export async function folderSize(
+  folder: string,
+  { disk = thisDisk, signal, skipped = folderSizeSkips() }: SizeOptions = {},
+): Promise<FolderSize | null> {
+  let soFar: FolderSize | null = null
+  try {
+    return await disk.look('folderSize', { folder, skipped: [...skipped] }, (size) => void (soFar = size), signal)
+  } catch (error) {
+    if (codeOf(error) === 'ETIMEDOUT') return soFar
+    throw error
+  }
+}
+
+/** A look into these would have macOS ask the person for leave, or fetch from the network what is not on this computer. */
+function folderSizeSkips(platform: NodeJS.Platform = process.platform, home: string = os.homedir()): string[] {
+  const guarded = [...GUARDED_IN_HOME, 'Library/Containers', 'Library/Group Containers', 'Pictures/Photos Library.photoslibrary']
+  return platform === 'darwin' ? guarded.map((name) => path.posix.join(home, name)) : []
+}

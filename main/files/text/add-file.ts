@@ -1,0 +1,52 @@
+import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, realpath, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { refuseNoName } from '../actions/file-actions.ts'
+import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
+import { codeOf } from '../actions/identity.ts'
+import { PLACING_PREFIX } from '../actions/passing-names.ts'
+import { fittingName, numberedName, splitName } from '../finder-placing/names.ts'
+import type { Leftovers } from '../finder-placing/leftovers.ts'
+import { reach, type TextServices } from './text-files.ts'
+
+export type AddedFile = { folder: string } & ({ from: string } | { name: string; content: Uint8Array })
+
+export type AddServices = TextServices & { leftovers: Leftovers }
+
+/** Puts a file beside a document that shows it, under a name that is free. One that lies there already is used as it is. */
+export async function addFile(added: AddedFile, services: AddServices): Promise<{ path: string }> {
+  const { leftovers, platform } = services
+  const folder = await reach(added.folder, services)
+  if ('name' in added) refuseNoName(added.name, platform)
+  else {
+    const from = await reach(added.from, services)
+    // Opening a pipe would wait for whoever fills it.
+    if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
+    if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
+  }
+  const staging = path.join(folder, PLACING_PREFIX + randomUUID())
+  leftovers.add({ identity: null, kind: 'staging', path: staging })
+  try {
+    if ('from' in added) await copyFile(added.from, staging, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    else await writeFile(staging, added.content, { flag: 'wx' })
+    return { path: await placeUnderFreeName(staging, folder, 'from' in added ? path.basename(added.from) : added.name) }
+  } finally {
+    // Gone if it got its name.
+    await rm(staging, { force: true })
+    leftovers.remove(staging)
+  }
+}
+
+async function placeUnderFreeName(staging: string, folder: string, name: string): Promise<string> {
+  const { extension, stem } = splitName(name, false)
+  for (let number = 1; ; number++) {
+    const to = path.join(folder, number === 1 ? name : fittingName(stem, (fitting) => numberedName(fitting, number) + extension))
+    try {
+      await renameExclusive(staging, to)
+      return to
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
+    }
+  }
+}

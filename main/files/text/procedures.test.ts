@@ -1,0 +1,52 @@
+import { call } from '@orpc/server'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { fillFolder, temporaryFolder } from '../actions/file-actions.fixture.ts'
+import { createDisk } from '../disk/disk.ts'
+import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
+import { createFileProcedures } from './procedures.ts'
+
+const disk = createDisk()
+afterAll(disk.end)
+let left: Leftover[] = []
+const leftovers = createLeftovers({ read: () => left, change: (change) => void (left = change(left)) })
+const viewRule = () => ({ refused: [], viewable: [], work: [] })
+const files = createFileProcedures({ disk, leftovers, viewRule })
+const context = {} as ProcedureContext
+
+test('a window learns by a code why a file was not saved', async () => {
+  const at = fillFolder(temporaryFolder(), 'old.txt', 'new.txt')
+  writeFileSync(at('old.txt'), Buffer.from([0xe9]))
+  const write = (name: string, baseVersion?: string) => call(files.write, { path: at(name), content: 'x', baseVersion }, { context })
+  const message = 'Tesselwick can’t save files in this text format'
+  await expect(write('old.txt')).rejects.toMatchObject({ code: 'UNSAVEABLE_ENCODING', message })
+  await expect(write('gone.txt', 'some')).rejects.toMatchObject({ code: 'CANNOT_WRITE', message: /ENOENT/ })
+  const { version } = await call(files.read, { path: at('new.txt') }, { context })
+  expect(await write('new.txt', version)).toMatchObject({ ok: true })
+  await expect(call(files.read, { path: at('gone.txt') }, { context })).rejects.toMatchObject({
+    code: 'NOT_FOUND',
+    message: '“gone.txt” couldn’t be read: it is no longer there.',
+  })
+  const paths = ['new.txt', 'gone.txt', 'new.txt/below'].map(at)
+  expect(await call(files.missing, { paths }, { context })).toEqual({ missing: paths.slice(1) })
+  const blocked = { folder: at(''), programs: ['app.exe'] }
+  const guarded = createFileProcedures({ disk, leftovers, viewRule, confirmedBlock: async () => blocked })
+  const refused = call(guarded.write, { path: at('gone/x.txt'), content: 'x' }, { context })
+  await expect(refused).rejects.toMatchObject({ code: 'WINDOWS_PROTECTION', data: blocked })
+})
+
+test('a file is added to a document’s folder under a free name, and one from there is used as it is', async () => {
+  const at = fillFolder(temporaryFolder(), 'notes/pic.png', 'other/pic.png', 'other/deep/')
+  const add = (added: { from: string } | { name: string; content: string }) =>
+    call(files.addFile, { folder: at('notes'), ...added }, { context }).then((added) => path.relative(at(''), added.path))
+  const content = Buffer.from('pasted').toString('base64')
+  expect(await add({ from: at('notes/pic.png') })).toBe('notes/pic.png')
+  const [copied, pasted] = [await add({ from: at('other/pic.png') }), await add({ name: 'pic.png', content })]
+  expect([copied, pasted].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['other/pic.png', 'pasted'])
+  expect(readFileSync(at('notes/pic.png'), 'utf8')).toBe('notes/pic.png')
+  for (const bad of [{ name: '../x', content }, { from: at('other/deep') }, { from: at('gone') }])
+    await expect(add(bad)).rejects.toMatchObject({ code: 'CANNOT_WRITE' })
+  expect([readdirSync(at('notes')).length, left]).toEqual([3, []])
+})

@@ -1,0 +1,95 @@
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
+import { z } from 'zod'
+import { CANT_SAVE_TEXT_FORMAT } from '../../../src/shared/file-text.ts'
+import { procedure } from '../../base/procedures.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { FileActionServices } from '../actions/services.ts'
+import { whyFailed } from '../actions/why-failed.ts'
+import { folderSize } from '../folder-size.ts'
+import { folderServices } from '../folders/services.ts'
+import { watchHostFile } from '../watch-host-file.ts'
+import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
+import { addFile } from './add-file.ts'
+import { readText, TextFileError, writeText } from './text-files.ts'
+
+const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
+const reading = procedure.errors({ FORBIDDEN })
+const writing = procedure.errors({
+  ...PROTECTION_ERRORS,
+  FORBIDDEN,
+  UNSAVEABLE_ENCODING: { message: CANT_SAVE_TEXT_FORMAT },
+  CANNOT_WRITE: { message: 'This file couldn’t be saved' },
+})
+
+const ofPath = z.object({ path: z.string() })
+const ofPaths = z.object({ paths: z.array(z.string()) })
+const added = z.union([
+  z.object({ folder: z.string(), from: z.string() }),
+  z.object({ folder: z.string(), name: z.string(), content: z.base64() }),
+])
+
+/** The text of the person's files, and what is known of a file or folder, below `files`. */
+export function createFileProcedures(services: Pick<FileActionServices, 'confirmedBlock' | 'disk' | 'leftovers' | 'viewRule'>) {
+  const { confirmedBlock, disk, leftovers, viewRule } = services
+  const textServices = () => folderServices({ disk, viewRule })
+
+  /** Runs what writes into a folder, and tells a window why it failed. */
+  async function into<Answer>(folder: string, errors: WritingErrors, write: () => Promise<Answer>): Promise<Answer> {
+    const outcome = await writeOrBlock(folder, write, confirmedBlock)
+    if (outcome.ok) return outcome.value
+    if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
+    const { error } = outcome
+    if (error instanceof TextFileError) throw errors[error.code]({ cause: error })
+    throw errors.CANNOT_WRITE({ message: error instanceof Error ? error.message : String(error), cause: error })
+  }
+
+  return {
+    read: reading.input(ofPath).handler(async ({ errors, input }) => {
+      try {
+        return await readText(input.path, textServices())
+      } catch (error) {
+        if (error instanceof TextFileError) throw errors.FORBIDDEN({ cause: error })
+        const why = whyFailed(error, input.path)
+        throw errors[codeOf(error) === 'ENOENT' ? 'NOT_FOUND' : 'FILE_SYSTEM_ERROR']({
+          message: `“${path.basename(input.path)}” couldn’t be read: ${why}.`,
+          cause: error,
+        })
+      }
+    }),
+    write: writing
+      .input(ofPath.extend({ content: z.string(), baseVersion: z.string().optional() }))
+      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),
+    addFile: writing
+      .input(added)
+      .handler(({ errors, input }) =>
+        into(input.folder, errors, () =>
+          addFile('from' in input ? input : { ...input, content: Buffer.from(input.content, 'base64') }, { ...textServices(), leftovers }),
+        ),
+      ),
+    live: {
+      /** When the file was last changed, at once and after each change; null while there is none. */
+      info: procedure
+        .input(ofPath.extend({ intervalMs: z.number().min(50).optional() }))
+        .handler(({ input, signal = new AbortController().signal }) => watchHostFile({ ...input, disk }, signal)),
+    },
+    /** Those of the paths where nothing is. No folder is listed for it, which a system may ask the person about. */
+    missing: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
+      const isMissing = await fewAtOnce(paths, 8, (at) =>
+        disk.look('examine', { at }).then(
+          () => false,
+          (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? ''),
+        ),
+      )
+      return { missing: paths.filter((_, index) => isMissing[index]) }
+    }),
+    copyToClipboard: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
+      const { copyFiles } = getWorkspaceConfig()
+      if (!copyFiles) throw new Error('There is no clipboard here')
+      await copyFiles(paths)
+    }),
+    folderSize: procedure.input(ofPath).handler(({ input, signal }) => folderSize(input.path, { disk, signal })),
+  }
+}
+type WritingErrors = Parameters<Parameters<typeof writing.handler>[0]>[0]['errors']

@@ -1,0 +1,133 @@
+import { execFile, spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  chownSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, expect, onTestFinished, test } from 'vitest'
+import { encodeFileText } from '../../../src/shared/file-text.ts'
+import { temporaryFolder } from '../actions/file-actions.fixture.ts'
+import { createDisk } from '../disk/disk.ts'
+import { readText, versionOf, writeText, type TextServices } from './text-files.ts'
+
+const disk = createDisk()
+afterAll(disk.end)
+const services: TextServices = { disk, platform: process.platform, viewRule: () => ({ refused: [], viewable: [], work: [] }) }
+const save = (at: string, content: string, baseVersion?: string) => writeText({ path: at, content, baseVersion }, services)
+
+test('a UTF-16 file is read, changed elsewhere, refused, merged and saved as it was', async () => {
+  const at = path.join(temporaryFolder(), 'plan.txt')
+  writeFileSync(at, encodeFileText('eins\r\nzwei\r\n', 'utf-16be'))
+  const opened = await readText(at, services)
+  expect(opened).toMatchObject({ content: '\uFEFFeins\r\nzwei\r\n', saveable: true })
+  const elsewhere = encodeFileText('eins\r\nzwei\r\ndrei\r\n', 'utf-16be')
+  writeFileSync(at, elsewhere)
+  const refused = await save(at, 'null\r\nzwei\r\n', opened.version)
+  expect(refused).toEqual({ ok: false, content: '\uFEFFeins\r\nzwei\r\ndrei\r\n', version: expect.any(String) })
+  expect(readFileSync(at)).toEqual(Buffer.from(elsewhere))
+  // An editor may lose the mark; the file may not, and the version is that of what it now holds.
+  const merged = 'null\r\nzwei\r\ndrei\r\n'
+  const saved = await save(at, merged, refused.version)
+  expect(readFileSync(at)).toEqual(Buffer.from(encodeFileText(merged, 'utf-16be')))
+  expect(await readText(at, services)).toMatchObject({ version: saved.version })
+})
+
+test('fifty saves at once through a link and the real path leave whole bytes, the link and the permissions', async () => {
+  const folder = temporaryFolder()
+  const [at, link, before] = [path.join(folder, 'notes.md'), path.join(folder, 'link'), 'a'.repeat(500_000)]
+  writeFileSync(at, before)
+  chmodSync(at, 0o640)
+  symlinkSync('notes.md', link)
+  const texts = Array.from({ length: 50 }, (_, number) => String.fromCodePoint(0x4e00 + number).repeat(200_000))
+  let isSaving = true
+  const seen = new Set<string>()
+  const reader = (async () => {
+    while (isSaving) seen.add(await readFile(at, 'utf8'))
+  })()
+  const answers = await Promise.all(texts.map((text, number) => save(number % 2 ? at : link, text)))
+  isSaving = false
+  await reader
+  expect(answers.every(({ ok }) => ok)).toBe(true)
+  expect([...seen].filter((text) => text !== before && !texts.includes(text))).toEqual([])
+  expect(texts).toContain(readFileSync(at, 'utf8'))
+  expect([lstatSync(link).isSymbolicLink(), statSync(at).mode & 0o7777, readdirSync(folder)]).toEqual([true, 0o640, ['link', 'notes.md']])
+})
+
+test('of two saves that build on one text the first stands, and an emptied file is a newer text', async () => {
+  const at = path.join(temporaryFolder(), 'new.txt')
+  const { version } = await save(at, 'one')
+  const [first, second] = await Promise.all([save(at, 'two', version), save(at, 'three', version)])
+  expect([first.ok, second]).toEqual([true, { ok: false, content: 'two', version: first.version }])
+  truncateSync(at)
+  expect(await save(at, 'four', first.version)).toEqual({ ok: false, content: '', version: versionOf('') })
+  expect(readFileSync(at, 'utf8')).toBe('')
+  const missing = path.join(path.dirname(at), 'gone.txt')
+  await expect(save(missing, 'x', version)).rejects.toMatchObject({ code: 'ENOENT' })
+  symlinkSync('later.txt', path.join(path.dirname(at), 'ahead'))
+  await save(path.join(path.dirname(at), 'ahead'), 'made')
+  expect(readFileSync(path.join(path.dirname(at), 'later.txt'), 'utf8')).toBe('made')
+})
+
+test('a file in an older encoding, a pipe and the app’s own data are left as they are', async () => {
+  const folder = temporaryFolder()
+  const [old, pipe, own] = ['old.txt', 'pipe', 'own'].map((name) => path.join(folder, name))
+  writeFileSync(old, Buffer.from('Gr\xfc\xdfe', 'latin1'))
+  const { content, saveable, version } = await readText(old, services)
+  expect([content, saveable]).toEqual(['Grüße', false])
+  for (const base of [undefined, version]) await expect(save(old, 'Grüße!', base)).rejects.toMatchObject({ code: 'UNSAVEABLE_ENCODING' })
+  expect(readFileSync(old, 'latin1')).toBe('Gr\xfc\xdfe')
+  spawnSync('mkfifo', [pipe])
+  await expect(save(pipe, 'x')).rejects.toThrow('not a file')
+  await expect(readText(pipe, services)).rejects.toThrow('not a file')
+  mkdirSync(own)
+  symlinkSync(own, path.join(folder, 'way'))
+  const guarded = { ...services, viewRule: () => ({ refused: [own], viewable: [], work: [] }) }
+  const through = path.join(folder, 'way', 'settings.json')
+  await expect(writeText({ path: through, content: '{}' }, guarded)).rejects.toMatchObject({ code: 'FORBIDDEN' })
+  expect(readdirSync(own)).toEqual([])
+})
+
+test('a file that the account may not read or not change is never taken for no file', async () => {
+  const isRoot = process.getuid?.() === 0
+  const folder = temporaryFolder(isRoot ? '/dev/shm' : undefined)
+  const script = `
+    const { writeText } = await import(${JSON.stringify(new URL('text-files.ts', import.meta.url).href)})
+    const disk = { look: async () => null }
+    const services = { disk, platform: process.platform, viewRule: () => ({ refused: [], viewable: [], work: [] }) }
+    const save = (name) => writeText({ path: ${JSON.stringify(folder)} + '/' + name, content: 'new' }, services).then(() => 'saved', (error) => error.code)
+    console.log(JSON.stringify([await save('closed'), await save('fixed'), await save('open')]))`
+  for (const [name, mode] of Object.entries({ closed: 0, fixed: 0o444, open: 0o600 })) {
+    const at = path.join(folder, name)
+    writeFileSync(at, 'old', { mode })
+    if (isRoot) chownSync(at, 65534, 65534)
+  }
+  if (isRoot) chownSync(folder, 65534, 65534)
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script], {
+    cwd: import.meta.dirname,
+    ...(isRoot && { uid: 65534, gid: 65534 }),
+  })
+  expect(JSON.parse(stdout)).toEqual(['EACCES', 'EACCES', 'saved'])
+  for (const name of ['closed', 'fixed']) chmodSync(path.join(folder, name), 0o600)
+  expect(['closed', 'fixed', 'open'].map((name) => readFileSync(path.join(folder, name), 'utf8'))).toEqual(['old', 'old', 'new'])
+})
+
+test.runIf(process.getuid?.() === 0)('a full disk keeps the old text, and nothing beside it', async (context) => {
+  const folder = path.join(temporaryFolder(), 'disk')
+  mkdirSync(folder)
+  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', folder]).status !== 0) context.skip()
+  onTestFinished(() => void spawnSync('umount', [folder]))
+  const at = path.join(folder, 'diary.txt')
+  const { version } = await save(at, 'a'.repeat(600_000))
+  await expect(save(at, 'b'.repeat(700_000), version)).rejects.toMatchObject({ code: 'ENOSPC' })
+  expect([readdirSync(folder), readFileSync(at, 'utf8') === 'a'.repeat(600_000)]).toEqual([['diary.txt'], true])
+})

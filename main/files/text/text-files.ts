@@ -1,0 +1,105 @@
+import { hash } from 'node:crypto'
+import path from 'node:path'
+import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { decodeFileText, encodeFileText, isSaveableEncoding, textAsSaved } from '../../../src/shared/file-text.ts'
+import type { Disk } from '../disk/disk.ts'
+import { resolveThroughAliases } from '../folders/aliases.ts'
+import { isRefusedFile, type ViewRule } from '../view-rule.ts'
+import { oneWriterAt, writeWhole } from './write-whole.ts'
+
+export type TextServices = {
+  disk: Disk
+  /** Which files are the app's own data. */
+  viewRule: () => ViewRule
+  platform: NodeJS.Platform
+  /** On a Mac: where an alias file leads, if it is one. */
+  resolveAlias?: (path: string) => Promise<string | undefined>
+}
+
+export type ReadText = {
+  content: string
+  version: string
+  /** Whether the text can be written back in the file's encoding. */
+  saveable: boolean
+}
+
+export type WrittenText =
+  | { ok: true; version: string }
+  /** The file has a newer text than the one that the save builds on: nothing was written. */
+  | { ok: false; content: string; version: string }
+
+/** Why a file's text is not for this app to read or to write. */
+export class TextFileError extends Error {
+  override readonly name = 'TextFileError'
+  readonly code: 'FORBIDDEN' | 'UNSAVEABLE_ENCODING'
+
+  constructor(code: TextFileError['code']) {
+    super(code)
+    this.code = code
+  }
+}
+
+/** Larger files would fill the memory of whoever shows them. */
+const MAX_TEXT_BYTES = 256 * 1024 * 1024
+
+/** Equal texts have equal versions. */
+export const versionOf = (text: string): string => hash('sha256', text, 'base64url')
+
+export async function readText(given: string, services: TextServices): Promise<ReadText> {
+  const { saveable, text } = decodeFileText(await bytesOf(await reach(given, services)))
+  return { content: text, version: versionOf(text), saveable }
+}
+
+/**
+ * Saves a text in the encoding that its file is in, unless the file has another text than the one of `baseVersion` by now. Without
+ * `baseVersion` a file is made where there is none.
+ */
+export function writeText(
+  { baseVersion, content, path: given }: { path: string; content: string; baseVersion?: string },
+  services: TextServices,
+): Promise<WrittenText> {
+  // In turn from here on: of two saves asked for at once, the later one is the one that stands.
+  return inTurn(`save ${given}`, async () => {
+    const at = await reach(given, services)
+    return oneWriterAt(at, async () => {
+      const bytes = await bytesOf(at).catch((error: unknown) => {
+        // Only where nothing is may a new file be made. One that can't be read is somebody's text.
+        if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
+        throw error
+      })
+      const there = bytes && decodeFileText(bytes)
+      const encoding = there?.encoding ?? 'utf-8'
+      if (there?.saveable === false || !isSaveableEncoding(encoding)) throw new TextFileError('UNSAVEABLE_ENCODING')
+      if (there && baseVersion !== undefined) {
+        const version = versionOf(there.text)
+        if (version !== baseVersion) return { ok: false, content: there.text, version }
+      }
+      await writeWhole(at, encodeFileText(content, encoding))
+      return { ok: true, version: versionOf(textAsSaved(content, encoding)) }
+    })
+  })
+}
+
+/** Where a path leads, on a disk that answers and not into the app's own data. */
+export async function reach(given: string, services: TextServices): Promise<string> {
+  if (!path.isAbsolute(given) || given.includes('\0')) throw new Error('This is not a place on this computer')
+  const at = path.resolve(given)
+  await services.disk.look('examine', { at }).catch((error: unknown) => {
+    if (codeOf(error) === 'ETIMEDOUT') throw error
+  })
+  const reached = await resolveThroughAliases(at, services)
+  const rule = services.viewRule()
+  if (isRefusedFile(at, rule) || isRefusedFile(reached, rule)) throw new TextFileError('FORBIDDEN')
+  return reached
+}
+
+async function bytesOf(at: string): Promise<Uint8Array> {
+  const file = await openToRead(at)
+  try {
+    if ((await file.stat()).size > MAX_TEXT_BYTES) throw new Error('This file is too large to be read as text')
+    return await file.readFile()
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,74 @@
+import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { plainLine } from '@tesselwick/shared/plain-line.ts'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
+import { renderedKindOf } from '../../../src/shared/rendered-kinds.ts'
+import type { Disk } from '../disk/disk.ts'
+import { isRefusedFile, type ViewRule } from '../view-rule.ts'
+import { pageTitle } from './page-title.ts'
+
+export type TitleServices = { disk: Disk; viewRule: () => ViewRule; platform: NodeJS.Platform }
+
+/** How many titles are kept. */
+const KEPT = 2000
+/** A title that stands further down is not looked for. */
+const MAX_BYTES = 256 * 1024
+const CHUNK_BYTES = 16 * 1024
+const PAGE_TITLE_END = /<\/title\s*>/i
+const MARKDOWN_TITLE_END = /^#{1,6}[ \t]+\S.*\n/m
+
+const titles = new Map<string, string | null>()
+
+/** The titles that pages and Markdown files give themselves, by path. A file without one, or that can't be read, is left out. */
+export async function fileTitles(paths: readonly string[], services: TitleServices): Promise<Record<string, string>> {
+  const found = await fewAtOnce(paths, 8, async (path) => [path, await titleOf(path, services).catch(() => null)] as const)
+  return Object.fromEntries(found.filter((entry): entry is readonly [string, string] => entry[1] !== null))
+}
+
+/** Read from the top of the file, and once for as long as it stays the same. */
+export async function titleOf(path: string, { disk, platform, viewRule }: TitleServices): Promise<string | null> {
+  const kind = renderedKindOf(path)
+  const isPage = kind === 'page' || extensionOf(path) === 'xhtml'
+  if (!isPage && kind !== 'markdown') return null
+  const file = await disk.look('regularFile', { at: path })
+  if (!file || isRefusedFile(path, viewRule())) return null
+  // Its content is in the cloud, and a read would fetch it.
+  if (platform === 'darwin' && file.size > 0 && file.blocks === 0) return null
+  const key = [path, file.size, file.modifiedAt].join('\0')
+  const known = titles.get(key)
+  if (known !== undefined) return known
+  const head = await readHead(path, Math.min(MAX_BYTES, file.size), isPage ? PAGE_TITLE_END : MARKDOWN_TITLE_END)
+  const title = (isPage ? pageTitle(head) : markdownTitle(head)) ?? null
+  const [oldest] = titles.keys()
+  if (titles.size >= KEPT) titles.delete(oldest)
+  titles.set(key, title)
+  return title
+}
+
+/** The text of a file's top, up to what `end` matches and a little more. */
+async function readHead(path: string, limit: number, end: RegExp): Promise<string> {
+  const file = await openToRead(path)
+  try {
+    const decoder = new TextDecoder()
+    const chunk = new Uint8Array(CHUNK_BYTES)
+    let text = ''
+    for (let at = 0; at < limit && !end.test(text);) {
+      const { bytesRead } = await file.read(chunk, 0, Math.min(CHUNK_BYTES, limit - at), at)
+      if (!bytesRead) break
+      text += decoder.decode(chunk.subarray(0, bytesRead), { stream: true })
+      at += bytesRead
+    }
+    return text
+  } finally {
+    await file.close()
+  }
+}
+
+/** The title that front matter declares, else the first heading. */
+export function markdownTitle(markdown: string): string | null {
+  const split = splitFrontMatter(markdown)
+  const declared = split.ok ? /^title:[ \t]*(.*)$/m.exec(split.block)?.[1].trim() : undefined
+  const heading = /^#{1,6}[ \t]+(.*)$/m.exec(split.body)?.[1].replace(/[ \t\r#]+$/, '')
+  return plainLine(declared?.replace(/^(["'])(.*)\1$/, '$2') ?? '') || plainLine(heading ?? '') || null
+}

@@ -1,0 +1,36 @@
+import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { fittingName } from '../finder-placing/names.ts'
+
+// Both are for files on disks that have just answered: they wait where a disk makes them wait.
+
+/** Runs work on a file in its turn among all work on that file, whatever links and spellings lead to it. */
+export const oneWriterAt = <Answer>(at: string, work: () => Promise<Answer>): Promise<Answer> => inTurn(realFile(at), work)
+
+/**
+ * Writes one of the person's files whole or not at all. A link goes on leading to its file, and the file keeps its permissions. It is
+ * not flushed: saving is quick, and after a power loss the old text may be back.
+ */
+export async function writeWhole(at: string, bytes: Uint8Array): Promise<void> {
+  const target = realFile(at)
+  const before = await stat(target).catch((error: unknown) => {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  })
+  // A new file may take the place of one that the person protected, which is not what they protected it for.
+  if (before) await access(target, constants.W_OK)
+  const mark = randomUUID().slice(0, 8)
+  const temporary = path.join(
+    path.dirname(target),
+    fittingName(path.basename(target), (name) => `.${name}.${mark}.tmp`),
+  )
+  await replaceFile(target, bytes, { flush: false, like: before, temporary })
+}
+
+const realFile = (at: string): string => canonicalizeThroughMissing(at) ?? path.resolve(at)

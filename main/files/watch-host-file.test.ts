@@ -1,0 +1,46 @@
+import { mkdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from './actions/file-actions.fixture.ts'
+import { createDisk, type Disk } from './disk/disk.ts'
+import { watchHostFile } from './watch-host-file.ts'
+
+test('a watched file tells when it is made, changed, replaced and deleted, at one look for all who watch it', async () => {
+  const at = path.join(temporaryFolder(), 'plan.txt')
+  const real = createDisk()
+  let [looks, atOnce, most] = [0, 0, 0]
+  const look = (async (...asked: Parameters<Disk['look']>) => {
+    looks++
+    most = Math.max(most, ++atOnce)
+    return real.look(...asked).finally(() => atOnce--)
+  }) as Disk['look']
+  const closing = new AbortController()
+  const watching = () => watchHostFile({ path: at, intervalMs: 20, disk: { ...real, look } }, closing.signal)
+  const [facts, others] = [watching(), watching()]
+  const both = async () => {
+    const [one, other] = [await facts.next(), await others.next()]
+    expect(one).toEqual(other)
+    return one.value
+  }
+  const time = () => ({ modifiedAt: statSync(at).mtimeMs })
+  expect(await both()).toBeNull()
+  writeFileSync(at, 'one')
+  expect(await both()).toEqual(time())
+  utimesSync(at, 1e9, 1e9)
+  expect(await both()).toEqual({ modifiedAt: 1e12 })
+  const other = `${at}.new`
+  writeFileSync(other, 'two')
+  utimesSync(other, 1e9, 1e9)
+  renameSync(other, at)
+  expect(await both()).toEqual({ modifiedAt: 1e12 })
+  rmSync(at)
+  expect(await both()).toBeNull()
+  mkdirSync(at)
+  const ending = Promise.all([facts.next(), others.next()])
+  closing.abort()
+  expect(await ending).toMatchObject([{ done: true }, { done: true }])
+  const before = looks
+  await new Promise((resolve) => setTimeout(resolve, 80))
+  expect([looks - before <= 1, most]).toEqual([true, 1])
+  real.end()
+})

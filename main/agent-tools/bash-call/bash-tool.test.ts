@@ -131,8 +131,8 @@ test('a command that outlives its call goes on, and every byte that it writes is
   const { call, facts, log } = openChat()
   // The shell's own start would take up the second in which the program has to be there.
   await call('true')
-  const numbers = `import time\nfor i in range(1, 50001):\n  print(i, flush=i % 100 == 0)\n  if i % 5000 == 0: time.sleep(0.25)`
-  const first = await call(`python3 -c '${numbers}'; echo > made`, { yieldMs: 1000 })
+  const numbers = `import time\nfor i in range(1, 50001):\n  print(i, flush=i % 100 == 0)\n  if i % 5000 == 0: time.sleep(0.4)`
+  const first = await call(`python3 -c '${numbers}'; echo > made`, { yieldMs: 3000 })
   const { logFilePath, omittedBytes = 0, output, pids, processId } = first.output ?? {}
   expect(first.output).toMatchObject({ processId: expect.stringMatching(/^bg_\d+$/), commands: [] })
   expect(first.text).toContain(`\`fg ${String(processId)}\` reads on`)
@@ -165,6 +165,9 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
   await expect.poll(() => log(started.output?.['logFilePath'])).toBe('up\n')
   expect((await call('jobs')).text).toContain('running')
   expect((await call(`kill ${String(started.output?.['processId'])}`)).output).toMatchObject({ exitCode: 0 })
+  const loop = await call('for each in $(seq 3); do echo $each; done; while true; do sleep 1; done &')
+  await expect.poll(() => log(loop.output?.['logFilePath'])).toBe('1\n2\n3\n')
+  await call(`kill ${String(loop.output?.['processId'])}`)
   expect((await call('sh -c "exit 4" &')).output).toMatchObject({ exitCode: 4 })
   expect(await call('touch a & touch b')).toEqual({ error: expect.stringContaining('Nothing ran') })
   expect(existsSync(path.join(disk.work, 'a'))).toBe(false)

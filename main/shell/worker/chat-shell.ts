@@ -57,8 +57,10 @@ export async function createChatShell(
     if (command.includes('/dev/shm')) refusals.add(SHARED_MEMORY_NOTE)
     // Asking what holds programs starts one, which is not worth it for a word.
     const isHeld = !args && !isShort(command) && Boolean(nativeReach) && nativeSandboxOff() === undefined
-    const ownBash = isHeld ? await ownBashFor(command, { appNames: own.keys(), cwd, env, fs, layout }) : undefined
-    if (ownBash) return runInOwnBash(ownBash, command, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
+    // What it leaves running is its call's to keep, and the interpreter would hold back what its own commands write until the end.
+    const script = command.replace(/&\s*$/, '')
+    const ownBash = isHeld ? await ownBashFor(script, { appNames: own.keys(), cwd, env, fs, layout }) : undefined
+    if (ownBash) return runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
     const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
     const options = {
       ...(args && { args }),

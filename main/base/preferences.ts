@@ -2,6 +2,7 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { z } from 'zod'
 import { publisher } from './publisher.ts'
 import { createSettingsStore, type SettingsStore } from './settings-store.ts'
+import { getWorkspaceConfig } from './workspace-config.ts'
 
 // Each thing that the person can choose is one row here. The files, what windows read, the procedures by which they set it and what
 // the activity log says of that all follow from the row.
@@ -103,6 +104,9 @@ const computers = new Map<string, SettingsStore<MachinePreferences>>()
 /** The choices that go with a workspace, from the folder that it has on this computer. Every caller gets the same store. */
 export const workspacePreferencesIn = (folder: string): SettingsStore<WorkspacePreferences> =>
   storeIn(workspaces, { folder, name: 'preferences', schema: schemaOf(WORKSPACE_PREFERENCES), title: 'workspace preferences' })
+
+/** Those of the workspace that is open, as its rooms read and set them. */
+export const workspacePreferences = () => workspacePreferencesIn(getWorkspaceConfig().workspaceMachineDir)
 
 export const machinePreferencesIn = (folder: string): SettingsStore<MachinePreferences> =>
   storeIn(computers, { folder, name: 'machine-preferences', schema: schemaOf(MACHINE_PREFERENCES), title: 'machine preferences' })

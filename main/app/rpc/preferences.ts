@@ -6,17 +6,10 @@ import { publisher } from '../../base/publisher.ts'
 import { liveDefaultModelURI } from '../../providers/default-model-preference.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 
-/** What windows read: the workspace's choices on this computer, and those for the whole computer that they show. */
+/** What windows read: all but what the app keeps for itself. */
 function preferencesForWindows() {
-  const { theme, sidebarPlaces, sendErrorReportsAutomatically, runProgramsWithoutSandbox, releaseChannel } = getMachinePreferences().all()
-  return {
-    ...getWorkspacePreferences().all(),
-    theme,
-    sidebarPlaces,
-    sendErrorReportsAutomatically,
-    runProgramsWithoutSandbox,
-    releaseChannel,
-  }
+  const { platformApiServer: _server, systemSidebarAdopted: _adopted, ...machine } = getMachinePreferences().all()
+  return { ...getWorkspacePreferences().all(), ...machine }
 }
 
 type SidebarList = 'pinned' | 'unpinned'

@@ -1,4 +1,4 @@
-import { useEffect, type ComponentType } from 'react'
+import { useEffect, type ComponentType, type ReactNode } from 'react'
 import { onDemand } from '../lib/on-demand.ts'
 
 /** The window is at rest soon after its first picture; a busy one fetches its parts all the same. */
@@ -10,7 +10,7 @@ const parts: (() => void)[] = []
  * A component whose module the window starts without. Where it stands in the first picture, its place is empty for the moment that it
  * takes to come.
  */
-export function late<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+export function late<Props extends object>(load: () => Promise<ComponentType<Props>>): (props: Props) => ReactNode {
   const useModule = onDemand(async () => ({ Component: await load() }))
   fetchLate(useModule.fetch)
   return function Late(props) {

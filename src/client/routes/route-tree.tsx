@@ -49,17 +49,10 @@ const homeRoute = createRoute({
   },
 })
 
-function NewTab() {
-  const drawn = useDrawnByWindow()
-  return drawn && <drawn.NewTab />
-}
-
 const screenRoutes = (Object.keys(SCREENS) as ScreenName[]).map((name) => {
   const { place, Screen = () => place && <EmptyScreen place={place} /> } = WINDOW_SCREENS[name]
   const { path, under } = SCREENS[name] as { path: string; under?: boolean }
-  // Chats and sites are drawn by their tab itself, and so is a new tab, but for one beside a chat.
-  const component = name === 'newTab' ? NewTab : Screen
-  return createRoute({ getParentRoute: () => appRoute, path: under ? `${path}/$` : path, component })
+  return createRoute({ getParentRoute: () => appRoute, path: under ? `${path}/$` : path, component: Screen })
 })
 
 export const routeTree = rootRoute.addChildren([appRoute.addChildren([homeRoute, ...screenRoutes])])

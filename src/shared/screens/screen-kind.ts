@@ -1,7 +1,7 @@
 /** An address that stands at a kind's path. */
 export type AddressAt = { parameters: Readonly<Record<string, string>>; pathname: string; search: URLSearchParams }
 
-/** All that windows and the main process must agree on about one kind of screen. What a window draws for it is in `src/client/screens`. */
+/** All that windows and the main process must agree on about one kind of screen. What a window draws for it is in `src/client/routes/screens`. */
 export type ScreenKind<Shown extends { kind: string }> = {
   /** The address at which it stands. A segment that begins with a dollar sign is a parameter. */
   path: string
@@ -16,7 +16,7 @@ export type ScreenKind<Shown extends { kind: string }> = {
   identityOf?: (at: AddressAt, homeDir?: string) => string | undefined
   /** The search keys that this is made of; all others only say how it is shown. */
   identifying?: readonly string[]
-  /** It may stand among the tabs beside a chat, and not in the window's own strip alone. */
+  /** A group tab may stand at it, beside a chat, and not strip tabs alone. */
   besideChats?: boolean
 }
 

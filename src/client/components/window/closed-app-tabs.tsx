@@ -32,7 +32,6 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
     }
     const present = (address: string): TabPresentation => {
       const screen = matchScreen(address)
-      if (screen.kind === 'inbox' && screen.draft === undefined) return { title: 'Chats', icon: <PlaceIcon place="chat" /> }
       if (screen.kind !== 'site') return screenPresentation(address, names)
       const group = siteGroupOf(screen.id)
       const open = tabsIn(windowTabs, group)

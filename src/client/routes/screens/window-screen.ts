@@ -35,7 +35,7 @@ export type WindowScreen<Shown> = {
   /** Without one, the row above it says what it says of a new tab. */
   location?: (screen: Shown, names: ScreenNames) => ScreenLocation
   /** Draws it below that row. `late` keeps its code out of the window's start. Chats and sites are drawn by their tab itself. */
-  Screen?: () => ReactNode
+  Screen?: (props: object) => ReactNode
   /** What this build has to bring before any tab opens on it. */
   part?: ShownPart
 }

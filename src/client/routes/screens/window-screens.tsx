@@ -2,6 +2,7 @@ import { Activity, Bug, Plus, Puzzle, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { screenKindAt } from '../../../shared/screen-routes.ts'
 import type { SCREENS, ScreenName, ShownScreen } from '../../../shared/screens/screens.ts'
+import { useDrawnByWindow } from '../drawn-by-window.ts'
 import { app, apps } from './apps.tsx'
 import { browser, site } from './browser.tsx'
 import { chat, inbox } from './chat.tsx'
@@ -9,7 +10,15 @@ import { computer } from './files.tsx'
 import { task } from './task.tsx'
 import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
 
-const newTab: WindowScreen<unknown> = { place: 'chat', icon: () => <Plus />, title: () => 'New tab' }
+const newTab: WindowScreen<unknown> = {
+  place: 'chat',
+  icon: () => <Plus />,
+  title: () => 'New tab',
+  Screen: function NewTabBesideChat() {
+    const drawn = useDrawnByWindow()
+    return drawn && <drawn.NewTab />
+  },
+}
 
 /** What a window knows of every kind of screen that a tab can stand at. */
 export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<ReturnType<(typeof SCREENS)[Name]['read']>> } = {

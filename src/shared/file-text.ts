@@ -40,14 +40,10 @@ export function decodeFileText(bytes: Uint8Array, cut = false): FileText {
 /** For places that only show a file. */
 export const textToShow = (bytes: Uint8Array, cut?: boolean): string => decodeFileText(bytes, cut).text
 
-/** The text as a file in this encoding holds it. UTF-16 always begins with its mark, and half a character would make any file unreadable. */
-export function textAsSaved(text: string, encoding: SaveableEncoding): string {
-  const whole = text.toWellFormed()
-  return encoding === 'utf-8' || whole.startsWith(BOM) ? whole : BOM + whole
-}
-
+/** UTF-16 always begins with its mark. Half a character becomes a whole one, since it would make the file unreadable to others. */
 export function encodeFileText(text: string, encoding: SaveableEncoding): Uint8Array {
-  const saved = textAsSaved(text, encoding)
+  const whole = text.toWellFormed()
+  const saved = encoding === 'utf-8' || whole.startsWith(BOM) ? whole : BOM + whole
   if (encoding === 'utf-8') return new TextEncoder().encode(saved)
   const bytes = new Uint8Array(saved.length * 2)
   const [low, high] = encoding === 'utf-16le' ? [0, 1] : [1, 0]

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import path from 'node:path'
 import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { decodeFileText, encodeFileText, isSaveableEncoding, textAsSaved } from '../../../src/shared/file-text.ts'
+import { decodeFileText, encodeFileText, isSaveableEncoding } from '../../../src/shared/file-text.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
@@ -43,8 +43,8 @@ export class TextFileError extends Error {
 /** Larger files would fill the memory of whoever shows them. */
 const MAX_TEXT_BYTES = 256 * 1024 * 1024
 
-/** Equal texts have equal versions. */
-export const versionOf = (text: string): string => hash('sha256', text, 'base64url')
+/** Equal texts have equal versions. Bytes have that of the text that they are in UTF-8. */
+export const versionOf = (text: string | Uint8Array): string => hash('sha256', text, 'base64url')
 
 export async function readText(given: string, services: TextServices): Promise<ReadText> {
   const { saveable, text } = decodeFileText(await bytesOf(await reach(given, services)))
@@ -68,15 +68,17 @@ export function writeText(
         if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
         throw error
       })
-      const there = bytes && decodeFileText(bytes)
+      // The usual save finds the very bytes of a UTF-8 text that it builds on: they need not be read as text again.
+      const there = bytes && versionOf(bytes) !== baseVersion ? decodeFileText(bytes) : undefined
       const encoding = there?.encoding ?? 'utf-8'
       if (there?.saveable === false || !isSaveableEncoding(encoding)) throw new TextFileError('UNSAVEABLE_ENCODING')
       if (there && baseVersion !== undefined) {
         const version = versionOf(there.text)
         if (version !== baseVersion) return { ok: false, content: there.text, version }
       }
-      await writeWhole(at, encodeFileText(content, encoding))
-      return { ok: true, version: versionOf(textAsSaved(content, encoding)) }
+      const saved = encodeFileText(content, encoding)
+      await writeWhole(at, saved)
+      return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
     })
   })
 }

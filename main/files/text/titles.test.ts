@@ -24,7 +24,7 @@ test('files are named by the titles they give themselves, and one that is gone c
   const at = (name: string) => path.join(folder, name)
   const drawing = '<svg><title>Drawing</title></svg>'
   writeFileSync(at('page.html'), `<!doctype html><!-- ${'ü'.repeat(20_001)} --><title lang=en>Fish &amp;\n chips</title>${drawing}`)
-  writeFileSync(at('plain.htm'), `<body>${drawing}`)
+  writeFileSync(at('plain.htm'), `<body>${drawing}${'<b>'.repeat(9000)}`)
   writeFileSync(at('notes.md'), `${'words\n'.repeat(10_000)}# Straße\n`)
   writeFileSync(at('script.js'), '# no title')
   mkdirSync(at('folder.md'))

@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { constants, getPriority, tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { runProgram } from './run-program.ts'
@@ -33,6 +33,12 @@ test('a program gets its input and answers with its code and both outputs', asyn
     truncated: false,
   })
   expect((await node('', { input: 'x'.repeat(1_000_000) })).code).toBe(0)
+})
+
+test('a program in the background leaves the processor to others', async () => {
+  const script = 'setTimeout(() => console.log(os.getPriority()), 300)'
+  const [before, behind] = await Promise.all([node(script), node(script, { inBackground: true })])
+  expect([Number(before.stdout), Number(behind.stdout)]).toEqual([getPriority(), constants.priority.PRIORITY_LOW])
 })
 
 test('output without end is bounded, and the program is ended at its time limit', async () => {

@@ -1,5 +1,6 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { statSync } from 'node:fs'
+import os from 'node:os'
 import { StringDecoder } from 'node:string_decoder'
 import type { RunOptions, RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
 
@@ -79,6 +80,7 @@ function follow(child: ChildProcess, options: RunOptions, platform: NodeJS.Platf
   if (child.pid === undefined) return
 
   running.add(child)
+  if (options.inBackground) giveWay(child.pid)
   timers.push(
     setTimeout(() => {
       // What ended in time but left its output open has not overrun.
@@ -129,6 +131,14 @@ function keepStart(stream: ChildProcess['stdout'], limit: number) {
       if (ended) stream?.destroy()
       else (stream as { unref?(): void } | null)?.unref?.()
     },
+  }
+}
+
+function giveWay(pid: number) {
+  try {
+    os.setPriority(pid, os.constants.priority.PRIORITY_LOW)
+  } catch {
+    // It has ended already, or works as any other program does.
   }
 }
 

@@ -7,6 +7,8 @@ export type RunOptions = {
   env?: Record<string, string | undefined>
   cwd?: string
   signal?: AbortSignal
+  /** For work that nobody waits for: it gets what all other programs leave of the processor. */
+  inBackground?: boolean
 }
 
 export type RunOutcome = {

@@ -1,0 +1,33 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { Disk } from '../disk/disk.ts'
+
+export type MediaServices = {
+  disk: Disk
+  run: RunProgram
+  /** Where a program of this name is, if the computer has it. */
+  findProgram: (name: MediaProgram) => Promise<string | undefined>
+  logger: Pick<Logger, 'info' | 'warn'>
+}
+export type MediaProgram = 'ffmpeg' | 'ffprobe'
+
+/** Finds them each time, since the person may install them any moment, and says once what is missing. */
+export function mediaPrograms({ findProgram, logger }: Pick<MediaServices, 'findProgram' | 'logger'>) {
+  const told = new Set<MediaProgram>()
+  return async (name: MediaProgram): Promise<string | undefined> => {
+    const found = await findProgram(name)
+    if (!found && !told.has(name)) logger.warn(`This computer has no ${name}: films get no previews, and their length stays unknown`)
+    if (!found) told.add(name)
+    return found
+  }
+}
+
+/**
+ * What a film or a sound may be. Without the list the programs would also read playlists, which name other files and addresses:
+ * one that is called a film would have them opened.
+ */
+export const READS_MEDIA_ONLY = [
+  '-format_whitelist',
+  `mov,matroska,webm,avi,mpegts,mpeg,mpegvideo,m4v,h264,hevc,ivf,flv,asf,ogg,rm,mxf,dv,nut,wtv,wav,w64,mp3,flac,aac,ac3,aiff,amr,caf,au,
+  ape,wv,tta`.replaceAll(/\s/g, ''),
+]

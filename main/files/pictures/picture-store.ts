@@ -1,0 +1,39 @@
+import { mkdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { pruneThumbnails } from './prune-thumbnails.ts'
+import type { Picture } from './scaling/picture-jobs.ts'
+
+export type KeptPicture = Pick<Picture, 'bytes' | 'format'>
+
+/** How each format ends. A power loss can leave a file without its last part. */
+const ENDS = { jpg: Buffer.from('ffd9', 'hex'), png: Buffer.from('ae426082', 'hex') }
+const FORMATS = ['jpg', 'png'] as const
+const PRUNE_EVERY = 200
+
+/** Pictures on disk, each under a key that changes with what it shows. An empty file `<key>.none` says that there is no picture. */
+export function createPictureStore(dir: () => string) {
+  let written = 0
+  // Flushed to the disk, each would take longer than its drawing.
+  const write = async (name: string, bytes: Uint8Array) => {
+    await mkdir(dir(), { recursive: true })
+    await replaceFile(path.join(dir(), name), bytes, { flush: false })
+  }
+  const read = (name: string) => readFile(path.join(dir(), name)).catch(() => undefined)
+
+  return {
+    /** Null when there is no picture of this; nothing when nobody has looked yet. */
+    async readKept(key: string): Promise<KeptPicture | null | undefined> {
+      for (const format of FORMATS) {
+        const bytes = await read(`${key}.${format}`)
+        if (bytes?.subarray(-ENDS[format].length).equals(ENDS[format])) return { bytes, format }
+      }
+      return (await read(`${key}.none`)) && null
+    },
+    async keep(key: string, { bytes, format }: KeptPicture): Promise<void> {
+      await write(`${key}.${format}`, bytes)
+      if (written++ % PRUNE_EVERY === 0) void pruneThumbnails(dir())
+    },
+    keepNone: (key: string): Promise<void> => write(`${key}.none`, new Uint8Array()),
+  }
+}

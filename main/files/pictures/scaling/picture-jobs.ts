@@ -1,0 +1,130 @@
+import sharp, { type OutputInfo, type Sharp } from 'sharp'
+
+// Every picture that somebody else made is decoded here, in a process of its own (`pictures.ts`).
+
+// Only what people and cameras write. The library also reads documents that can name other files.
+sharp.block({ operation: ['VipsForeignLoad'] })
+sharp.unblock({
+  operation: ['Jpeg', 'Png', 'Webp', 'Nsgif', 'Tiff', 'Heif'].map((format) => `VipsForeignLoad${format}`),
+})
+// One picture after the other, each once.
+sharp.cache(false)
+sharp.concurrency(1)
+
+export type Size = { width: number; height: number }
+export type Crop = Size & { left: number; top: number }
+export type Picture = Size & { bytes: Uint8Array; format: 'png' | 'jpg' }
+/** A file, by its path, or its bytes. */
+export type Source = string | Uint8Array
+
+/** Screens and pages hold small text, which a JPEG with fewer colours than pixels would smear. */
+const JPEG = { quality: 88, chromaSubsampling: '4:4:4' }
+const WHITE = '#fff'
+
+/** As a browser shows it: also the part of a damaged file that can be read, and upright. */
+const opened = (source: Source, options = {}): Sharp => sharp(source, { failOn: 'none', ...options }).autoOrient()
+
+/** A picture as large as fits into a box, never larger than it is. */
+async function fit({ box: { height, width }, source }: { source: Source; box: Size }): Promise<Picture> {
+  return encode(opened(source).resize({ fit: 'inside', height, width, withoutEnlargement: true }))
+}
+
+/**
+ * Brings the picture of a page's beginning to a page's shape. A short text goes on in white; with `isCut`, what came out wider than a
+ * page is cut at its right.
+ */
+async function pageShape({ aspect, isCut, source }: { source: Uint8Array; aspect: number; isCut: boolean }): Promise<Picture> {
+  const { height, width } = (await sharp(source).metadata()).autoOrient
+  const pageHeight = Math.round(width / aspect)
+  if (height >= pageHeight - 1) return encode(opened(source))
+  if (isCut) return encode(opened(source).extract({ left: 0, top: 0, width: Math.max(1, Math.round(height * aspect)), height }))
+  return encode(opened(source).extend({ bottom: pageHeight - height, background: WHITE }))
+}
+
+/** Transparent pictures stay so; all others take a fraction of the room as a JPEG. */
+async function encode(picture: Sharp): Promise<Picture> {
+  const pixels = await picture.raw().toBuffer({ resolveWithObject: true })
+  const { height, width } = pixels.info
+  const isClear = hasClearPixels(pixels)
+  const again = fromPixels(pixels)
+  return {
+    bytes: await (isClear ? again.png() : again.removeAlpha().jpeg(JPEG)).toBuffer(),
+    format: isClear ? 'png' : 'jpg',
+    height,
+    width,
+  }
+}
+
+type Pixels = { data: Buffer; info: OutputInfo }
+const fromPixels = ({ data, info: { channels, height, width } }: Pixels) => sharp(data, { raw: { channels, height, width } })
+
+function hasClearPixels({ data, info: { channels } }: Pixels): boolean {
+  if (channels % 2) return false
+  for (let at = channels - 1; at < data.length; at += channels) if (data[at] < 255) return true
+  return false
+}
+
+export type ToRender = {
+  source: Source
+  /** In pixels of the picture. */
+  region?: Crop | undefined
+  target: Size
+  maxBytes: number
+  maxPixels: number
+}
+
+const SHRINK_STEPS = 6
+const SHRINK_FACTOR = 0.7
+const JPEG_STEPS = [JPEG, { quality: 80 }, { quality: 60 }]
+
+/**
+ * Cuts, scales and encodes a picture so that it fits in `maxBytes`; nothing when no size of it does. Most are screenshots, charts and
+ * pages, whose small text an exact encoding keeps; others come after, and smaller sizes last.
+ */
+async function render({ maxBytes, maxPixels, region, source, target }: ToRender): Promise<Picture | undefined> {
+  const whole = opened(source, { limitInputPixels: maxPixels })
+  const asked = region ? whole.extract(region) : whole
+  const pixels = await asked
+    .resize({ ...target, fit: 'fill' })
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  let { height, width } = target
+  for (let step = 0; step < SHRINK_STEPS; step++) {
+    const scaled = fromPixels(pixels).resize({ fit: 'fill', height, width })
+    const exact = await scaled.clone().png().toBuffer()
+    if (exact.length <= maxBytes) return { bytes: exact, format: 'png', height, width }
+    const onWhite = scaled.flatten({ background: WHITE })
+    for (const encoding of JPEG_STEPS) {
+      const bytes = await onWhite.clone().jpeg(encoding).toBuffer()
+      if (bytes.length <= maxBytes) return { bytes, format: 'jpg', height, width }
+    }
+    if (width === 1 && height === 1) return undefined
+    width = Math.max(1, Math.floor(width * SHRINK_FACTOR))
+    height = Math.max(1, Math.floor(height * SHRINK_FACTOR))
+  }
+  return undefined
+}
+
+/** Lays pictures of one size out in rows, from the left. A missing one leaves its place black. */
+async function sheet({
+  columns,
+  frame,
+  frames,
+}: {
+  frames: (Uint8Array | undefined)[]
+  frame: Size
+  columns: number
+}): Promise<Uint8Array> {
+  const size = { width: columns * frame.width, height: Math.ceil(frames.length / columns) * frame.height }
+  const placed = frames.flatMap((input, index) => {
+    const place = { left: (index % columns) * frame.width, top: Math.floor(index / columns) * frame.height }
+    return input ? [{ input: Buffer.from(input), ...place }] : []
+  })
+  return sharp({ create: { ...size, channels: 3, background: '#000' } })
+    .composite(placed)
+    .jpeg({ quality: 75 })
+    .toBuffer()
+}
+
+/** All that the picture process can be asked. */
+export const PICTURE_JOBS = { fit, pageShape, render, sheet }

@@ -1,0 +1,29 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { Size } from './scaling/picture-jobs.ts'
+
+/** The system's own picture of a file, or of a folder that it shows as one thing, in any size; nothing where it has none. */
+export type SystemPictures = (at: string, box: Size) => Promise<Uint8Array | undefined>
+
+const LIMIT_MS = 15_000
+
+/** macOS has a program for it. Linux and Windows offer none. */
+export function createSystemPictures(platform: NodeJS.Platform, run: RunProgram): SystemPictures {
+  if (platform !== 'darwin') return async () => undefined
+  return async (at, { height, width }) => {
+    const folder = await mkdtemp(path.join(os.tmpdir(), 'thumbnail-'))
+    try {
+      await run('/usr/bin/qlmanage', ['-t', '-s', String(Math.max(width, height)), '-o', folder, at], { timeoutMs: LIMIT_MS })
+      const [drawn] = await readdir(folder)
+      return drawn === undefined ? undefined : await readFile(path.join(folder, drawn))
+    } finally {
+      await rm(folder, { force: true, recursive: true })
+    }
+  }
+}
+
+/** macOS asks the person before an app may look into the data of another. */
+export const isInMacosAppContainer = (at: string, { home, platform }: { home: string; platform: NodeJS.Platform }): boolean =>
+  platform === 'darwin' && ['Containers', 'Group Containers'].some((name) => at.startsWith(`${home}/Library/${name}/`))

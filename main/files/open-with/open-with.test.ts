@@ -188,9 +188,13 @@ test('an old answer is shown at once while the system is asked again, and outliv
   clock.now = TEN_MINUTES_MS
   expect(await named()).toBe('Preview')
   await expect.poll(() => named()).toBe('Skim')
+})
 
-  writeFileSync(services.cacheFile, JSON.stringify({ ...JSON.parse(readFileSync(services.cacheFile, 'utf8')), version: 0 }))
-  state.chosen = 'Third'
-  expect(await named(restart().getFileOpenTarget)).toBe('Third')
+test('what another version kept is not read', async () => {
+  const { file, getFileOpenTarget, services } = macWith(['Preview'])
+  const value = { appName: 'Old', iconUrl: null, launchAppPath: null, opensUnnamed: false }
+  mkdirSync(path.dirname(services.cacheFile))
+  writeFileSync(services.cacheFile, JSON.stringify({ version: 0, targets: { '.pdf': { at: 0, value } }, candidates: {}, icons: {} }))
+  expect((await getFileOpenTarget(file('a.pdf'))).appName).toBe('Preview')
   await expect.poll(() => readFileSync(services.cacheFile, 'utf8')).toContain('"version":1')
 })

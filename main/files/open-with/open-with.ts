@@ -166,7 +166,7 @@ export function createOpenWith(services: OpenWithServices) {
       } catch {
         // A full disk, say: menus ask when they open.
       } finally {
-        if (folder) await rm(folder, { recursive: true, force: true })
+        if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {})
       }
     },
   }

@@ -1,16 +1,23 @@
 import path from 'node:path'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import { machinePreferencesIn } from '../../base/preferences.ts'
 import { thisWeb } from './ask-site.ts'
 import { siteIconFor, type SiteIconServices } from './site-icon.ts'
 import { createSvgLegibility, type LegibilityServices } from './svg-legibility.ts'
 
-/** What site icons need, with their store in the app's own data. */
-export const siteIconDeps = ({ userDataDir, ...legibility }: LegibilityServices & { userDataDir: string }): SiteIconServices => ({
-  ...thisWeb,
-  dir: path.join(userDataDir, 'site-icons'),
-  isLegible: createSvgLegibility(legibility),
-  now: Date.now,
-})
+export type SiteIconSetting = Pick<LegibilityServices, 'drawing'> & {
+  /** The app's own data on this computer. */
+  userDataDir: () => string
+}
+
+/** What site icons need on this computer. */
+export function siteIconDeps({ drawing, userDataDir }: SiteIconSetting): SiteIconServices {
+  const shownTheme = () => {
+    const chosen = machinePreferencesIn(userDataDir()).get('theme')
+    return chosen === 'system' ? undefined : chosen
+  }
+  return { ...thisWeb, dir: path.join(userDataDir(), 'site-icons'), isLegible: createSvgLegibility({ drawing, shownTheme }), now: Date.now }
+}
 
 /** Answers the windows' requests for sites' icons. */
 export function createSiteIconHost(services: () => SiteIconServices): OriginHandler {

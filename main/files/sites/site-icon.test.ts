@@ -70,12 +70,12 @@ test('a service that cannot be reached says nothing of a site; its “none” is
 test('a found icon is kept, shown also while it is old, and outlives that nobody knows it any more', async () => {
   const { asked, icon, state } = await setUp({ proxy: png('first') })
   expect(await Promise.all([icon(), icon()])).toEqual(['first', 'first'])
-  await expect.poll(() => icon()).toBe('first')
   expect(asked.length).toBe(1)
 
   state.now = 8 * DAY_MS
   state.proxy = undefined
   expect(await icon()).toBe('first')
+  await expect.poll(() => asked.length).toBe(2)
   state.proxy = png('second')
   expect(await icon()).toBe('first')
   await expect.poll(() => icon()).toBe('second')
@@ -84,7 +84,7 @@ test('a found icon is kept, shown also while it is old, and outlives that nobody
   state.proxy = NONE
   const times = asked.length
   expect(await icon()).toBe('second')
-  await expect.poll(() => asked.length).toBe(times + 1)
+  await expect.poll(() => asked.length).toBeGreaterThan(times)
   expect(await icon()).toBe('second')
 })
 

@@ -1,0 +1,20 @@
+import path from 'node:path'
+import { runProgram } from '../../base/run-program.ts'
+import { thisDisk } from '../disk/disk.ts'
+import { createOpenWith } from './open-with.ts'
+import { storeIcon } from './stored-icons.ts'
+
+/** The programs of this computer, with what is kept of them in the app's own data. */
+export function openWithHere(userDataDir: string) {
+  const iconDirectory = path.join(userDataDir, 'file-open-icons')
+  const openWith = createOpenWith({
+    cacheFile: path.join(userDataDir, 'file-open-targets.json'),
+    disk: thisDisk,
+    environment: process.env,
+    now: Date.now,
+    platform: process.platform,
+    run: runProgram,
+    storeIcon: (picture, extension) => storeIcon(picture, extension, iconDirectory),
+  })
+  return { iconDirectory, openWith }
+}

@@ -1,0 +1,49 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { APP_PROTOCOL, FILE_OPEN_ICON_HOST } from '../../../src/shared/app-files.ts'
+import { IMMUTABLE_CACHE_SECONDS } from '../computer-file-host.ts'
+
+const ICON_FILENAME_PATTERN = /^[\da-f]{64}\.(png|svg)$/
+const TYPES = { png: 'image/png', svg: 'image/svg+xml' }
+
+/** Keeps a program's picture under its content, once however often it comes. Answers its address; null when it can't be kept. */
+export async function storeIcon(picture: Uint8Array, extension: keyof typeof TYPES, iconDirectory: string): Promise<string | null> {
+  const name = `${createHash('sha256').update(picture).digest('hex')}.${extension}`
+  const file = path.join(iconDirectory, name)
+  try {
+    await inTurn(file, async () => {
+      if (existsSync(file)) return
+      await mkdir(iconDirectory, { recursive: true })
+      await replaceFile(file, picture, { flush: false })
+    })
+    return `${APP_PROTOCOL}://${FILE_OPEN_ICON_HOST}/${name}`
+  } catch {
+    // A full disk, say: the program goes without a picture.
+    return null
+  }
+}
+
+/** Answers the windows' requests for programs' pictures. */
+export const createFileOpenIconHost =
+  (iconDirectory: () => string): OriginHandler =>
+  async ({ method, path: name }) => {
+    const [, extension] = ICON_FILENAME_PATTERN.exec(name) ?? []
+    if (method !== 'GET' || !extension) return { status: 404 }
+    try {
+      const body = await readFile(path.join(iconDirectory(), name))
+      return { headers: { ...HEADERS, 'content-type': TYPES[extension as keyof typeof TYPES] }, body }
+    } catch {
+      return { status: 404 }
+    }
+  }
+
+const HEADERS = {
+  'cache-control': `public, max-age=${IMMUTABLE_CACHE_SECONDS}, immutable`,
+  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
+  'x-content-type-options': 'nosniff',
+}

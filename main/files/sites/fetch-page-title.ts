@@ -1,0 +1,55 @@
+import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
+import { pageTitle } from '../text/page-title.ts'
+import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
+
+/** For the whole look-up, reading included. */
+const TIMEOUT_MS = 8000
+/** Some pages put large scripts before their title. */
+const MAX_BYTES = 1024 * 1024
+/** More than any page has before its title. To read them all would hold up the app. */
+const MAX_TAGS = 10_000
+const TITLE_END = /<\/title\s*>/i
+/** More than any end of a title that comes in two parts. */
+const MAX_TITLE_END_LENGTH = 100
+
+/**
+ * The title that a page on the internet gives itself, or nothing. It is asked for without cookies, so a page behind a sign-in answers
+ * with its sign-in page's. Rejects when the site can't be reached in time.
+ */
+export async function fetchPageTitle(url: string, userAgent: string, web: WebServices = thisWeb): Promise<string | undefined> {
+  const headers = { accept: 'text/html', 'user-agent': userAgent }
+  const answer = await askSite(url, { headers, plain: true, signal: AbortSignal.timeout(TIMEOUT_MS) }, web)
+  if (!answer) return undefined
+  const type = answer.headers.get('content-type') ?? ''
+  if (!answer.ok || !/html/i.test(type)) {
+    letGo(answer)
+    return undefined
+  }
+  const head = await readHead(answer, charsetOf(type))
+  return head.split('<', MAX_TAGS).length < MAX_TAGS ? pageTitle(head) : undefined
+}
+
+/** The text of a page's top, up to the end of its title. */
+async function readHead(answer: Response, charset: string): Promise<string> {
+  const decoder = decoderFor(charset)
+  let text = ''
+  let bytes = 0
+  for await (const chunk of bodyOf(answer)) {
+    const looked = Math.max(0, text.length - MAX_TITLE_END_LENGTH)
+    text += decoder.decode(chunk, { stream: true })
+    bytes += chunk.length
+    if (bytes >= MAX_BYTES || TITLE_END.test(text.slice(looked))) break
+  }
+  return text
+}
+
+const charsetOf = (type: string): string => /;\s*charset\s*=\s*"?([^\s";]+)/i.exec(type)?.[1] ?? 'utf-8'
+
+function decoderFor(charset: string) {
+  try {
+    return new TextDecoder(charset)
+  } catch {
+    // No encoding that browsers know: most pages are in this one.
+    return new TextDecoder()
+  }
+}

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
-import { measure } from '../../files/finder-placing/copy-tree.ts'
 import { finishLeftovers } from '../../files/finder-placing/leftovers.ts'
+import { measureTree } from '../../files/finder-placing/trees.ts'
 import { ALBUM, fillShelves, openAlbums } from './killed-placing.fixture.ts'
 
 /** More of them: `KILLS=100 vitest run main/app/start/placing-leftovers.test.ts`. */
@@ -36,7 +36,7 @@ test(
       for (const shelf of readdirSync(shelves))
         for (const album of readdirSync(path.join(shelves, shelf))) {
           expect(album).toMatch(/^album/)
-          expect(await measure(path.join(shelves, shelf, album)), `${shelf}/${album} after kill ${kill}`).toMatchObject(ALBUM)
+          expect(measureTree({ at: path.join(shelves, shelf, album) }), `${shelf}/${album} after kill ${kill}`).toMatchObject(ALBUM)
         }
       expect(originals.difference(contentsOf(folder))).toEqual(new Set())
     }

@@ -114,21 +114,21 @@ test.runIf(process.getuid?.() === 0 && existsSync('/dev/shm'))('what an account 
   chmodSync(at('album/secret.txt'), 0)
   for (const name of ['fixed/in', 'fixed']) chmodSync(at(name), 0o555)
   chmodSync(at('to'), 0o777)
-  const [copyTree, leftovers] = ['copy-tree.ts', 'leftovers.ts'].map((name) => path.join(import.meta.dirname, '../finder-placing', name))
+  const trees = path.join(import.meta.dirname, '../finder-placing/trees.ts')
   const script = `
-    import { copyTree, measure } from ${JSON.stringify(copyTree)}
-    import { removeStaging } from ${JSON.stringify(leftovers)}
+    import { copyTree, measureTree, removeTree } from ${JSON.stringify(trees)}
     for (const name of ['album', 'fixed']) {
       const at = '${at('to')}/.tesselwick-placing-' + name
-      console.log(await copyTree('${folder}/' + name, at).then(() => measure(at), ({ code, path }) => [code, path]))
-      await removeStaging(at)
+      try {
+        copyTree({ from: '${folder}/' + name, to: at })
+        console.log(JSON.stringify(measureTree({ at })))
+      } catch ({ code, path }) {
+        console.log(code, String(path))
+      }
+      removeTree({ at })
     }`
   const asAnother = ['--reuid=65534', '--clear-groups', process.execPath, '--input-type=module', '-e', script]
   const { stderr, stdout } = spawnSync('setpriv', asAnother, { encoding: 'utf8' })
-  const told = `[ 'EACCES', '${at('album/secret.txt')}' ]\n{ bytes: 14, files: 1, folders: 2, links: 0 }\n`
-  expect([stdout.replace(/\[\s+/, '[ ').replace(/,\s+/, ', ').replace(/\s+\]/, ' ]'), stderr, readdirSync(at('to'))]).toEqual([
-    told,
-    '',
-    [],
-  ])
+  const told = `EACCES ${at('album/secret.txt')}\n{"bytes":14,"files":1,"folders":2,"links":0}\n`
+  expect([stdout, stderr, readdirSync(at('to'))]).toEqual([told, '', []])
 })

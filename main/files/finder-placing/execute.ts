@@ -3,10 +3,11 @@ import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rena
 import { codeOf, identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
 import { whyFailed } from '../actions/why-failed.ts'
-import { copyTree, measure, type Measure } from './copy-tree.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
 import type { PlaceStep } from './plan.ts'
 import type { PlaceOp } from './place-request.ts'
+import { workOnTree } from './tree-work.ts'
+import type { Measure } from './trees.ts'
 
 export type Placed = { from: string; how: 'copied' | 'moved'; path: string; replaced: boolean }
 export type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'] }
@@ -36,9 +37,9 @@ export type PlaceOperations = {
 }
 
 export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): PlaceOperations => ({
-  copy: copyTree,
+  copy: (from, to) => workOnTree('copy', { from, to }),
   identity: identityOf,
-  measure,
+  measure: (at) => workOnTree('measure', { at }),
   place: renameExclusive,
   removeStaging,
   leftovers,

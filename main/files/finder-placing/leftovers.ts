@@ -1,9 +1,10 @@
-import { chmod, lstat, readdir, rm } from 'node:fs/promises'
+import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
-import { codeOf, identityOf, isSameThing } from '../actions/identity.ts'
+import { identityOf, isSameThing } from '../actions/identity.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
+import { workOnTree } from './tree-work.ts'
 
 /** How the names begin of what placing and undo leave on disk, should the app end while they work. */
 export const PREFIXES = { staging: PLACING_PREFIX, undone: UNDONE_PREFIX } as const
@@ -89,18 +90,5 @@ const OWNER_MAY_WRITE = 0o200
 /** Removes a copy that did not get its name, with everything in it. */
 export async function removeStaging(at: string): Promise<void> {
   if (!path.basename(at).startsWith(PLACING_PREFIX)) throw new Error(`Not a staging copy: ${at}`)
-  try {
-    await rm(at, { recursive: true, force: true })
-  } catch (error) {
-    if (codeOf(error) !== 'EACCES' && codeOf(error) !== 'EPERM' && codeOf(error) !== 'ENOTEMPTY') throw error
-    // The copy of a folder that may not be changed may not be changed either.
-    await openFolders(Buffer.from(at))
-    await rm(at, { recursive: true, force: true })
-  }
-}
-
-async function openFolders(at: Buffer): Promise<void> {
-  if (!(await lstat(at)).isDirectory()) return
-  await chmod(at, 0o700)
-  for (const name of await readdir(at, 'buffer')) await openFolders(Buffer.concat([at, Buffer.from('/'), name]))
+  await workOnTree('remove', { at })
 }

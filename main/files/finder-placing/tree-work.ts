@@ -1,0 +1,45 @@
+import { Worker } from 'node:worker_threads'
+import type { TREE_WORK } from './trees.ts'
+
+type Work = typeof TREE_WORK
+export type TreeAsked = { work: keyof Work; input: unknown }
+export type TreeTold = { answer: unknown } | { error: { code?: string; message: string; path?: string } }
+
+/** Beside the bundled main process; in development, where its source lies. */
+const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './tree-worker.ts' : './tree-worker.js', import.meta.url)
+const IDLE_MS = 10_000
+
+/** Threads that wait for more. A long copy holds up neither a short one nor anything else that the app reads. */
+const idle: { worker: Worker; ends: NodeJS.Timeout }[] = []
+
+/** Copies, measures or removes a thing with everything in it. */
+export async function workOnTree<Name extends keyof Work>(work: Name, input: Parameters<Work[Name]>[0]): Promise<ReturnType<Work[Name]>> {
+  const rested = idle.pop()
+  clearTimeout(rested?.ends)
+  const worker = rested?.worker ?? new Worker(ENTRY)
+  worker.ref()
+  const { promise, reject, resolve } = Promise.withResolvers<TreeTold>()
+  let isLost = false
+  const lose = (cause?: unknown) => {
+    isLost = true
+    reject(new Error('The work on files was cut short', { cause }))
+  }
+  worker.on('message', resolve).on('error', lose).on('exit', lose)
+  try {
+    worker.postMessage({ work, input } satisfies TreeAsked)
+    const told = await promise
+    if ('error' in told) throw Object.assign(new Error(told.error.message), told.error)
+    return told.answer as ReturnType<Work[Name]>
+  } finally {
+    worker.off('message', resolve).off('error', lose).off('exit', lose).unref()
+    if (!isLost) idle.push({ worker, ends: setTimeout(() => rest(worker), IDLE_MS).unref() })
+  }
+}
+
+function rest(worker: Worker) {
+  idle.splice(
+    idle.findIndex((one) => one.worker === worker),
+    1,
+  )
+  void worker.terminate()
+}

@@ -13,6 +13,7 @@ const draft = (id: string, words = ''): Draft => ({ id, words, createdAt: 0, upd
 const update = (id: string, words: string, at = Date.now()): DraftOp => ({ type: 'update', id, set: { words }, at })
 
 async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-'))) {
+  mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
   const trashed: string[] = []
   const store = createDraftStore({
     rootDir,

@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { SCHEMES, tesselwickAddress, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { Document, isAlias, isMap, isScalar, parseDocument, visit } from 'yaml'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
 import { readStamp, utcStamp } from './utc-stamp.ts'
@@ -73,7 +74,7 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
 
 /** Replaces the file whole, with what other programs keep in it now. Throws when it cannot be written: the old one then stands. */
 export function writeDraftFile(file: string, draft: DraftFile): void {
-  mkdirSync(path.dirname(file), { recursive: true })
+  makeFolderInDataSync(path.dirname(file))
   const others = { ...draft.others, ...readDraftFile(file)?.others }
   writeWholeFile(file, renderDraftFile({ ...draft, others }))
 }

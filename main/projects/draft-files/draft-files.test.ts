@@ -10,7 +10,11 @@ import { draftFilesIn, draftFolderItemAt, draftFolderItems, makeDraftFolder, pas
 
 const at = new Date('2026-10-14T22:30:05Z')
 const draft: DraftFile = { id: 'd', created: at, updated: at, words: 'hi' }
-const newRoot = () => mkdtempSync(path.join(tmpdir(), 'drafts-'))
+const newRoot = () => {
+  const root = mkdtempSync(path.join(tmpdir(), 'drafts-'))
+  mkdirSync(workspaceLayout(root).dataDir)
+  return root
+}
 
 test('a draft reads back as it was written, whatever people put into it', () => {
   const full: DraftFile = {
@@ -43,7 +47,7 @@ test.each([
 })
 
 test('what other programs keep in the file outlives every rewrite, in their writing', () => {
-  const file = path.join(newRoot(), 'DRAFT.md')
+  const file = path.join(mkdtempSync(path.join(tmpdir(), 'drafts-')), 'DRAFT.md')
   writeFileSync(file, '---\nversion: 1.10\nid: d\nbase: &b [x]\n---\nold')
   writeDraftFile(file, draft)
   const twice = readFileSync(file, 'utf8')

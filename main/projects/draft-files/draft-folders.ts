@@ -1,6 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
@@ -34,7 +35,7 @@ type NewFolder = {
 export function makeDraftFolder({ draft, named, root, timeZone }: NewFolder): { folder: string; draft: DraftFile; file: string } {
   const { draftsDir } = workspaceLayout(root)
   const name = safeFolderName(named ?? '') || dayOf(draft.created, timeZone)
-  mkdirSync(draftsDir, { recursive: true })
+  makeFolderInDataSync(draftsDir)
   const folder = makeFreeFolder(draftsDir, name)
   const file = path.join(folder, DRAFT_FILE_NAME)
   try {

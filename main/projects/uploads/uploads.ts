@@ -1,7 +1,8 @@
 import { constants } from 'node:fs'
-import { copyFile, cp, mkdir, stat, writeFile } from 'node:fs/promises'
+import { copyFile, cp, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { makeFolderInData } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { chatAttachmentsDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { CHAT_FOLDER_NAMES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { inWorkspacePath } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
@@ -67,7 +68,7 @@ export async function prepareUploadedFiles(
 ): Promise<Result<PreparedFile[], FileSystemFailure>> {
   const attachments = chatAttachmentsDir(recordFolder)
   try {
-    await mkdir(attachments, { recursive: true })
+    await makeFolderInData(attachments)
   } catch (error) {
     return fail(fileSystemError(error))
   }
@@ -124,7 +125,7 @@ export async function writeUploadedAttachments({ files, recordFolder }: Attached
 export async function copyDraftFolders(folders: readonly SentFolder[], recordFolder: string): Promise<SentFolder[]> {
   if (!folders.some((folder) => isInDraftFolder(folder.path))) return Array.from(folders)
   const attachments = chatAttachmentsDir(recordFolder)
-  await mkdir(attachments, { recursive: true })
+  await makeFolderInData(attachments)
   const reserved = new Set<string>()
   const sent: SentFolder[] = []
   for (const folder of folders) {

@@ -5,6 +5,7 @@ import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { randomInt } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { makeFolderInData } from '../files/data-folder.ts'
 import { removeFolderLeftEmpty } from '../files/found-files.ts'
 import { codeOf } from '../files/own-file.ts'
 import { ChatIdSchema, MAX_FOLDER_NAME_LENGTH, type ChatId } from '../ids/folder-name.ts'
@@ -83,7 +84,7 @@ export async function initializeRecord({ chatId, opening, place, sessionId }: Ne
 
 async function makeFolder(dir: string): Promise<Result<void, TypedError>> {
   try {
-    await mkdir(path.dirname(dir), { recursive: true })
+    await makeFolderInData(path.dirname(dir))
     await mkdir(dir)
     return ok()
   } catch (error) {

@@ -50,6 +50,7 @@ let devicesDir = ''
 beforeEach(() => {
   rootDir = mkdtempSync(path.join(tmpdir(), 'status-'))
   devicesDir = path.join(rootDir, '.tesselwick/devices')
+  mkdirSync(path.dirname(devicesDir))
   setWorkspaceConfig({ rootDir } as WorkspaceConfig)
 })
 afterEach(() => {
@@ -83,7 +84,7 @@ test('nothing is written until a phone has used the workspace; then agents at wo
   let busy = 1
   const start = () => startDeviceStatus({ countBusy: async () => busy, deviceId: device, phone: phone.promise, lookEveryMs: 5 })
   start().close()
-  expect(readdirSync(rootDir)).toEqual([])
+  expect(existsSync(devicesDir)).toBe(false)
 
   mkdirSync(path.join(devicesDir, device), { recursive: true })
   writeFileSync(path.join(devicesDir, device, 'status.json'), '{"later":1}')

@@ -1,6 +1,6 @@
-import { mkdirSync, rmSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { makeFolderInData, makeFolderInDataSync } from '../files/data-folder.ts'
 import { readJsonRecord, type JsonRecord } from '../files/json-record.ts'
 import { replaceFile, replaceFileSync, temporaryBeside } from '../files/replace-file.ts'
 import { workspaceLayout } from '../files/workspace-layout.ts'
@@ -38,7 +38,7 @@ const textOf = (record: JsonRecord) => JSON.stringify(record, null, 2)
 export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRecord> {
   const file = statusFile(write)
   const record = deviceStatusFile(write)
-  await mkdir(path.dirname(file), { recursive: true })
+  await makeFolderInData(path.dirname(file))
   await replaceFile(file, textOf(record), { flush: false })
   return record
 }
@@ -47,7 +47,7 @@ export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRec
 export function writeDeviceStatusFileSync(write: StatusWrite): JsonRecord {
   const file = statusFile(write)
   const record = deviceStatusFile(write)
-  mkdirSync(path.dirname(file), { recursive: true })
+  makeFolderInDataSync(path.dirname(file))
   // An ordinary write that is still under way must not take this one's place.
   rmSync(temporaryBeside(file), { force: true })
   replaceFileSync(file, textOf(record), { flush: false, temporary: temporaryBeside(file, 'closing.') })

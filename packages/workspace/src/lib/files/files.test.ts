@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { CachedReads } from './cached-reads.ts'
+import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
 import { openOwnFile, openOwnFileToRead, ownFolder } from './own-file.ts'
@@ -24,6 +25,16 @@ test('of updates asked for together each builds on the one before, and fields no
   expect(updateJsonRecordSync(file, () => ({ count: 21 }))).toStrictEqual({ kept: { a: 1 }, count: 21 })
   expect(await readJsonRecord(file)).toStrictEqual({ kind: 'read', record: { kept: { a: 1 }, count: 21 } })
   expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
+})
+
+test('in the place of a workspace whose disk is gone no other one is made', async () => {
+  const chat = path.join(folder, 'Disk/.tesselwick/chats/one')
+  await expect(makeFolderInData(chat)).rejects.toThrow('isn’t where it was')
+  expect(() => makeFolderInDataSync(chat)).toThrow('isn’t where it was')
+  expect(readdirSync(folder)).toEqual([])
+  mkdirSync(path.join(folder, 'Disk/.tesselwick'), { recursive: true })
+  await makeFolderInData(chat)
+  expect(readdirSync(path.dirname(chat))).toEqual(['one'])
 })
 
 test('an update that changes nothing makes no file', async () => {

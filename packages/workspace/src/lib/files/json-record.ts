@@ -1,6 +1,7 @@
-import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
+import { closeSync, openSync, readFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { codeOf, READ_FLAGS } from './own-file.ts'
 import { replaceFile, replaceFileSync } from './replace-file.ts'
 import { inTurn } from './turns.ts'
@@ -49,7 +50,7 @@ async function updateNow(file: string, change: JsonRecordChange) {
   const current = recordOf(await readJsonRecord(file), file)
   const changed = merged(current, change(current))
   if (!changed) return current
-  await mkdir(path.dirname(file), { recursive: true })
+  await makeFolderInData(path.dirname(file))
   await replaceFile(file, textOf(changed))
   return changed
 }
@@ -59,7 +60,7 @@ export function updateJsonRecordSync(file: string, change: JsonRecordChange): Js
   const current = recordOf(readJsonRecordSync(file), file)
   const changed = merged(current, change(current))
   if (!changed) return current
-  mkdirSync(path.dirname(file), { recursive: true })
+  makeFolderInDataSync(path.dirname(file))
   replaceFileSync(file, textOf(changed))
   return changed
 }

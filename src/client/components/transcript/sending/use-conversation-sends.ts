@@ -92,7 +92,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       // Before the draft is settled: the words are never nowhere.
       if (snapshot) box?.restore(snapshot)
       void settle(false)
-      return showSendFailure(error, 'It’s back in the reply box.')
+      return showSendFailure(error, 'Your words are back in the reply box.')
     }
     pending.delivered()
     asks?.done()

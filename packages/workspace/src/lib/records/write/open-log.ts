@@ -1,5 +1,6 @@
-import { mkdir, open, readdir, rm, type FileHandle } from 'node:fs/promises'
+import { open, readdir, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
+import { makeFolderInData } from '../../files/data-folder.ts'
 import { codeOf } from '../../files/own-file.ts'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
 import { syncDirectory } from '../../files/write-once.ts'
@@ -29,7 +30,7 @@ export async function openLog(
   given: { dir: string; header: WantedHeader; last?: KeptCursor } & WriterCallbacks,
 ): Promise<ChatRecordWriter> {
   const { dir, header, last, ...callbacks } = given
-  await mkdir(dir, { recursive: true })
+  await makeFolderInData(dir)
   const { highest, newest } = await ownLogs(dir, header)
   const kept = last && asOwnLog(last.name, header)
   const start = (more: Continues = {}) => {
@@ -155,7 +156,7 @@ export async function openSettingsFile(
   device: DeviceId,
   { onWrite }: Pick<WriterCallbacks, 'onWrite'> = {},
 ): Promise<ChatRecordWriter> {
-  await mkdir(dir, { recursive: true })
+  await makeFolderInData(dir)
   const file = path.join(dir, settingsFileName(device))
   const bytes = await readWhole(file, dir)
   const { cursor } = readSettings(bytes)

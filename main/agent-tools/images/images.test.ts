@@ -49,6 +49,12 @@ test('a picture is cut and scaled, and encoded anew until it fits', async () => 
   expect(await renderImage({ bytes: noise, maxBytes: 10, target: { width: 3, height: 2 } })).toEqual({ state: 'failed' })
 })
 
+test.each(['bmp', 'gif', 'tiff', 'webp', 'ico', 'qoi'])('a picture in the format %s is read too', async (format) => {
+  const bytes = picture(`odd.${format}`, '120x80')
+  const rendered = await renderImage({ bytes, maxBytes: 100_000, target: { width: 60, height: 40 } })
+  expect(rendered).toMatchObject({ state: 'rendered', image: { width: 60, height: 40 } })
+})
+
 test('what is transparent becomes white where the encoding has no transparency', async () => {
   const clear = picture(
     'clear.png',
@@ -72,6 +78,10 @@ test('a photo on its side stands up', async () => {
   const pixels = execFileSync('ffmpeg', grey, { input: rendered.image.bytes })
   const at = (x: number, y: number) => pixels[y * 80 + x]
   expect([at(5, 5), at(75, 5), at(5, 115), at(75, 115)]).toEqual([255, 255, 0, 0])
+  const region = { left: 40, top: 60, width: 40, height: 60 }
+  const part = await renderImage({ bytes: photo, maxBytes: 100_000, region, target: { width: 80, height: 120 } })
+  if (part.state !== 'rendered') throw new Error(part.state)
+  expect(Math.max(...execFileSync('ffmpeg', grey, { input: part.image.bytes }).subarray(80 * 3))).toBeLessThan(10)
 })
 
 test('a picture is never decoded past the budget, whatever its header says', async () => {

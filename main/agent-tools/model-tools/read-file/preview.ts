@@ -10,9 +10,9 @@ export const PREVIEW_LIMITS = { side: 1568, pixels: 1_200_000 }
 export const MAX_RENDERED_BYTES = 3_500_000
 export const SUPPORTED_IMAGE_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'gif', 'webp']
 export const FFMPEG_UNAVAILABLE_NOTE =
-  'This image is too large or in a format that has to be converted first, and ffmpeg, which does that, cannot be run here.'
+  'This image is in a format that has to be converted first, and ffmpeg, which does that, cannot be run here.'
 const DAMAGED =
-  'Could not decode the pixel data in this image: its header reads correctly and ffmpeg could not render it. The file is likely damaged somewhere after the header. Salvaging part of it may be possible depending on the format; if it is not, say so rather than reading this file again.'
+  'Could not decode the pixel data in this image: its header reads correctly and it could not be rendered. The file is likely damaged somewhere after the header. Salvaging part of it may be possible depending on the format; if it is not, say so rather than reading this file again.'
 
 /** How much a small region is magnified at most. */
 const MAX_MAGNIFICATION = 8

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { executePlacing, fileSystemOps, type PlaceOutcome } from '../finder-placing/execute.ts'
 import { gatherPlaceRequest, type PlaceAsked } from '../finder-placing/gather.ts'
@@ -8,7 +9,7 @@ import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { whenDiskAnswers } from '../disk/when-disk-answers.ts'
-import { codeOf, identityOf } from './identity.ts'
+import { identityOf } from './identity.ts'
 import { isOwnData, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -87,6 +88,7 @@ export function createFileActions(services: FileActionServices) {
     /** What the person has to be asked about before things go into a folder. */
     async clashes(asked: PlaceAsked): Promise<Clash[]> {
       await whenDisksAnswer([...asked.paths, path.join(asked.folder, 'new')])
+      refuseOwnData(absolute(asked.folder))
       return clashesOf(await gather(asked))
     },
 

@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 /** What tells a thing on disk from every other one, also from a later one of its name. */
 export type FileIdentity = {
@@ -34,5 +35,4 @@ export async function isFreeFor(at: string, identity: FileIdentity): Promise<boo
   return there === null || isSameThing(there, identity)
 }
 
-export const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException | null)?.code
 export const isMissing = (error: unknown): boolean => codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR'

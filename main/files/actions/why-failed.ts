@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { codeOf } from './identity.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 const WORDS: Readonly<Record<string, string>> = {
   EACCES: 'you may not change or read it',

@@ -1,6 +1,7 @@
 import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
-import { codeOf, identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
+import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
 import { whyFailed } from '../actions/why-failed.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'

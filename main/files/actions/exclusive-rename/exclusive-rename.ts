@@ -1,6 +1,7 @@
 import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf, identityOf, isSameThing, type FileIdentity } from '../identity.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { identityOf, isSameThing, type FileIdentity } from '../identity.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
 export type ExclusiveRename = (from: string, to: string) => Promise<void>

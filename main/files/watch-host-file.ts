@@ -74,7 +74,7 @@ function startPoller(path: string, disk: Disk): Poller {
       watcher.isTold = true
       watcher.tell(found && { modifiedAt: found.modifiedAt })
     }
-    if (watchers.size) timer = setTimeout(look, Math.min(...Array.from(watchers, ({ intervalMs }) => intervalMs))).unref()
+    if (watchers.size) timer = setTimeout(() => void look(), Math.min(...Array.from(watchers, ({ intervalMs }) => intervalMs))).unref()
   }
 
   const poller: Poller = {

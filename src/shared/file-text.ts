@@ -162,7 +162,7 @@ function isCyrillic(code: number): boolean {
 /** Whether the characters beyond ASCII have others beside them. In English with curly apostrophes, or "20°C", each is alone. */
 function standsTogether(_: Uint8Array, text: string): boolean {
   const runs = text.match(/[^\0-\x7f]+/g) ?? []
-  return runs.join('').length >= 1.5 * runs.length
+  return Array.from(runs.join('')).length >= 1.25 * runs.length
 }
 
 /** Whether nearly every pair of bytes is in the table of simplified Chinese that all programs know. */

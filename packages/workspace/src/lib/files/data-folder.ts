@@ -25,6 +25,7 @@ function dataFolderOf(folder: string): string | undefined {
   return start < 0 ? undefined : folder.slice(0, start + name.length)
 }
 
+/** Windows have a sentence for this code. */
 function tellWhatIsGone(cause?: unknown): never {
-  throw new Error('Your workspace’s folder isn’t where it was. If it’s on a disk, connect that.', { cause })
+  throw new Error('ENODEV: the folder of the workspace is not there', { cause })
 }

@@ -29,8 +29,8 @@ test('of updates asked for together each builds on the one before, and fields no
 
 test('in the place of a workspace whose disk is gone no other one is made', async () => {
   const chat = path.join(folder, 'Disk/.tesselwick/chats/one')
-  await expect(makeFolderInData(chat)).rejects.toThrow('isn’t where it was')
-  expect(() => makeFolderInDataSync(chat)).toThrow('isn’t where it was')
+  await expect(makeFolderInData(chat)).rejects.toThrow('ENODEV')
+  expect(() => makeFolderInDataSync(chat)).toThrow('ENODEV')
   expect(readdirSync(folder)).toEqual([])
   mkdirSync(path.join(folder, 'Disk/.tesselwick'), { recursive: true })
   await makeFolderInData(chat)

@@ -1,0 +1,17 @@
+import { z } from 'zod'
+import { procedure } from '../../base/procedures.ts'
+import type { createMediaProbe } from './probe.ts'
+import type { createStoryboards } from './storyboards.ts'
+
+type MediaWork = { probeMedia: ReturnType<typeof createMediaProbe> } & Pick<ReturnType<typeof createStoryboards>, 'videoStoryboard'>
+
+const ofPath = procedure.input(z.object({ path: z.string() }))
+/** A file that is gone, say. */
+const unknown = () => null
+
+/** What windows ask of films and sounds, below `files`. Null where nothing can be told. */
+export const createMediaProcedures = ({ probeMedia, videoStoryboard }: MediaWork) => ({
+  probeMedia: ofPath.handler(({ input: { path }, signal }) => probeMedia(path, signal).catch(unknown)),
+  /** How the frames lie on the film's sheet, which is made now where there is none. */
+  storyboard: ofPath.handler(({ input: { path }, signal }) => videoStoryboard(path, signal).catch(unknown)),
+})

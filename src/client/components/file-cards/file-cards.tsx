@@ -12,7 +12,7 @@ import { useOpenGestures } from '../links/open-gestures.ts'
 import { MarkdownChatContext } from '../markdown/contexts.ts'
 import { Button } from '../ui/button.tsx'
 import { Skeleton } from '../ui/skeleton.tsx'
-import { fileKindLabel, isMarkdownFile } from './file-kind.ts'
+import { getFileKindLabel, isMarkdown } from '../../lib/file-kinds.ts'
 import { filesIn } from './files-fence.ts'
 import { useFilePresence } from './use-file-presence.ts'
 import { useMessageFiles } from './use-message-files.ts'
@@ -41,7 +41,7 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
     paths.filter((path) => places[path] === null),
   )
   const files = paths.map((path) => cardFileOf(path, { assetVersion, place: places[path], version: versions.get(path) }))
-  const messages = useMessageFiles(files.flatMap(({ path, url }) => (url && isMarkdownFile(path) ? { path, url } : [])))
+  const messages = useMessageFiles(files.flatMap(({ path, url }) => (url && isMarkdown({ filename: path }) ? { path, url } : [])))
   if (!paths.length && pendingFilePath === undefined) return null
   return (
     <div className={cn('flex flex-col gap-2 font-sans text-sm select-none', className)} data-slot="file-cards">
@@ -92,7 +92,7 @@ function FileCard({ file: { filePath, hostPath, path, url }, version }: { file: 
   const { isMissing, ref } = useFilePresence(url)
   const name = nameOfPath(path)
   const told = [
-    isMissing ? FILE_MISSING_LABEL : fileKindLabel(name),
+    isMissing ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }),
     version?.number !== undefined && `Version ${version.number}`,
     version?.changedSince && 'changed since',
   ]

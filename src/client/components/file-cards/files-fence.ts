@@ -1,5 +1,5 @@
 import { isAddressableChatFilePath, parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
-import { isMediaFile } from './file-kind.ts'
+import { isMediaFile } from '../../lib/file-kinds.ts'
 
 /** Whether a line of a files fence stands for something to draw: an address, not a bare word. */
 export const isDrawablePath = (path: string): boolean =>

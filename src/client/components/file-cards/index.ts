@@ -6,6 +6,5 @@ export {
   FolderRowCard,
   UnreachableFileRowCard,
 } from './file-cards.tsx'
-export { fileKindLabel, isMediaFile } from './file-kind.ts'
 export { filesIn, isDrawablePath } from './files-fence.ts'
 export { useFilePresence } from './use-file-presence.ts'

@@ -1,0 +1,85 @@
+import { compareNames } from '../../../../shared/name-order.ts'
+
+/** A file or folder handed to the listing. Paths are from the listing's root, and a folder's ends with a slash. */
+export type FileSystemItem = {
+  kind: 'folder' | 'file'
+  path: string
+  name?: string
+  parentPath?: string
+  /** A file's identity, by which rows are kept. */
+  key?: string
+  createdAt?: string
+  updatedAt?: string
+  openedAt?: string
+  /** None for a folder that the system shows as one file. */
+  size?: number
+  contentType?: string
+  /** What the system calls its kind. */
+  typeName?: string
+  hasChildren?: boolean
+}
+export type FileSystemEntry<Item extends FileSystemItem = FileSystemItem> = Item & { name: string; parentPath: string }
+
+export type FileSystemIndex<Item extends FileSystemItem = FileSystemItem> = {
+  folders: ReadonlyMap<string, FileSystemEntry<Item>>
+  files: ReadonlyMap<string, FileSystemEntry<Item>>
+  /** By the folder's path, in the order of names. */
+  children: ReadonlyMap<string, readonly FileSystemEntry<Item>[]>
+}
+
+export const normalizeFolderPath = (path: string): string => {
+  const bare = path.replace(/^\/+|\/+$/g, '')
+  return bare && `${bare}/`
+}
+const withoutSlash = (path: string) => (path.endsWith('/') ? path.slice(0, -1) : path)
+export const pathName = (path: string): string => withoutSlash(path).slice(withoutSlash(path).lastIndexOf('/') + 1)
+/** The enclosing folder's path; the root's is empty. */
+export const pathParent = (path: string): string => withoutSlash(path).slice(0, withoutSlash(path).lastIndexOf('/') + 1)
+
+type Named = { name: string; path: string }
+export const compareEntryNames = (left: Named, right: Named): number =>
+  compareNames(left.name, right.name) || compareNames(left.path, right.path)
+
+/** The items of a listing by path and by folder. Folders that no item names are made on the way to what lies in them. */
+export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonly Item[]): FileSystemIndex<Item> {
+  const folders = new Map<string, FileSystemEntry<Item>>()
+  const files = new Map<string, FileSystemEntry<Item>>()
+  const makeWay = (to: string) => {
+    for (let path = to; path && !folders.has(path); path = pathParent(path)) {
+      folders.set(path, { kind: 'folder', name: pathName(path), parentPath: pathParent(path), path } as FileSystemEntry<Item>)
+    }
+  }
+  for (const item of items) {
+    const path = item.kind === 'folder' ? normalizeFolderPath(item.path) : item.path
+    if (!path) continue
+    const parentPath = item.parentPath === undefined ? pathParent(path) : normalizeFolderPath(item.parentPath)
+    const entry = { ...item, name: item.name ?? pathName(path), parentPath, path }
+    if (item.kind === 'file') files.set(path, { ...entry, key: item.key ?? path })
+    else folders.set(path, entry)
+    makeWay(pathParent(path))
+  }
+
+  const children = new Map<string, FileSystemEntry<Item>[]>()
+  for (const entry of [...folders.values(), ...files.values()]) {
+    const siblings = children.get(entry.parentPath)
+    if (siblings) siblings.push(entry)
+    else children.set(entry.parentPath, [entry])
+  }
+  for (const siblings of children.values()) siblings.sort(compareEntryNames)
+  dateFolders(folders, children)
+  return { folders, files, children }
+}
+
+/** A folder without a date of its own is as old as the newest thing in it. */
+function dateFolders(folders: Map<string, FileSystemEntry>, children: Map<string, FileSystemEntry[]>): void {
+  const undated = Array.from(folders.values()).filter(({ updatedAt }) => updatedAt === undefined)
+  for (const folder of undated.toSorted((one, other) => other.path.length - one.path.length)) {
+    let newest = -Infinity
+    for (const { createdAt, updatedAt = createdAt } of children.get(folder.path) ?? []) {
+      const time = updatedAt === undefined ? NaN : Date.parse(updatedAt)
+      if (!(time > newest)) continue
+      newest = time
+      folder.updatedAt = updatedAt
+    }
+  }
+}

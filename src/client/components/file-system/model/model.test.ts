@@ -1,0 +1,245 @@
+import { describe, expect, test } from 'vitest'
+import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
+import { gridNeighbor } from './grid-neighbor.ts'
+import { listingCommandOf, listingKeys, type ListingPress } from './listing-commands.ts'
+import { buildFileSystemIndex, type FileSystemItem } from './listing-index.ts'
+import { admitPreview, NO_PREVIEWS } from './preview-pool.ts'
+import { RENAME_IDLE, renameStep, type RenameEvent } from './rename.ts'
+import {
+  extendSelected,
+  marqueeSelection,
+  NOTHING_SELECTED,
+  rowAfterRemoving,
+  selectedPathsOf,
+  selectOnly,
+  toggleSelected,
+} from './selection.ts'
+import { compareEntriesBySort, dateGroupOf, formatByteSize, sizeGroupOf } from './sorting.ts'
+import { NO_TYPE_AHEAD, typeAhead } from './type-ahead.ts'
+import { windowAt } from './virtual-window.ts'
+
+/** A press as a keyboard sends it: Shift makes capitals, and Option on a Mac types other letters. */
+function press(keys: string, os: OperatingSystem): ListingPress {
+  const names = keys.split('+')
+  const name = names.pop()!
+  const [altKey, shiftKey, command] = ['Alt', 'Shift', 'Command'].map((held) => names.includes(held))
+  const isLetter = /^[a-z]$/i.test(name)
+  const typed = altKey && os === 'mac' && isLetter ? 'ç' : shiftKey && isLetter ? name.toUpperCase() : name
+  const code = isLetter ? `Key${name.toUpperCase()}` : name === ' ' ? 'Space' : name === '.' ? 'Period' : name
+  return {
+    altKey,
+    code,
+    key: name === '.' && shiftKey ? '>' : typed,
+    shiftKey,
+    ctrlKey: names.includes('Control') || (command && os !== 'mac'),
+    metaKey: names.includes('Meta') || (command && os === 'mac'),
+  }
+}
+
+test.each<[OperatingSystem, string, string | undefined]>([
+  ['mac', 'Enter', 'return'],
+  ['mac', 'Command+o', 'open'],
+  ['mac', 'Command+ArrowDown', 'open'],
+  ['mac', 'Command+ArrowUp', 'parent'],
+  ['mac', 'Command+Backspace', 'trash'],
+  ['mac', 'Backspace', undefined],
+  ['mac', 'Command+Alt+c', 'copy-path'],
+  ['mac', 'Command+Alt+v', 'move-here'],
+  ['mac', 'Command+Shift+.', 'toggle-hidden'],
+  ['mac', 'Control+ArrowDown', undefined],
+  ['windows', 'Enter', 'open'],
+  ['windows', 'F2', 'rename'],
+  ['windows', 'Shift+F2', undefined],
+  ['windows', 'Command+d', 'trash'],
+  ['windows', 'Command+Shift+c', 'copy-path'],
+  ['linux', 'Command+d', undefined],
+  ['linux', 'Delete', 'trash'],
+  ['linux', 'Command+x', 'cut'],
+  ['linux', 'Command+h', 'toggle-hidden'],
+  ['linux', 'Command+Shift+n', 'new-folder'],
+  ['linux', 'Command+Shift+o', undefined],
+  ['linux', 'Alt+ArrowUp', 'parent'],
+  ['linux', 'Meta+ArrowDown', undefined],
+  ['linux', 'Shift+ArrowDown', 'move'],
+  ['linux', ' ', 'space'],
+  ['linux', 'Shift+a', 'type-ahead'],
+  ['linux', 'é', 'type-ahead'],
+  ['linux', '?', undefined],
+  ['linux', 'Tab', undefined],
+  ['linux', 'F5', undefined],
+])('on %s, %s means %s', (os, keys, type) => {
+  expect(listingCommandOf(press(keys, os), os)?.type).toBe(type)
+})
+
+test('menus write the keys of each system', () => {
+  const { copyPath, cut, open, rename, trash } = listingKeys('mac')
+  expect([copyPath, cut, open, rename, trash]).toEqual(['⌥⌘C', undefined, '⌘O', '↩', '⌘⌫'])
+  expect([listingKeys('windows').trash, listingKeys('linux').copyPath, listingKeys('linux').cut]).toEqual(['Delete', undefined, 'Ctrl+X'])
+})
+
+describe('an arrow over ten tiles in rows of four', () => {
+  const entries = Array.from({ length: 10 }, (_, index) => ({ path: String(index) }))
+  const placeOf = (path: string) => ({ left: (Number(path) % 4) * 100, top: Math.floor(Number(path) / 4) * 120 })
+  test.each<[boolean, string | null, 'up' | 'down' | 'left' | 'right', string | undefined]>([
+    [true, null, 'up', '9'],
+    [true, null, 'left', '7'],
+    [true, null, 'down', '0'],
+    [false, null, 'up', '0'],
+    [true, '3', 'right', undefined],
+    [false, '3', 'right', '4'],
+    [true, '9', 'right', '6'],
+    [true, '4', 'left', undefined],
+    [false, '0', 'left', undefined],
+    [false, '5', 'down', '9'],
+    [false, '7', 'down', '9'],
+    [true, '7', 'down', undefined],
+    [false, '2', 'up', undefined],
+  ])('by place %s, from %s %s: %s', (byPlace, current, direction, reached) => {
+    expect(gridNeighbor({ byPlace, current, direction, entries, placeOf })?.path).toBe(reached)
+  })
+})
+
+test('typed letters land on the name that was meant, also after a slip', () => {
+  const entries = ['cherry', 'Apple', 'banana'].map((name) => ({ name }))
+  let state = NO_TYPE_AHEAD
+  const type = (char: string, now: number) => {
+    const found = typeAhead({ char, entries, now, state })
+    state = found.state
+    return found.match?.name
+  }
+  expect([type('b', 0), type('z', 300), type('z', 9000), type('b', 20_000), type('a', 20_100)]).toEqual([
+    'banana',
+    'cherry',
+    'cherry',
+    'banana',
+    'banana',
+  ])
+})
+
+test('a second Shift-click replaces the span of the first and leaves what was picked beside it', () => {
+  const order = ['a', 'b', 'c', 'd', 'e', 'f']
+  const picked = toggleSelected(selectOnly('f'), 'a')
+  const first = extendSelected(picked, 'd', order)
+  expect(selectedPathsOf(first)).toEqual(['f', 'a', 'b', 'c', 'd'])
+  const second = extendSelected(first, 'b', order)
+  expect([selectedPathsOf(second), second.lead]).toEqual([['f', 'a', 'b'], 'b'])
+  expect(selectedPathsOf(extendSelected(selectOnly('d'), 'b', order))).toEqual(['d', 'c', 'b'])
+  expect(extendSelected(selectOnly('gone'), 'b', order)).toEqual(selectOnly('b'))
+  expect(toggleSelected(selectOnly('a'), 'a')).toEqual(NOTHING_SELECTED)
+})
+
+test.each([
+  [null, [], ['a', 'b']],
+  [null, ['c'], ['c']],
+  ['extend', ['b', 'c'], ['a', 'b', 'c']],
+  ['toggle', ['b', 'c'], ['a', 'c']],
+] as const)('a box dragged with %s over %o selects %o', (mode, touched, selected) => {
+  const base = toggleSelected(selectOnly('a'), 'b')
+  expect(selectedPathsOf(marqueeSelection(base, touched, mode))).toEqual(selected)
+})
+
+test.each([
+  [['a/'], 'b'],
+  [['b', 'c'], null],
+  [['elsewhere'], null],
+])('with %o gone, %s is selected', (removed, next) => {
+  expect(rowAfterRemoving(['a/', 'a/x', 'b', 'c'], removed)).toBe(next)
+})
+
+test('the preview shown longest ago gives way', () => {
+  const shown = ['a', 'b', 'a', 'c'].reduce((pool, path) => admitPreview(pool, path, 2), NO_PREVIEWS)
+  expect([shown.paths, shown.clock]).toEqual([['a', 'c'], 4])
+})
+
+test('a rename saves a trimmed new name, gives a failed one back as typed, and ends with its row', () => {
+  const nameOf = (path: string) => (path === 'a' ? 'a.txt' : null)
+  const run = (...events: RenameEvent[]) =>
+    events.reduce((step, event) => renameStep(step.state, event), { state: RENAME_IDLE, effects: [] } as ReturnType<typeof renameStep>)
+  const start = { type: 'start', path: 'a', name: 'a.txt' } as const
+  const accept = { type: 'accept', text: ' b.txt ' } as const
+  expect(run(start, accept).effects).toEqual([{ type: 'save', path: 'a', name: 'b.txt' }])
+  expect(run(start, accept, { type: 'cancel' }, { type: 'save-failed' }).state).toMatchObject({
+    phase: 'editing',
+    draft: ' b.txt ',
+    attempt: 1,
+  })
+  expect(run(start, { type: 'accept', text: '  ' })).toEqual({ state: RENAME_IDLE, effects: [{ type: 'ended' }] })
+  expect(run(start, { type: 'listed', nameOf: () => null }).effects).toEqual([{ type: 'ended' }])
+  const waiting = { type: 'start', path: 'a', name: null } as const
+  expect(run(waiting, { type: 'listed', nameOf }).state).toMatchObject({ phase: 'editing', draft: 'a.txt' })
+  expect(run(waiting, { type: 'interrupt' })).toEqual({ state: RENAME_IDLE, effects: [] })
+  const saving = run(start, accept).state
+  expect(renameStep(saving, start).state).toBe(saving)
+})
+
+test('folders are made on the way to a file, and are as old as the newest thing in them', () => {
+  const dated = { kind: 'file', path: 'a/b/c.txt', updatedAt: '2026-01-02T00:00:00Z' } as const
+  const { children, files, folders } = buildFileSystemIndex<FileSystemItem>([dated, { kind: 'folder', path: '/z/' }])
+  expect(Array.from(folders.values(), ({ name, path, updatedAt }) => [name, path, updatedAt])).toEqual([
+    ['b', 'a/b/', dated.updatedAt],
+    ['a', 'a/', dated.updatedAt],
+    ['z', 'z/', undefined],
+  ])
+  expect(files.get('a/b/c.txt')).toMatchObject({ key: 'a/b/c.txt', name: 'c.txt', parentPath: 'a/b/' })
+  expect(children.get('')?.map(({ name }) => name)).toEqual(['a', 'z'])
+})
+
+test('sizes sort with folders below empty files, and ties go by name in either direction', () => {
+  const items: FileSystemItem[] = [
+    { kind: 'file', path: 'b', size: 0 },
+    { kind: 'folder', path: 'f' },
+    { kind: 'file', path: 'a10', size: 0 },
+    { kind: 'file', path: 'a9', size: 5 },
+  ]
+  const entries = buildFileSystemIndex(items).children.get('')!
+  const sorted = (direction: 'asc' | 'desc') =>
+    entries.toSorted((one, other) => compareEntriesBySort(one, other, { key: 'size', direction })).map(({ name }) => name)
+  expect([sorted('asc'), sorted('desc')]).toEqual([
+    ['f', 'a10', 'b', 'a9'],
+    ['a9', 'a10', 'b', 'f'],
+  ])
+})
+
+test.each([
+  [0, 'Today'],
+  [1, 'Yesterday'],
+  [8, 'Previous 7 Days'],
+  [9, 'Previous 30 Days'],
+  [39, 'August'],
+  [400, '2025'],
+  [-1, 'No Date'],
+])('a date %i days ago is in "%s"', (days, label) => {
+  const now = new Date(2026, 9, 3, 12)
+  const date = new Date(now)
+  date.setDate(now.getDate() - days)
+  expect(dateGroupOf(date.toISOString(), now).label).toBe(label)
+})
+
+test.each<[number, string, string]>([
+  [999, '999 bytes', '999 bytes'],
+  [1000, '1 KB', '1000 bytes'],
+  [1500, '1.5 KB', '1.46 KB'],
+  [12_345, '12.3 KB', '12.1 KB'],
+  [999_999, '1000 KB', '977 KB'],
+  [1_040_000, '1.04 MB', '0.99 MB'],
+  [5e15, '5000 TB', '4547 TB'],
+])('%i bytes are written %s, and on Windows %s', (size, elsewhere, windows) => {
+  expect([formatByteSize(size, 'linux'), formatByteSize(size, 'windows')]).toEqual([elsewhere, windows])
+})
+
+test.each([
+  [99, 'Under 100 bytes'],
+  [150, 'From 100 bytes to 1 KB'],
+  [5000, 'From 1 KB to 10 KB'],
+])('%i bytes are in the group "%s"', (size, label) => {
+  expect(sizeGroupOf({ kind: 'file', size }).label).toBe(label)
+})
+
+test('a small scroll keeps the window of drawn rows', () => {
+  const at = (before: { start: number; end: number }, offset: number) =>
+    windowAt({ before, itemStride: 25, length: 500, offset, overscan: 8 })
+  const first = at({ start: 0, end: 16 }, 0)
+  expect(first).toEqual({ start: 0, end: 28 })
+  expect(at(first, 25)).toBe(first)
+  expect(at(first, 200)).toEqual({ start: 0, end: 36 })
+})

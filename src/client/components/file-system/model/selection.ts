@@ -1,0 +1,83 @@
+/** What is selected in a listing: no row, the one that leads, or several. */
+export type ListingSelection = {
+  /** The path from which the keyboard moves on; null for nothing selected. */
+  lead: string | null
+  several: {
+    /** Where a Shift-extension begins. */
+    anchor: string
+    /** In the order in which they were picked. */
+    paths: readonly string[]
+    /** What the last Shift-extension reached, from the anchor on. */
+    range: readonly string[]
+  } | null
+}
+
+export const NOTHING_SELECTED: ListingSelection = { lead: null, several: null }
+export const selectOnly = (path: string | null): ListingSelection => (path === null ? NOTHING_SELECTED : { lead: path, several: null })
+
+export const selectedPathsOf = ({ lead, several }: ListingSelection): readonly string[] => several?.paths ?? (lead === null ? [] : [lead])
+
+/** The selection as it is kept: several rows are two or more, and the one that leads is among them. */
+export function normalizeSelection(selection: ListingSelection): ListingSelection {
+  const { lead, several } = selection
+  if (!several) return selection
+  if (several.paths.length < 2) return selectOnly(several.paths[0] ?? null)
+  return lead !== null && several.paths.includes(lead) ? selection : { ...selection, lead: several.paths.at(-1)! }
+}
+
+export function sameSelection(left: ListingSelection, right: ListingSelection): boolean {
+  if (left.lead !== right.lead) return false
+  if (left.several === right.several) return true
+  if (!left.several || !right.several) return false
+  const { anchor, paths, range } = left.several
+  return anchor === right.several.anchor && sameList(paths, right.several.paths) && sameList(range, right.several.range)
+}
+
+const sameList = (left: readonly string[], right: readonly string[]) =>
+  left.length === right.length && left.every((path, index) => path === right[index])
+
+/** Exactly these rows; the one that leads goes on leading where it is among them. */
+export function selectExactly(current: ListingSelection, paths: readonly string[], leadOn?: string): ListingSelection {
+  if (!paths.length) return NOTHING_SELECTED
+  const lead = leadOn ?? (current.lead !== null && paths.includes(current.lead) ? current.lead : paths[0])
+  return { lead, several: paths.length > 1 ? { anchor: paths[0], paths, range: paths } : null }
+}
+
+/** A click with the command key held. */
+export function toggleSelected(current: ListingSelection, path: string): ListingSelection {
+  const before = selectedPathsOf(current)
+  const paths = before.includes(path) ? before.filter((one) => one !== path) : [...before, path]
+  const lead = paths.at(-1)
+  if (lead === undefined) return NOTHING_SELECTED
+  return { lead, several: paths.length > 1 ? { anchor: lead, paths, range: [lead] } : null }
+}
+
+/** A click or an arrow with Shift held; `order` is how the view draws the rows. The span replaces the last one from the same anchor. */
+export function extendSelected(current: ListingSelection, path: string, order: readonly string[]): ListingSelection {
+  const { lead, several } = normalizeSelection(current)
+  const anchor = several?.anchor ?? lead
+  const [from, to] = [anchor === null ? -1 : order.indexOf(anchor), order.indexOf(path)]
+  if (anchor === null || from < 0 || to < 0) return selectOnly(path)
+  const range = from <= to ? order.slice(from, to + 1) : order.slice(to, from + 1).toReversed()
+  const spanned = new Set([...(several?.range ?? [anchor]), ...range])
+  const paths = [...selectedPathsOf({ lead, several }).filter((one) => !spanned.has(one)), ...range]
+  return { lead: path, several: paths.length > 1 ? { anchor, paths, range } : null }
+}
+
+/** The selection while a box is dragged over the rows. `base` is what was selected as the drag began. */
+export function marqueeSelection(base: ListingSelection, touched: readonly string[], mode: 'extend' | 'toggle' | null): ListingSelection {
+  if (mode === null) return touched.length ? selectExactly(base, touched) : base
+  const [before, isTouched] = [selectedPathsOf(base), new Set(touched)]
+  const isSelected = new Set(before)
+  const kept = mode === 'extend' ? before : before.filter((path) => !isTouched.has(path))
+  return selectExactly(base, [...kept, ...touched.filter((path) => !isSelected.has(path))])
+}
+
+/** The row to select once others are gone; nothing where none follows them. */
+export function rowAfterRemoving(order: readonly string[], removed: readonly string[]): string | null {
+  const gone = new Set(removed)
+  const folders = removed.filter((path) => path.endsWith('/'))
+  const last = order.findLastIndex((path) => gone.has(path))
+  if (last < 0) return null
+  return order.slice(last + 1).find((path) => !gone.has(path) && !folders.some((folder) => path.startsWith(folder))) ?? null
+}

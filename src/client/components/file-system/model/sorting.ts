@@ -1,0 +1,88 @@
+import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
+import { entryKindLabel, KIND_GROUPS, kindGroupOf } from './kinds.ts'
+import { compareEntryNames, type FileSystemEntry } from './listing-index.ts'
+
+/** `openedAt` is for the files opened last, and no folder has it. */
+export type SortKey = 'name' | 'kind' | 'size' | 'createdAt' | 'updatedAt' | 'openedAt'
+export type FileSystemSort = { key: SortKey; direction: 'asc' | 'desc' }
+export type FileSystemGrouping = 'kind' | 'size' | 'createdAt' | 'updatedAt'
+/** Lower ranks come first. */
+export type FileSystemGroup = { label: string; rank: number }
+
+const KIND_ORDER = new Intl.Collator(undefined, { sensitivity: 'base' })
+
+/** What has no date is older than everything. */
+const entrySortTimestamp = (entry: FileSystemEntry, key: 'createdAt' | 'updatedAt' | 'openedAt') => Date.parse(entry[key] ?? '') || 0
+/** Folders have no size, not even an empty file's. */
+const sizeOf = ({ kind, size = 0 }: FileSystemEntry) => (kind === 'folder' ? -1 : size)
+
+function compareBy(left: FileSystemEntry, right: FileSystemEntry, key: SortKey): number {
+  switch (key) {
+    case 'name':
+      return compareEntryNames(left, right)
+    case 'kind':
+      return KIND_ORDER.compare(entryKindLabel(left), entryKindLabel(right))
+    case 'size':
+      return sizeOf(left) - sizeOf(right)
+    default:
+      return entrySortTimestamp(left, key) - entrySortTimestamp(right, key)
+  }
+}
+
+/** Ties go by name, downwards in either direction. */
+export function compareEntriesBySort(left: FileSystemEntry, right: FileSystemEntry, { direction, key }: FileSystemSort): number {
+  const compared = Math.sign(compareBy(left, right, key))
+  return compared === 0 ? compareEntryNames(left, right) : direction === 'asc' ? compared : -compared
+}
+
+/** Answers the group of each entry, all of them dated from one moment. */
+export function groupingFor(group: FileSystemGrouping, now = new Date()): (entry: FileSystemEntry) => FileSystemGroup {
+  switch (group) {
+    case 'kind':
+      return (entry) => ({ label: kindGroupOf(entry), rank: KIND_GROUPS.indexOf(kindGroupOf(entry)) })
+    case 'size':
+      return sizeGroupOf
+    default:
+      return (entry) => dateGroupOf(entry[group], now)
+  }
+}
+
+const DAY_MS = 86_400_000
+const MONTH_FORMAT = new Intl.DateTimeFormat(undefined, { month: 'long' })
+const NO_DATE: FileSystemGroup = { label: 'No Date', rank: Infinity }
+const midnightOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
+
+export function dateGroupOf(value: string | undefined, now: Date): FileSystemGroup {
+  const date = new Date(value ?? NaN)
+  // A day on which the clocks change is one day too.
+  const days = Math.round((midnightOf(now) - midnightOf(date)) / DAY_MS)
+  if (!(days >= 0)) return NO_DATE
+  if (days === 0) return { label: 'Today', rank: 0 }
+  if (days === 1) return { label: 'Yesterday', rank: 1 }
+  if (days <= 8) return { label: 'Previous 7 Days', rank: 2 }
+  if (days <= 38) return { label: 'Previous 30 Days', rank: 3 }
+  const years = now.getFullYear() - date.getFullYear()
+  if (years === 0) return { label: MONTH_FORMAT.format(date), rank: 15 - date.getMonth() }
+  return { label: String(date.getFullYear()).padStart(4, '0'), rank: 100 + years }
+}
+
+const SIZE_UNITS = ['bytes', 'KB', 'MB', 'GB', 'TB']
+const powerOfTen = (power: number) => `${10 ** (power % 3)} ${SIZE_UNITS[Math.floor(power / 3)] ?? 'PB'}`
+
+export function sizeGroupOf({ kind, size = 0 }: Pick<FileSystemEntry, 'kind' | 'size'>): FileSystemGroup {
+  if (kind === 'folder') return { label: '--', rank: Infinity }
+  if (size < 100) return { label: 'Under 100 bytes', rank: 100 }
+  const power = String(Math.floor(size)).length - 1
+  return { label: `From ${powerOfTen(power)} to ${powerOfTen(power + 1)}`, rank: -power }
+}
+
+/** A size as the system's own file manager writes it; nothing for no size. */
+export function formatByteSize(size: number | undefined, os: OperatingSystem = currentOs()): string | null {
+  if (size === undefined) return null
+  const step = os === 'windows' ? 1024 : 1000
+  if (size < step) return `${size} bytes`
+  let [value, unit] = [size / step, 1]
+  while (value >= 1000 && unit < SIZE_UNITS.length - 1) [value, unit] = [value / step, unit + 1]
+  const digits = value >= 100 ? 0 : value >= 10 ? 1 : 2
+  return `${Number(value.toFixed(digits))} ${SIZE_UNITS[unit]}`
+}

@@ -1,0 +1,32 @@
+/** What was typed over the listing to reach a row, and when its last character was. */
+export type TypeAheadState = { typed: string; at: number }
+export const NO_TYPE_AHEAD: TypeAheadState = { typed: '', at: -Infinity }
+
+/** A longer pause begins a new name. */
+const TYPE_AHEAD_PAUSE_MS = 1000
+/** The order of an alphabet: capitals and accents are typed as they come. */
+const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+export const isTypingAhead = ({ at }: TypeAheadState, now: number): boolean => now - at < TYPE_AHEAD_PAUSE_MS
+
+/** The first name in the alphabet at or after what was typed, else the last one: a slip still ends beside the name that was meant. */
+export function typeAhead<Entry extends { name: string }>({
+  char,
+  entries,
+  now,
+  state,
+}: {
+  char: string
+  entries: readonly Entry[]
+  now: number
+  state: TypeAheadState
+}): { match: Entry | null; state: TypeAheadState } {
+  const typed = isTypingAhead(state, now) ? state.typed + char : char
+  let after: Entry | undefined
+  let last: Entry | undefined
+  for (const entry of entries) {
+    if (NAME_ORDER.compare(entry.name, typed) >= 0 && (!after || NAME_ORDER.compare(entry.name, after.name) < 0)) after = entry
+    if (!last || NAME_ORDER.compare(entry.name, last.name) > 0) last = entry
+  }
+  return { match: after ?? last ?? null, state: { typed, at: now } }
+}

@@ -11,7 +11,7 @@ export type LegibilityServices = {
   shownTheme: () => Theme | undefined
 }
 
-/** For one whole measure, the wait for a window included. */
+/** How long an icon waits for its measure, and how long that may take. */
 const MEASURE_TIMEOUT_MS = 10_000
 /** What an icon stands on, as the theme's sheet draws it. */
 const GROUNDS = { light: [254, 252, 251], dark: [29, 26, 24] } satisfies Record<Theme, number[]>
@@ -56,11 +56,11 @@ export function createSvgLegibility({ drawing, shownTheme }: LegibilityServices)
     const windows = drawing()
     const key = `${theme} ${createHash('sha256').update(svg).digest('hex')}`
     if (!windows || (shownTheme() ?? theme) !== theme || tooSlow.has(key)) return undefined
-    const endsAt = performance.now() + MEASURE_TIMEOUT_MS
+    const askedAt = performance.now()
     const measured = windows.withWindow(async (window) => {
-      const left = () => endsAt - performance.now()
-      if (left() <= 0 || !(await openPage(window, theme, left()))) return undefined
-      const share = await window.run(measureOf(svg, theme), Math.max(1, left())).catch((error: unknown) => {
+      const isLate = performance.now() - askedAt >= MEASURE_TIMEOUT_MS
+      if (isLate || !(await openPage(window, theme))) return undefined
+      const share = await window.run(measureOf(svg, theme), MEASURE_TIMEOUT_MS).catch((error: unknown) => {
         tooSlow.add(key)
         throw error
       })
@@ -71,7 +71,7 @@ export function createSvgLegibility({ drawing, shownTheme }: LegibilityServices)
   }
 }
 
-const openPage = (window: DrawingWindow, theme: Theme, withinMs: number): Promise<boolean> =>
+const openPage = (window: DrawingWindow, theme: Theme): Promise<boolean> =>
   window.load({
     path: '/icon.html',
     // The icon comes with the question, and gets nothing else.
@@ -80,7 +80,7 @@ const openPage = (window: DrawingWindow, theme: Theme, withinMs: number): Promis
     width: SIDE,
     height: SIDE,
     theme,
-    withinMs,
+    withinMs: MEASURE_TIMEOUT_MS,
   })
 
 /** What fails in the page counts as an icon that cannot be seen. */

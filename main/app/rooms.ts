@@ -6,6 +6,8 @@ import type { Room } from '../room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { currentViewRule } from './current-view-rule.ts'
+import { drawingWindows } from './desktop.ts'
+import { getUserDataDir } from './launch/user-data-folder.ts'
 import { onceStarted } from './not-started.ts'
 import { appCommands } from './rpc/app-commands.ts'
 import { chats } from './rpc/chats.ts'
@@ -33,5 +35,11 @@ export const ROOMS = [
   agentToolsRoom(chatOperations),
   shellRoom,
   transcriptRoom(onceStarted(transcriptReads)),
-  filesRoom({ leftovers: placingLeftovers(), pathKey, viewRule: currentViewRule }),
+  filesRoom({
+    drawing: drawingWindows,
+    leftovers: placingLeftovers(),
+    pathKey,
+    userDataDir: getUserDataDir,
+    viewRule: currentViewRule,
+  }),
 ]

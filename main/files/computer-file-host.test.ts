@@ -1,8 +1,10 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { createComputerFileHost } from './computer-file-host.ts'
+import { thisDisk } from './disk/disk.ts'
 import { userDataViewRule } from './view-rule.ts'
 
 test('a window gets the files of this computer, whole or in part, and none of the app’s own data', async () => {
@@ -17,7 +19,14 @@ test('a window gets the files of this computer, whole or in part, and none of th
   mkdirSync(path.join(home, chat, 'attachments'), { recursive: true })
   writeFileSync(path.join(home, chat, 'ses_1.jsonl'), '{}')
   writeFileSync(path.join(home, chat, 'attachments/poster.txt'), 'Sing along')
-  const handle = createComputerFileHost(() => userDataViewRule({ home, userDataDir }))
+  const handle = createComputerFileHost({
+    disk: thisDisk,
+    previews: {
+      storyboard: ({ hostPath }) => ({ body: `sheet of ${hostPath}` }),
+      thumbnail: () => Promise.reject(new Error('No picture')),
+    },
+    viewRule: () => userDataViewRule({ home, userDataDir }),
+  })
   const ask = async (name: string, { method = 'GET', query = '' } = {}) =>
     handle({
       method,
@@ -42,8 +51,27 @@ test('a window gets the files of this computer, whole or in part, and none of th
   expect(sent).toMatchObject({ size: 10 })
   if ('read' in sent) sent.done?.()
 
+  // The film's sheet goes before its picture.
+  expect(await ask('page.html', { query: 'thumbnail=64&storyboard=1' })).toEqual({ body: `sheet of ${path.join(home, 'page.html')}` })
+
   const statusOf = async (...asked: Parameters<typeof ask>) => ((await ask(...asked)) as { status?: number }).status
   expect([await statusOf('data/keys/key.txt'), await statusOf('harmless.txt')]).toEqual([403, 403])
   expect([await statusOf(`${chat}/ses_1.jsonl`), await statusOf(`${chat}/attachments/../ses_1.jsonl`)]).toEqual([404, 404])
   expect([await statusOf('gone.txt'), await statusOf('data/..'), await statusOf('page.html', { method: 'PUT' })]).toEqual([404, 404, 404])
+
+  // Whoever opened a pipe would wait for ever.
+  spawnSync('mkfifo', [path.join(home, 'pipe.txt')])
+  expect([await statusOf('pipe.txt'), await statusOf('page.html', { query: 'thumbnail=64' })]).toEqual([404, 404])
+})
+
+test.each([
+  ['EACCES', 403, 'account'],
+  ['ENOENT', 404, undefined],
+  ['ETIMEDOUT', 404, undefined],
+])('a file that the system answers with %s for is told apart from the app’s own data', async (code, status, refusal) => {
+  const disk = { ...thisDisk, look: () => Promise.reject(Object.assign(new Error(code), { code })) as never }
+  const handle = createComputerFileHost({ disk, viewRule: () => ({ refused: [], viewable: [], work: [] }) })
+  const request = { method: 'GET', path: 'a.txt', query: new URLSearchParams(), headers: {}, body: (async function* () {})() }
+  const answer = await handle({ ...request, signal: new AbortController().signal })
+  expect(answer).toMatchObject({ status, ...(refusal && { headers: { 'x-tesselwick-refusal': refusal } }) })
 })

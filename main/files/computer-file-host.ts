@@ -1,31 +1,49 @@
-import type { Stats } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
 import type { OriginAnswer, OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { COMPUTER_FILE_REFUSAL_HEADER } from '../../src/shared/app-files.ts'
 import { getMimeType } from '../projects/uploads/mime-type.ts'
+import type { Disk } from './disk/disk.ts'
 import { readRefusalOf } from './disk/refusals.ts'
-import { hostPathOfUrlPath, isRefusedFile, type ViewRule } from './view-rule.ts'
+import { resolveThroughAliases } from './folders/aliases.ts'
+import { folderServices } from './folders/services.ts'
+import { noPreviews, type FilePreviews } from './scheme/file-previews.ts'
+import { hostPathOfUrlPath, isRefusedByName, type ViewRule } from './view-rule.ts'
 
 /** A year: the address of a file names the state that it is in. */
 export const IMMUTABLE_CACHE_SECONDS = 31_536_000
 const NOT_FOUND: OriginAnswer = { status: 404 }
+/** A refusal without a reason: the app's own data. */
+const REFUSED: OriginAnswer = { status: 403 }
 /** What can hold scripts. */
 const PAGE = /\b(?:html|xml)\b/
 
+export type ComputerFileServices = {
+  /** Looks at every file first, so that a pipe or a disk that is gone holds up nobody. */
+  disk: Disk
+  viewRule: () => ViewRule
+  previews?: FilePreviews
+}
+
 /** Answers the windows' requests for files of this computer, all but those that are the app's own data. */
-export function createComputerFileHost(viewRule: () => ViewRule): OriginHandler {
-  return async ({ method, path, query }) => {
-    if (method !== 'GET' && method !== 'HEAD') return NOT_FOUND
+export function createComputerFileHost(services: ComputerFileServices): OriginHandler {
+  const { disk, previews = noPreviews, viewRule } = services
+
+  async function answer(asked: string, query: URLSearchParams, signal: AbortSignal): Promise<OriginAnswer> {
     const rule = viewRule()
-    const hostPath = hostPathOfUrlPath(`/${path}`, rule)
-    if (hostPath === undefined) return NOT_FOUND
-    if (isRefusedFile(hostPath, rule)) return { status: 403 }
-    // The app keeps no pictures of files yet.
-    if (query.has('storyboard') || query.has('thumbnail')) return NOT_FOUND
+    if (isRefusedByName(asked, rule)) return REFUSED
+    const hostPath = await resolveThroughAliases(asked, folderServices({ disk, viewRule }))
+    if (isRefusedByName(await disk.look('realPath', { at: hostPath }), rule)) return REFUSED
+    const preview = query.has('storyboard') ? previews.storyboard : query.has('thumbnail') ? previews.thumbnail : undefined
+    if (preview) return preview({ hostPath, query, signal })
+    const isFile = await disk.look('regularFile', { at: hostPath })
+    return isFile ? answerFile(hostPath, query.get('version')) : NOT_FOUND
+  }
+
+  return async ({ method, path, query, signal }) => {
+    const asked = method === 'GET' || method === 'HEAD' ? hostPathOfUrlPath(`/${path}`, viewRule()) : undefined
+    if (asked === undefined) return NOT_FOUND
     try {
-      // Looked at first: to open a pipe would wait for who writes into it.
-      const found = await stat(hostPath)
-      return found.isFile() ? await answerFile(hostPath, found, query.get('version')) : NOT_FOUND
+      return await answer(asked, query, signal)
     } catch (error) {
       const refusal = readRefusalOf(error)
       return refusal ? { status: 403, headers: { [COMPUTER_FILE_REFUSAL_HEADER]: refusal } } : NOT_FOUND
@@ -33,8 +51,9 @@ export function createComputerFileHost(viewRule: () => ViewRule): OriginHandler 
   }
 }
 
-async function answerFile(hostPath: string, { mtime, mtimeMs, size }: Stats, version: string | null): Promise<OriginAnswer> {
-  const file = await open(hostPath)
+async function answerFile(hostPath: string, version: string | null): Promise<OriginAnswer> {
+  const file = await openToRead(hostPath)
+  const { mtime, mtimeMs, size } = await file.stat()
   const type = getMimeType(hostPath)
   return {
     size,

@@ -1,16 +1,23 @@
+import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
 import type { Room } from '../room.ts'
 import { identityOf } from './actions/identity.ts'
 import { createFileActionProcedures } from './actions/procedures.ts'
 import { fileActionServices, type FileActionServices } from './actions/services.ts'
+import { createComputerFileHost } from './computer-file-host.ts'
 import { whenDiskAnswers } from './disk/when-disk-answers.ts'
+import { filePictures } from './file-pictures.ts'
 import { finishLeftovers, type LeftoversStore } from './finder-placing/leftovers.ts'
+import { createOpenWithProcedures } from './open-with/procedures.ts'
+import { createFileOpenIconHost } from './open-with/stored-icons.ts'
+import { openWithHere } from './open-with/open-with-here.ts'
 import { createComputerProcedures } from './procedures.ts'
+import { createSiteIconHost, siteIconDeps, type SiteIconSetting } from './sites/site-icon-host.ts'
 import { createFileProcedures } from './text/procedures.ts'
 
-type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> & { leftovers: LeftoversStore }
+type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> & SiteIconSetting & { leftovers: LeftoversStore }
 
-/** The system's trash comes up with the first window. */
-const TRASH_AFTER_MS = 10_000
+/** The system's trash comes up with the first window, and that one needs the computer for itself. */
+const LATER_MS = 10_000
 
 /** `viewRule` says which files the app shows, for the workspace that is open; `leftovers` is where unfinished copies are noted. */
 export function filesRoom(above: FromAbove) {
@@ -20,16 +27,34 @@ export function filesRoom(above: FromAbove) {
     return identityOf(at)
   }
   const finish = () => finishLeftovers(services.leftovers, { identity, trash: services.moveToTrash })
+  const pictures = filePictures({ ...above, disk: services.disk })
+  const programs = onFirstUse(() => openWithHere(above.userDataDir()))
+  const openWith = createOpenWithProcedures(() => programs().openWith)
   return {
+    hosts: {
+      [COMPUTER_FILE_HOST]: createComputerFileHost({ ...services, previews: pictures.previews }),
+      [FILE_OPEN_ICON_HOST]: createFileOpenIconHost(() => programs().iconDirectory),
+      [SITE_ICON_HOST]: createSiteIconHost(onFirstUse(() => siteIconDeps(above))),
+    },
     procedures: {
-      files: { ...createFileActionProcedures(services), ...createFileProcedures(services) },
+      files: { ...createFileActionProcedures(services), ...createFileProcedures(services), ...pictures.procedures, ...openWith.files },
+      utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
     // What needs the trash is left for the second time.
     starts: finish,
     follows() {
-      const later = setTimeout(() => void finish(), TRASH_AFTER_MS).unref()
+      const later = setTimeout(() => {
+        void finish()
+        void programs().openWith.warmCommonFileOpenTargets()
+      }, LATER_MS).unref()
       return () => clearTimeout(later)
     },
   } satisfies Room
+}
+
+/** Where the app's own data lies is settled after the rooms are made. */
+function onFirstUse<Value>(make: () => Value): () => Value {
+  let made: Value | undefined
+  return () => (made ??= make())
 }

@@ -25,11 +25,6 @@ async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => 
 }
 
 export const utils = {
-  /** The default browser; its icon is a path of this computer that no page can load, so none is named. */
-  browserOpenTarget: procedure.handler(async () => {
-    const app = await getDesktop().capabilities.system?.appFor({ scheme: 'https' })
-    return { appName: app?.name ?? null, iconUrl: null }
-  }),
   /** The session's display protocol on Linux, such as "x11"; null where there is none. */
   displayProtocol: procedure.output(z.string().nullable()).handler(() => {
     if (process.platform !== 'linux') return null
@@ -41,10 +36,6 @@ export const utils = {
       for await (const _ of publisher.subscribe('window.focus-changed', signal)) yield { changes: ++changes }
     }),
   },
-  fileManagerApp: procedure.handler(async () => {
-    const app = await getDesktop().capabilities.system?.appFor('folder')
-    return { appName: app?.name ?? null, iconUrl: null }
-  }),
   live: {
     /** The asking window's state. */
     windowState: procedure.output(eventIterator(WindowStateSchema)).handler(async function* ({ context, signal, errors }) {

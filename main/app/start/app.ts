@@ -3,7 +3,6 @@ import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
@@ -11,7 +10,6 @@ import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
-import { createComputerFileHost } from '../../files/computer-file-host.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
 import type { LeavingStep, Room } from '../../room.ts'
@@ -29,7 +27,6 @@ import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { ROOMS } from '../rooms.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
-import { currentViewRule } from '../current-view-rule.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
@@ -197,7 +194,7 @@ export function openApp(services: AppServices): App {
     desktop = started
     setDesktop(started)
     started.bridge.onPort(connect)
-    started.origin.handle(COMPUTER_FILE_HOST, createComputerFileHost(currentViewRule))
+    for (const { hosts = {} } of rooms) for (const [host, answer] of Object.entries(hosts)) started.origin.handle(host, answer)
     attach(started)
     started.on('gone', ({ reason }) => {
       if (quitting.isLeaving()) return

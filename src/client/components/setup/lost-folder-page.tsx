@@ -5,6 +5,7 @@ import type { LostWorkspace } from '../../../../main/app/workspaces/lost-folder.
 import { displayHostPath, nameOf } from '../../../shared/host-path.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { LOST_WORDS } from './lost-words.ts'
@@ -30,7 +31,7 @@ function LostFolder({ lost }: { lost: LostWorkspace }) {
     // The buttons stay as they are meanwhile: one that is switched off loses the keyboard.
     if (isBusy) return
     setProgress({ kind: 'busy' })
-    const words = await way().catch(() => 'That didn’t work. Try again, or take another way.')
+    const words = await way().catch((error: unknown) => reasonOf(error) || 'That didn’t work. Try again, or take another way.')
     if (words !== undefined) setProgress(words ? { kind: 'told', words } : { kind: 'idle' })
   }
   async function tryAgain() {

@@ -11,7 +11,6 @@ export type SystemAnswers = {
   withoutKeyring: string | undefined
   /** Why opening, showing, copying and trashing fail. */
   failure: string | undefined
-  app: Awaited<ReturnType<System['appFor']>>
   screens: Screen[]
   pointer: { x: number; y: number } | undefined
   idleSeconds: number | undefined
@@ -39,7 +38,6 @@ export function createMemorySystem(): MemorySystem {
     chosen: [],
     withoutKeyring: undefined,
     failure: undefined,
-    app: undefined,
     screens: [{ id: '1', bounds: SCREEN, workArea: SCREEN, scale: 1, isPrimary: true }],
     pointer: undefined,
     idleSeconds: undefined,
@@ -86,7 +84,6 @@ export function createMemorySystem(): MemorySystem {
     reveal: doing('reveal'),
     copyFiles: doing('copyFiles'),
     dragFiles: (files) => ({ 'text/plain': files.map(({ path }) => path).join('\n') }),
-    appFor: async () => answers.app,
     screens: async () => answers.screens,
     pointer: async () => answers.pointer,
     idleSeconds: async () => answers.idleSeconds,

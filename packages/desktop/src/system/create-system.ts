@@ -64,7 +64,6 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
         DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
       }),
     }),
-    appFor: (kind) => own.appFor(kind),
     screens: () => services.screens(),
     pointer: () => own.pointer(),
     idleSeconds: () => own.idleSeconds(),

@@ -3,8 +3,7 @@ import { pathToFileURL } from 'node:url'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
 import type { Notification } from '../types/system.ts'
-import { describeApp } from './linux-apps.ts'
-import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
+import { failed, PERSON_MS, TOOL_MS, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
 /**
  * Starts the program given as its arguments and leaves it running: a document's viewer stays as long as the person likes.
@@ -93,12 +92,6 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
       if (copied.notFound) return fail(new Error(`To copy files, install the program ${isWayland ? 'wl-copy (wl-clipboard)' : 'xclip'}.`))
       return failed('The files could not be copied', copied)
     },
-    async appFor(kind) {
-      const type = await typeOf(kind)
-      const { stdout } = type ? await tool('xdg-mime', ['query', 'default', type]) : { stdout: '' }
-      const id = stdout.trim().split(';')[0]
-      return id ? describeApp(id, environment) : undefined
-    },
     async pointer() {
       if (!environment.DISPLAY) return undefined
       const { stdout } = await tool('xdotool', ['getmouselocation', '--shell'])
@@ -113,12 +106,6 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
       const [, milliseconds] = /uint64 (\d+)/.exec(told.stdout) ?? []
       return milliseconds === undefined ? undefined : Number(milliseconds) / 1000
     },
-  }
-
-  async function typeOf(kind: AppKind): Promise<string> {
-    if (kind === 'folder') return 'inode/directory'
-    if ('scheme' in kind) return `x-scheme-handler/${kind.scheme.replace(/:$/, '')}`
-    return path.isAbsolute(kind.path) ? (await tool('xdg-mime', ['query', 'filetype', kind.path])).stdout.trim() : ''
   }
 }
 

@@ -1,5 +1,5 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import type { AppKind, Choice, PlatformServices, PlatformSystem, SystemApp } from './platform.ts'
+import type { Choice, PlatformServices, PlatformSystem } from './platform.ts'
 import { failed, PERSON_MS, TOOL_MS } from './platform.ts'
 
 /** Fixed scripts in JavaScript; what they work on comes as their argument, never in their text. */
@@ -29,19 +29,6 @@ const COPY_FILES = `function run([given]) {
   const files = $.NSMutableArray.alloc.init
   for (const path of JSON.parse(given)) files.addObject($.NSURL.fileURLWithPath(path))
   return JSON.stringify(board.writeObjects(files))
-}`
-const APP_FOR = `function run([given]) {
-  ObjC.import('AppKit')
-  const { address, path } = JSON.parse(given)
-  const url = path ? $.NSURL.fileURLWithPath(path) : $.NSURL.URLWithString(address)
-  const app = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL(url)
-  if (app.isNil()) return 'null'
-  const icon = $.NSBundle.bundleWithURL(app).objectForInfoDictionaryKey('CFBundleIconFile')
-  return JSON.stringify({
-    path: app.path.js,
-    name: $.NSFileManager.defaultManager.displayNameAtPath(app.path).js,
-    icon: icon.isNil() ? undefined : icon.js,
-  })
 }`
 /** The system counts from the bottom of the main screen. */
 const POINTER = `function run() {
@@ -76,14 +63,6 @@ export function createMacSystem({ run }: PlatformServices): PlatformSystem {
       if (!copied.ok) return copied
       return copied.value ? ok() : fail(new Error('The files could not be copied.'))
     },
-    async appFor(kind) {
-      const found = await script<{ path: string; name: string; icon?: string } | null>(
-        'The program could not be found',
-        APP_FOR,
-        targetOf(kind),
-      )
-      return found.ok && found.value ? appOf(found.value) : undefined
-    },
     async pointer() {
       const place = await script<{ x: number; y: number }>('The pointer could not be found', POINTER)
       return place.ok ? place.value : undefined
@@ -107,14 +86,4 @@ function dialogOf({ kind, title, startingAt, extensions, fileName }: Choice) {
       ...(method === 'chooseFile' && { ofType: extensions, multipleSelectionsAllowed: kind === 'files' }),
     },
   }
-}
-
-function targetOf(kind: AppKind): { path: string } | { address: string } {
-  if (kind === 'folder') return { path: '/' }
-  return 'path' in kind ? { path: kind.path } : { address: `${kind.scheme.replace(/:$/, '')}://` }
-}
-
-function appOf({ path, name, icon }: { path: string; name: string; icon?: string }): SystemApp {
-  const file = icon && (icon.endsWith('.icns') ? icon : `${icon}.icns`)
-  return { path, name: name.replace(/\.app$/, ''), iconPath: file && `${path}/Contents/Resources/${file}` }
 }

@@ -1,7 +1,7 @@
 import type { Result } from '@tesselwick/shared/result.ts'
 import { fail } from '@tesselwick/shared/result.ts'
 import type { RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
-import type { ChooseOptions, Notification, System, SystemApp } from '../types/system.ts'
+import type { ChooseOptions, Notification, System } from '../types/system.ts'
 
 export type PlatformServices = {
   run: RunProgram
@@ -10,15 +10,13 @@ export type PlatformServices = {
 }
 
 /** What differs from system to system. Paths are absolute, addresses well formed, and what is opened is there. */
-export type PlatformSystem = Pick<System, 'reveal' | 'copyFiles' | 'appFor' | 'pointer' | 'idleSeconds'> & {
+export type PlatformSystem = Pick<System, 'reveal' | 'copyFiles' | 'pointer' | 'idleSeconds'> & {
   /** Nothing when the person cancels. */
   choose(choice: Choice): Promise<Result<string[]>>
   notify(notification: Notification): Promise<Result<{ withdraw(): void }>>
   open(what: { address: string } | { path: string; app?: string }): Promise<Result<void>>
 }
 export type Choice = ChooseOptions & { kind: 'file' | 'files' | 'folder' | 'save'; fileName?: string }
-export type AppKind = Parameters<System['appFor']>[0]
-export type { SystemApp }
 
 /** A dialog or a notification stays as long as the person lets it. */
 export const PERSON_MS = 24 * 60 * 60 * 1000

@@ -284,7 +284,7 @@ const run: RunProgram = (program, args, { env, input }) =>
   })
 
 test.runIf(process.platform === 'linux')(
-  'on this desktop: clipboard, pointer, programs and what they open',
+  'on this desktop: clipboard, pointer, and the programs that open things',
   async () => {
     const folder = newFolder()
     const environment = { ...process.env, DISPLAY: await startDisplay(), WAYLAND_DISPLAY: undefined, HOME: folder, XDG_DATA_HOME: folder }
@@ -308,8 +308,6 @@ test.runIf(process.platform === 'linux')(
     const entry = path.join(folder, 'applications/test-viewer.desktop')
     writeFileSync(entry, `[Desktop Entry]\nType=Application\nName=Viewer\nExec=${viewer} %f\nMimeType=x-scheme-handler/seen;\n`)
     execFileSync('xdg-mime', ['default', 'test-viewer.desktop', 'x-scheme-handler/seen'], { env: environment })
-    expect(await system.appFor({ scheme: 'seen' })).toEqual({ name: 'Viewer', path: entry, iconPath: undefined })
-    expect(await system.appFor({ scheme: 'nothing-opens-this' })).toBeUndefined()
     unwrap(await system.openPath(file, { app: viewer }))
     expect(readFileSync(seen, 'utf8')).toBe(file)
     unwrap(await system.openAddress('seen:it'))

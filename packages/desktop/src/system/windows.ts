@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
 import type { Notification } from '../types/system.ts'
-import { failed, PERSON_MS, TOOL_MS, type AppKind, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
+import { failed, PERSON_MS, TOOL_MS, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
 /** What a script works on comes to it in this variable, as JSON: no text of others becomes part of a script. */
 const GIVEN = 'TESSELWICK_GIVEN'
@@ -31,15 +31,6 @@ const OPEN = `if ($given.app) { [void][Diagnostics.Process]::Start($given.app, [
 else { [void][Diagnostics.Process]::Start($given.what) }`
 const REVEAL = `[void][Diagnostics.Process]::Start('explorer.exe', '/select,' + [char]34 + $given.path + [char]34)`
 const COPY_FILES = `Set-Clipboard -LiteralPath $given.paths`
-const APP_FOR = `Add-Type -Namespace Tesselwick -Name Shell -MemberDefinition '
-[DllImport("shlwapi.dll", CharSet = CharSet.Unicode)]
-public static extern uint AssocQueryString(uint flags, uint what, string kind, string extra, System.Text.StringBuilder answer, ref uint length);
-public static string Ask(uint what, string kind) {
-  uint length = 1024;
-  var answer = new System.Text.StringBuilder((int)length);
-  return AssocQueryString(0, what, kind, null, answer, ref length) == 0 ? answer.ToString() : null;
-}'
-Answer @([Tesselwick.Shell]::Ask(4, $given.kind), [Tesselwick.Shell]::Ask(2, $given.kind))`
 const POINTER = `$place = [Windows.Forms.Cursor]::Position
 Answer @($place.X, $place.Y)`
 const IDLE = `Add-Type -Namespace Tesselwick -Name LastInput -MemberDefinition '
@@ -86,10 +77,6 @@ export function createWindowsSystem({ run, appName, environment }: PlatformServi
     open: (what) => act('This could not be opened', OPEN, 'address' in what ? { what: what.address } : { what: what.path, app: what.app }),
     reveal: (file) => act('The folder could not be shown', REVEAL, { path: file }),
     copyFiles: (paths) => act('The files could not be copied', COPY_FILES, { paths }),
-    async appFor(kind) {
-      const [name, program] = (answerOf(await script(APP_FOR, { kind: associationOf(kind) })) as (string | null)[] | undefined) ?? []
-      return name ? { name, path: program ?? undefined } : undefined
-    },
     async pointer() {
       const [x, y] = (answerOf(await script(POINTER)) as number[] | undefined) ?? []
       return x === undefined || y === undefined ? undefined : { x, y }
@@ -119,9 +106,4 @@ function dialogOf({ kind, title, startingAt, extensions, fileName }: Choice) {
       ...(kind === 'save' ? { FileName: path.win32.basename(fileName ?? '') } : { Multiselect: kind === 'files' }),
     },
   }
-}
-
-function associationOf(kind: AppKind): string {
-  if (kind === 'folder') return 'Directory'
-  return 'scheme' in kind ? kind.scheme.replace(/:$/, '') : path.win32.extname(kind.path)
 }

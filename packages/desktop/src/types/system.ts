@@ -29,6 +29,7 @@ export type System = {
   trash(paths: string[]): Promise<Result<void>>
   /** Opens an address with the system's own program for it. Which schemes may leave the app is for the caller to judge. */
   openAddress(address: string): Promise<Result<void>>
+  /** `app` is the program's own file, or on Linux the desktop file that describes it. */
   openPath(path: string, options?: { app?: string }): Promise<Result<void>>
   /** Shows the file, selected, in the system's file manager. */
   reveal(path: string): Promise<Result<void>>
@@ -39,8 +40,6 @@ export type System = {
    * copy of a single one from `address`, where the page reads it, and others take the paths as text.
    */
   dragFiles(files: { path: string; address: string }[]): Record<string, string>
-  /** The program that opens an address or a file of this kind. */
-  appFor(kind: { scheme: string } | { path: string } | 'folder'): Promise<SystemApp | undefined>
   screens(): Promise<Screen[]>
   /** Where the pointer is; none where the system does not tell. */
   pointer(): Promise<{ x: number; y: number } | undefined>
@@ -52,8 +51,6 @@ export type System = {
 
 export type ChooseOptions = { title?: string; buttonLabel?: string; startingAt?: string; extensions?: string[] }
 export type Notification = { title: string; body?: string; silent?: boolean; urgent?: boolean; iconPath?: string; onClick?: () => void }
-/** `path` is what `openPath` takes as `app`. */
-export type SystemApp = { name: string; path?: string; iconPath?: string }
 export type Screen = {
   id: string
   bounds: Bounds

@@ -1,32 +1,20 @@
-import { queryOptions, skipToken, useQueries, useQuery } from '@tanstack/react-query'
-import { createContext, useContext } from 'react'
+import { skipToken, useQueries, useQuery } from '@tanstack/react-query'
 import { isMacOS } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
-import { openFile, type OpenableFile } from './open-outside.ts'
+import { openFile, openFileWith, type OpenableFile } from './open-outside.ts'
 
-/** The program that the system opens a file with, as far as it can be named. */
-export type FileOpenTarget = { appName: string | null; iconUrl: string | null; opensUnnamed: boolean }
 /** One program that can open a file. */
 export type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
 
-/** Who knows the computer's programs provides them here. Without them no control offers to open a file elsewhere. */
-export type FileProgramReads = {
-  openTarget: (hostPath: string) => Promise<FileOpenTarget>
-  candidates: (hostPath: string) => Promise<{ apps: OpenWithCandidate[] }>
-}
-export const FileProgramsContext = createContext<FileProgramReads | undefined>(undefined)
-
 export function useFileOpenTarget(file?: OpenableFile) {
-  const reads = useContext(FileProgramsContext)
-  const { data } = useQuery({
-    queryKey: ['file-open-target', file?.hostPath ?? null],
-    queryFn: reads && file ? async () => reads.openTarget(file.hostPath) : skipToken,
-  })
+  const { data } = useQuery(rpcClient.files.openTarget.queryOptions({ input: file ? { path: file.hostPath } : skipToken }))
   const showOpen = file !== undefined && data !== undefined && (data.appName !== null || data.opensUnnamed)
   return {
     appName: data?.appName ?? undefined,
     iconUrl: data?.iconUrl ?? undefined,
     isPending: data === undefined,
+    /** Set where the system would choose this very app. */
+    launchAppPath: data?.launchAppPath ?? undefined,
     openLabel: data?.appName ? `Open in ${data.appName}` : 'Open',
     opensUnnamed: data?.opensUnnamed ?? false,
     showOpen,
@@ -34,23 +22,19 @@ export function useFileOpenTarget(file?: OpenableFile) {
   }
 }
 
-const candidatesQuery = (reads: FileProgramReads | undefined, hostPath: string | undefined) =>
-  queryOptions({
-    queryKey: ['file-open-candidates', hostPath ?? null],
-    queryFn: reads && hostPath !== undefined ? async () => reads.candidates(hostPath) : skipToken,
-  })
+const candidatesOf = (hostPath: string | undefined) =>
+  rpcClient.files.openCandidates.queryOptions({ input: hostPath === undefined ? skipToken : { path: hostPath } })
 
 export function useFileOpenCandidates(file: OpenableFile | undefined, enabled: boolean) {
   const isAsked = enabled && file !== undefined
-  const { data, isError, isPending } = useQuery(candidatesQuery(useContext(FileProgramsContext), isAsked ? file.hostPath : undefined))
+  const { data, isError, isPending } = useQuery(candidatesOf(isAsked ? file.hostPath : undefined))
   return { apps: data?.apps ?? [], isError, isPending: isAsked && isPending }
 }
 
 /** The programs that open every one of several files. */
 export function useSharedFileOpenCandidates(files: readonly OpenableFile[], enabled: boolean) {
-  const reads = useContext(FileProgramsContext)
   const asked = enabled ? onePerKind(files) : []
-  const answers = useQueries({ queries: asked.map(({ hostPath }) => candidatesQuery(reads, hostPath)) })
+  const answers = useQueries({ queries: asked.map(({ hostPath }) => candidatesOf(hostPath)) })
   const lists = answers.map(({ data }) => data?.apps).filter((apps) => apps !== undefined)
   return {
     apps: lists.length === answers.length ? sharedApps(lists) : [],
@@ -101,7 +85,7 @@ export function useFileOpenControl(file: OpenableFile | undefined, { loadCandida
   const { apps, isError, isPending } = useFileOpenCandidates(file, asksForOthers)
   return {
     ...target,
-    open: () => file && openFile(file),
+    open: () => file && (target.launchAppPath ? openFileWith(file, target.launchAppPath) : openFile(file)),
     showOpenWithDropdown: target.showOpen && asksForOthers && (isPending || isError || apps.length > 1),
   }
 }

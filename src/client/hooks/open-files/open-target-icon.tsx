@@ -1,5 +1,6 @@
 import { File } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
+import { drawableAddress } from '../../../shared/app-files.ts'
 import { useFileOpenTarget } from './file-open-target.ts'
 import type { OpenableFile } from './open-outside.ts'
 
@@ -9,7 +10,7 @@ type IconWithFallbackProps = { className?: string; fallback: ReactNode; src?: st
 export function IconWithFallback({ className, fallback, src }: IconWithFallbackProps) {
   const [failed, setFailed] = useState<string>()
   if (src === undefined || src === failed) return fallback
-  return <img alt="" className={className} draggable={false} onError={() => setFailed(src)} src={src} />
+  return <img alt="" className={className} draggable={false} onError={() => setFailed(src)} src={drawableAddress(src)} />
 }
 
 /** The icon of the program that opens a file. */

@@ -1,5 +1,5 @@
 import { call } from '@orpc/server'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { ProcedureContext } from '../../base/procedures.ts'
@@ -31,6 +31,12 @@ test('a window learns by a code why a file was not saved', async () => {
   })
   const paths = ['new.txt', 'gone.txt', 'new.txt/below'].map(at)
   expect(await call(files.missing, { paths }, { context })).toEqual({ missing: paths.slice(1) })
+  const closing = new AbortController()
+  const facts = await call(files.live.info, { path: at('new.txt') }, { context, signal: closing.signal })
+  expect(await facts.next()).toMatchObject({ value: { modifiedAt: statSync(at('new.txt')).mtimeMs } })
+  closing.abort()
+  expect(await facts.next()).toMatchObject({ done: true })
+  expect(await call(files.folderSize, { path: at('') }, { context })).toEqual({ bytes: 2, complete: true })
   const blocked = { folder: at(''), programs: ['app.exe'] }
   const guarded = createFileProcedures({ disk, leftovers, viewRule, confirmedBlock: async () => blocked })
   const refused = call(guarded.write, { path: at('gone/x.txt'), content: 'x' }, { context })

@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { findRanges, useFindHighlights } from './find-highlights.ts'
+import { findRanges, liveRange, useFindHighlights } from './find-highlights.ts'
 
 export function Document() {
   const [element, setElement] = useState<HTMLElement | null>(null)
   const found = useFindHighlights(element, 'aa')
-  Object.assign(window, { find: (query: string) => findRanges(element!, query).map(String) })
+  Object.assign(window, { find: (query: string) => findRanges(element!, query).map((range) => String(liveRange(range))) })
   return (
     <>
       <output>{found.length}</output>

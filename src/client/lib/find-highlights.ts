@@ -9,8 +9,11 @@ const UNSEEN = '.katex-mathml, .sr-only'
 export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 
-/** Every place in a container's shown text that holds the query, in any case. Text that lies in many elements is found as one. */
-export function findRanges(container: Element, query: string): Range[] {
+/**
+ * Every place in a container's shown text that holds the query, in any case. Text that lies in many elements is found as one.
+ * The places stand still: with live ranges, each change of the page would cost as much as there are matches.
+ */
+export function findRanges(container: Element, query: string): StaticRange[] {
   const nodes: { node: Text; start: number; lower: ReturnType<typeof lowered> }[] = []
   let searched = ''
   let block: Element | undefined
@@ -30,14 +33,13 @@ export function findRanges(container: Element, query: string): Range[] {
     searched += lower.text
   }
   const wanted = query.toLowerCase()
-  const ranges: Range[] = []
+  const ranges: StaticRange[] = []
   for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0; at = searched.indexOf(wanted, at + wanted.length)) {
     const [first, last] = [placeOf(at), placeOf(at + wanted.length - 1)]
     if (!first || !last) continue
-    const range = document.createRange()
-    range.setStart(first.node, first.lower.offsetOf(at - first.start))
-    range.setEnd(last.node, last.lower.offsetOf(at + wanted.length - last.start))
-    ranges.push(range)
+    const startOffset = first.lower.offsetOf(at - first.start)
+    const endOffset = last.lower.offsetOf(at + wanted.length - last.start)
+    ranges.push(new StaticRange({ startContainer: first.node, startOffset, endContainer: last.node, endOffset }))
   }
   return ranges
 
@@ -50,6 +52,13 @@ export function findRanges(container: Element, query: string): Range[] {
     }
     return nodes[low - 1]
   }
+}
+
+/** A place that can be measured, and that follows its text. The text may have become shorter since it was found. */
+export function liveRange({ endContainer, endOffset, startContainer, startOffset }: StaticRange, range = document.createRange()): Range {
+  range.setStart(startContainer, Math.min(startOffset, startContainer.textContent?.length ?? 0))
+  range.setEnd(endContainer, Math.min(endOffset, endContainer.textContent?.length ?? 0))
+  return range
 }
 
 function blockOf(node: Text, container: Element): Element {
@@ -74,7 +83,7 @@ function lowered(text: string): { text: string; offsetOf: (place: number) => num
   return { text: joined, offsetOf: (place) => offsets[place] ?? text.length }
 }
 
-const NONE: readonly Range[] = []
+const NONE: readonly StaticRange[] = []
 /** How much longer than a search took the next one waits. */
 const RESTS = 20
 let painterCount = 0
@@ -83,8 +92,8 @@ let painterCount = 0
  * Paints a container's matches over its text, which stays as it is, and finds them anew when the text changes. Answers the
  * matches; `active` is the place in them of the one the person stands on.
  */
-export function useFindHighlights(container: Element | null | undefined, query: string, active = 0): readonly Range[] {
-  const [found, setRanges] = useState<readonly Range[]>(NONE)
+export function useFindHighlights(container: Element | null | undefined, query: string, active = 0): readonly StaticRange[] {
+  const [found, setRanges] = useState<readonly StaticRange[]>(NONE)
   const ranges = container && query ? found : NONE
   const names = useRef<{ all: string; active: string }>(undefined)
 
@@ -152,7 +161,7 @@ export function useFindHighlights(container: Element | null | undefined, query: 
     if (!current || !matches || !name) return
     // A step changes the one match alone, however many there are.
     matches.delete(current)
-    CSS.highlights.set(name, new Highlight(current))
+    CSS.highlights.set(name, new Highlight(liveRange(current)))
     return () => {
       matches.add(current)
       CSS.highlights.delete(name)

@@ -7,9 +7,6 @@ const SAVEABLE_ENCODINGS = ['utf-8', 'utf-16le', 'utf-16be'] as const
 export type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
 export type FileEncoding = SaveableEncoding | 'shift_jis' | 'euc-jp' | 'euc-kr' | 'gb18030' | 'big5' | 'windows-1251' | 'windows-1252'
 
-/** Why a save of any other file is refused. */
-export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
-
 export const isSaveableEncoding = (encoding: FileEncoding): encoding is SaveableEncoding =>
   SAVEABLE_ENCODINGS.some((one) => one === encoding)
 

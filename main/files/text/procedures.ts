@@ -2,7 +2,6 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
-import { CANT_SAVE_TEXT_FORMAT } from '../../../src/shared/file-text.ts'
 import { procedure } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { FileActionServices } from '../actions/services.ts'
@@ -19,7 +18,7 @@ const reading = procedure.errors({ FORBIDDEN })
 const writing = procedure.errors({
   ...PROTECTION_ERRORS,
   FORBIDDEN,
-  UNSAVEABLE_ENCODING: { message: CANT_SAVE_TEXT_FORMAT },
+  UNSAVEABLE_ENCODING: { message: 'Tesselwick can’t save files in this text format' },
   CANNOT_WRITE: { message: 'This file couldn’t be saved' },
 })
 

@@ -2,7 +2,6 @@ import { hash } from 'node:crypto'
 import path from 'node:path'
 import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { decodeFileText, encodeFileText, isSaveableEncoding } from '../../../src/shared/file-text.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
@@ -40,6 +39,9 @@ export class TextFileError extends Error {
   }
 }
 
+/** The tables of the older encodings are large, and no part of a start. */
+const encodings = () => import('../../../src/shared/file-text.ts')
+
 /** Larger files would fill the memory of whoever shows them. */
 const MAX_TEXT_BYTES = 256 * 1024 * 1024
 
@@ -47,6 +49,7 @@ const MAX_TEXT_BYTES = 256 * 1024 * 1024
 export const versionOf = (text: string | Uint8Array): string => hash('sha256', text, 'base64url')
 
 export async function readText(given: string, services: TextServices): Promise<ReadText> {
+  const { decodeFileText } = await encodings()
   const { saveable, text } = decodeFileText(await bytesOf(await reach(given, services)))
   return { content: text, version: versionOf(text), saveable }
 }
@@ -61,6 +64,7 @@ export function writeText(
 ): Promise<WrittenText> {
   // In turn from here on: of two saves asked for at once, the later one is the one that stands.
   return inTurn(`save ${given}`, async () => {
+    const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
     const at = await reach(given, services)
     return oneWriterAt(at, async () => {
       const bytes = await bytesOf(at).catch((error: unknown) => {

@@ -6,7 +6,6 @@ import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import { renderedKindOf } from '../../../src/shared/rendered-kinds.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
-import { pageTitle } from './page-title.ts'
 
 export type TitleServices = { disk: Disk; viewRule: () => ViewRule; platform: NodeJS.Platform }
 
@@ -39,7 +38,8 @@ export async function titleOf(path: string, { disk, platform, viewRule }: TitleS
   const known = titles.get(key)
   if (known !== undefined) return known
   const head = await readHead(path, Math.min(MAX_BYTES, file.size), isPage ? PAGE_TITLE_END : MARKDOWN_TITLE_END)
-  const title = (isPage ? pageTitle(head) : markdownTitle(head)) ?? null
+  // Brings a reader of whole pages with it, which is no part of a start.
+  const title = (isPage ? (await import('./page-title.ts')).pageTitle(head) : markdownTitle(head)) ?? null
   const [oldest] = titles.keys()
   if (titles.size >= KEPT) titles.delete(oldest)
   titles.set(key, title)

@@ -1,3 +1,4 @@
+import { liveRange } from '../../../lib/find-highlights.ts'
 import { rowOfTurnAround } from '../turn/turn-rows.ts'
 
 /** Where the scroller is to go: `margin` layout pixels above a row. */
@@ -17,9 +18,10 @@ export function centeringJump(match: Range, viewport: HTMLElement): CenteringJum
 }
 
 /** The match at which a search begins: the first in view, else the nearest below, else the last one above. */
-export function firstInView(ranges: readonly Range[], viewport: HTMLElement): Range | undefined {
+export function firstInView(ranges: readonly StaticRange[], viewport: HTMLElement): StaticRange | undefined {
   const top = shownFrom(viewport)
-  return ranges.find((range) => range.getBoundingClientRect().top >= top) ?? ranges.at(-1)
+  const measure = document.createRange()
+  return ranges.find((range) => liveRange(range, measure).getBoundingClientRect().top >= top) ?? ranges.at(-1)
 }
 
 /** The window may be zoomed: what is measured on screen is longer then than what is scrolled by. */

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { findRanges, useFindHighlights } from '../../../lib/find-highlights.ts'
+import { findRanges, liveRange, useFindHighlights } from '../../../lib/find-highlights.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { useMessageScroller } from '../message-scroller/index.ts'
 import { drawnTurnIds, firstTurnInView, turnAround } from '../turn/turn-rows.ts'
@@ -86,7 +86,8 @@ export function ChatFind(props: ChatFindProps) {
     releaseAutoScroll()
     scrollToMessage(jump.messageId, { align: 'start', scrollMargin: jump.margin })
   }
-  const show = (match: Range | undefined) => {
+  const show = (place: StaticRange | undefined) => {
+    const match = place && liveRange(place)
     setCurrent(match)
     setCurrentTurn(match && turnAround(match.startContainer))
     reveal(match)
@@ -204,7 +205,7 @@ function whereAway(unloaded: readonly { id: string }[], viewport: HTMLElement | 
 type Wanted = { content: HTMLElement; pick: Pick; query: string; turn: string }
 
 /** The match that a turn was asked for, as soon as it is drawn; after a while, none. */
-async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<Range | undefined> {
+async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<StaticRange | undefined> {
   const until = performance.now() + DRAWN_WITHIN_MS
   let still = { length: 0, since: 0 }
   for (;;) {

@@ -1,3 +1,5 @@
+import { liveRange } from '../../../lib/find-highlights.ts'
+
 /** Which of a turn's matches to take once it is drawn: `before` is its last too, the one above the match that the step left. */
 export type Pick = 'first' | 'last' | 'before'
 export type FindStep<Turn> = { kind: 'none' } | { kind: 'drawn'; index: number } | { kind: 'load'; turn: Turn; pick: Pick }
@@ -38,15 +40,15 @@ export function placeUnloaded<Turn extends { id: string }>(
 }
 
 /** The match that a load was for, among those of its turn. */
-export const pickAfterLoad = (ranges: readonly Range[], pick: Pick): Range | undefined => ranges.at(pick === 'first' ? 0 : -1)
+export const pickAfterLoad = (ranges: readonly StaticRange[], pick: Pick): StaticRange | undefined => ranges.at(pick === 'first' ? 0 : -1)
 
 /** The place of the match that was current among those found anew: the same one, or the next that is left. */
-export function keptPlace(ranges: readonly Range[], current: Range | undefined): number {
+export function keptPlace(ranges: readonly StaticRange[], current: Range | undefined): number {
   if (!current) return 0
   let [low, high] = [0, ranges.length]
   while (low < high) {
     const middle = (low + high) >> 1
-    if (startsBefore(ranges[middle], current)) low = middle + 1
+    if (startsBefore(liveRange(ranges[middle]), current)) low = middle + 1
     else high = middle
   }
   return Math.max(0, Math.min(low, ranges.length - 1))

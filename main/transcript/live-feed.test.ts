@@ -1,3 +1,4 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { createORPCClient } from '@orpc/client'
 import { RPCLink } from '@orpc/client/message-port'
 import type { RouterClient } from '@orpc/server'
@@ -13,7 +14,7 @@ import {
   type TranscriptFeedEvent,
   type TranscriptPage,
 } from '@tesselwick/workspace/lib/transcript/feed.ts'
-import { call, createSession, seeded, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -223,7 +224,7 @@ test('an opened step follows its message, whole', async () => {
 test.each([1, 2, 3, 4, 5, 6])(
   'late, slow, cut off or reading older turns, every reader ends with what a fresh one gets (%i)',
   async (seed) => {
-    const random = seeded(seed)
+    const random = seededRandom(seed)
     const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]
     const { chat, client } = createChat()
     // Some messages of the past arrive later, as from another computer.

@@ -1,6 +1,7 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
-import { call, createSession, note, seeded, text, thought } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { call, createSession, note, text, thought } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { homedir } from 'node:os'
 import { setImmediate } from 'node:timers/promises'
 import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
@@ -229,7 +230,7 @@ test('no reply takes in what follows, whatever its lines are', async () => {
   const lines =
     `|- one|  \`\`\`js|\`\`\`|~~~|   ~~~|\`\`\`\`|<div>|</div>|<!-- a|-->|<details>|</details>|1. two|  three|> four|> \`\`\`|five
 |---|## Six|    seven|<summary>|a <details>|\`</details>\`|### You at 10:30|<?|\t\`\`\``.split(/\n?\|/)
-  const random = seeded(7)
+  const random = seededRandom(7)
   for (let round = 0; round < 1500; round++) {
     const reply = Array.from({ length: 1 + random() * 8 }, () => lines[Math.floor(random() * lines.length)]).join('\n')
     const chat = createSession()

@@ -1,3 +1,4 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { describe, expect, test } from 'vitest'
 import { StoreId, type MessageId } from '../ids/store-id.ts'
 import type { SessionMessage } from '../session-message/message.ts'
@@ -13,7 +14,7 @@ import {
   type TranscriptFeedEvent,
   type TranscriptPage,
 } from './feed.ts'
-import { call, createSession, seeded, text, transcriptOf } from './transcript.fixture.ts'
+import { call, createSession, text, transcriptOf } from './transcript.fixture.ts'
 import { transcriptMessage } from './transcript-message.ts'
 
 function chatOf(turns: number) {
@@ -134,7 +135,7 @@ test('a page that is written by hand travels in proportion to its length', () =>
  * answer takes its time, so that requests and events cross on the way.
  */
 function rehearse(seed: number) {
-  const random = seeded(seed)
+  const random = seededRandom(seed)
   const below = (count: number) => Math.floor(random() * count)
   const spareIds = [StoreId.newMessageId(), StoreId.newMessageId()]
   const session = chatOf(below(30))

@@ -56,14 +56,3 @@ export function createSession(sessionId: SessionId = StoreId.newSessionId(), sta
 }
 
 export const transcriptOf = (messages: readonly SessionMessage[]) => messages.flatMap((message) => transcriptMessage(message) ?? [])
-
-/** Numbers from 0 to 1 that are the same in every run with one seed. */
-export function seeded(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}

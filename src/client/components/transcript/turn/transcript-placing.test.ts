@@ -1,5 +1,6 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { expect, test } from 'vitest'
-import { call, createSession, note, seeded, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { call, createSession, note, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { createTranscriptPlacing } from './transcript-placing.ts'
 
@@ -18,7 +19,7 @@ function writtenBy(random: () => number, count: number) {
 }
 
 test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed again stand as they would if all were new (%i)', (seed) => {
-  const random = seeded(seed)
+  const random = seededRandom(seed)
   const { sessionId, transcript } = writtenBy(random, 60)
   const all = transcript()
   const pick = (below: number) => Math.floor(random() * below)

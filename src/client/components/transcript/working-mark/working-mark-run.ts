@@ -1,3 +1,5 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
+
 // What the working mark does, second by second: spells of breathing, with a visit of the parted dots between them.
 
 /** One of the mark's acts; `t`: when it starts, in seconds. */
@@ -73,14 +75,4 @@ export function breathAt(steps: readonly MarkStep[], t: number): Breath | undefi
   const breath = Math.floor((t - spell.from) / BREATH_TIME)
   const start = spell.from + breath * BREATH_TIME
   return { start, progress: (t - start) / BREATH_TIME, isDeep: spell.lastIsDeep && breath === spell.count - 1 }
-}
-
-function seededRandom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
 }

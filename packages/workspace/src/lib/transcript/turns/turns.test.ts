@@ -1,3 +1,4 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { describe, expect, test } from 'vitest'
 import { StoreId } from '../../ids/store-id.ts'
@@ -5,7 +6,7 @@ import type { DataParts } from '../../session-message/data-parts/catalogue.ts'
 import { DATA_PART_SAMPLES } from '../../session-message/data-parts/samples.fixture.ts'
 import { replyEndOf } from '../reply-end.ts'
 import { foldedActivityLines, rowLabelOf, rowsByPart, turnWords } from '../step-lines.ts'
-import { call, createSession, note, seeded, text, thought, transcriptOf } from '../transcript.fixture.ts'
+import { call, createSession, note, text, thought, transcriptOf } from '../transcript.fixture.ts'
 import { isTurnFolded } from './fold.ts'
 import { opensTurn } from './opener.ts'
 import { turnsOf, type TurnCache } from './turns.ts'
@@ -218,7 +219,7 @@ test('what the system saw a call do adds up on its activity, the newest label fi
 })
 
 test('the same messages give the same turns, whatever a cache saw before', () => {
-  const random = seeded(7)
+  const random = seededRandom(7)
   const session = createSession()
   const cache: TurnCache = new Map()
   const parts = [work(), work('Writing'), text('Words'), thought('Hm'), call('choose', {}, { output: { asked: true } }), allowed]

@@ -1,0 +1,14 @@
+import type { Room } from '../room.ts'
+import { appCommands } from './rpc/app-commands.ts'
+import { chats } from './rpc/chats.ts'
+import { network } from './rpc/network.ts'
+import { preferences } from './rpc/preferences.ts'
+import { utils } from './rpc/utils.ts'
+import { window } from './rpc/window.ts'
+import { workspaces } from './rpc/workspaces.ts'
+import { startUnreadMarks } from './start/unread-chats.ts'
+
+export const appRoom = {
+  procedures: { appCommands, network, preferences, utils, window, workspace: { chats }, workspaces },
+  follows: () => startUnreadMarks(),
+} satisfies Room

@@ -5,6 +5,9 @@ import { hearWindowLog } from '../../diagnostics/logging/start-logging.ts'
 import { serveBookmarks } from '../bookmarks/bookmarks.ts'
 import { serveDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
+import { registerFileDragHandler } from '../../files/actions/drag-out.ts'
+import { thisDisk } from '../../files/disk/disk.ts'
+import { getDesktop } from '../desktop.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { lostFolderState } from '../workspaces/lost-folder.ts'
@@ -25,6 +28,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
     developerMode: getWorkspacePreferences().get('developerMode'),
   }))
   bridge.provide('setup', lostFolderState)
+  registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)
   return bridge

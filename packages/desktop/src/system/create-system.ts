@@ -60,9 +60,10 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
     dragFiles: (files) => ({
       'text/plain': files.map((file) => file.path).join('\n'),
       // Takes one file only.
-      ...(files.length === 1 && {
-        DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
-      }),
+      ...(files.length === 1 &&
+        files[0].address && {
+          DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
+        }),
     }),
     screens: () => services.screens(),
     pointer: () => own.pointer(),

@@ -39,7 +39,7 @@ export type System = {
    * What a page puts on its drag, by type. The browser lets no page drag a file itself: programs that know how fetch a
    * copy of a single one from `address`, where the page reads it, and others take the paths as text.
    */
-  dragFiles(files: { path: string; address: string }[]): Record<string, string>
+  dragFiles(files: { path: string; address?: string }[]): Record<string, string>
   screens(): Promise<Screen[]>
   /** Where the pointer is; none where the system does not tell. */
   pointer(): Promise<{ x: number; y: number } | undefined>

@@ -1,0 +1,44 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { afterAll, expect, test } from 'vitest'
+import { runProgram } from '../../base/run-program.ts'
+import { createDisk, type Disk } from '../disk/disk.ts'
+import { registerFileDragHandler } from './drag-out.ts'
+
+const folder = mkdtempSync(path.join(tmpdir(), 'drag-out-'))
+const at = (name: string) => path.join(folder, name)
+const thisDisk = createDisk()
+afterAll(() => {
+  thisDisk.end()
+  rmSync(folder, { recursive: true })
+})
+
+function dragsWith(disk: Disk) {
+  const { origin } = createMemoryDesktop()
+  const system = createSystem({ run: runProgram, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] })
+  let drag: (value: unknown) => unknown = () => {}
+  registerFileDragHandler({ answerSync: (_, handler) => (drag = handler) }, { disk, desktop: () => ({ origin, capabilities: { system } }) })
+  return { drag, origin }
+}
+
+test('a drag carries what is still there, and a copy of a single file', async () => {
+  const { drag, origin } = dragsWith(thisDisk)
+  for (const name of ['a b.txt', 'c.txt']) writeFileSync(at(name), '')
+  mkdirSync(at('folder'))
+  expect(await drag([at('gone.txt'), at('c.txt'), at('folder')])).toEqual({ 'text/plain': `${at('c.txt')}\n${at('folder')}` })
+  expect(await drag([at('gone.txt'), at('a b.txt')])).toEqual({
+    'text/plain': at('a b.txt'),
+    DownloadURL: `application/octet-stream:a b.txt:${origin.addressOf('computer-file', at('a b.txt').slice(1))}`,
+  })
+  expect(await drag([at('folder')])).toEqual({ 'text/plain': at('folder') })
+  for (const nothing of [[at('gone.txt')], [], 'a', [1]]) expect(await drag(nothing)).toEqual({})
+})
+
+test('a disk that does not answer holds up no drag', async () => {
+  const { drag } = dragsWith({ look: (() => new Promise(() => {})) as Disk['look'], end: () => {} })
+  expect(await drag(['/network/a.txt'])).toEqual({ 'text/plain': '/network/a.txt' })
+})

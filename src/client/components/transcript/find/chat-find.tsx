@@ -146,8 +146,11 @@ export function ChatFind(props: ChatFindProps) {
     owedStep.current = isCounted ? undefined : { isForward }
     if (!isCounted) return
     const next = stepFind({ active: activeNow, drawn: ranges.length, forward: isForward, unloaded })
-    if (next.kind === 'drawn') show(ranges[next.index])
-    else if (next.kind === 'load') void load(next.turn.id, next.pick)
+    if (next.kind === 'drawn') {
+      const match = ranges[next.index]
+      // What was drawn anew since the last search, as the end of a growing reply is, has the same matches in new elements.
+      show(match.startContainer.isConnected || !content ? match : findRanges(content, searched)[next.index])
+    } else if (next.kind === 'load') void load(next.turn.id, next.pick)
   }
   const takeOwedStep = useEffectEvent(() => owedStep.current && step(owedStep.current.isForward))
   useEffect(() => {

@@ -12,12 +12,15 @@ import { createUndoFiles } from './undo/undo-files.ts'
 export function createActionsIn(folder: string, own: Partial<FileActionServices> = {}) {
   const home = path.join(folder, 'home')
   mkdirSync(home, { recursive: true })
+  const userId = process.getuid?.() ?? 0
   let left: Leftover[] = []
   const services: FileActionServices = {
     disk: thisDisk,
     journal: createFileJournal(),
     leftovers: createLeftovers({ read: () => left, change: (change) => void (left = change(left)) }),
-    moveToTrash: async (at) => void (await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId: process.getuid!() })),
+    async moveToTrash(at) {
+      await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId })
+    },
     viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [] }),
     workspaceFolder: () => path.join(home, 'Work'),
     pathKey: (at) => {
@@ -30,7 +33,7 @@ export function createActionsIn(folder: string, own: Partial<FileActionServices>
     platform: 'linux',
     environment: {},
     home,
-    userId: process.getuid!(),
+    userId,
     ...own,
   }
   return { home, services, actions: createFileActions(services), undo: createUndoFiles(services) }

@@ -79,7 +79,7 @@ export async function actAtRandom(
   const name = random.of(Object.keys(acts) as (keyof typeof acts)[])
   try {
     const done = await acts[name]()
-    return 'failure' in done && done.failure ? `${name}: ${done.failure}` : name
+    return 'failure' in done && typeof done.failure === 'string' ? `${name}: ${done.failure}` : name
   } catch (error) {
     if (!(error instanceof Error) || error.name !== 'FileActionError') throw error
     return `${name}: ${error.message}`

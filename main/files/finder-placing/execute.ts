@@ -25,7 +25,7 @@ export type PlaceOutcome = {
 }
 
 /** Moves a thing that gives way to the trash, and can bring it back should the new one not get its name. */
-export type TrashReplaced = (at: string) => Promise<{ inTrash: string | null; putBack(): Promise<void> }>
+export type TrashReplaced = (at: string) => Promise<{ inTrash: string | null; putBack: () => Promise<void> }>
 
 export type PlaceOperations = {
   copy(from: string, to: string): Promise<void>

@@ -30,8 +30,8 @@ export type Leftovers = {
 
 /** Where the record is kept. `change` reads and writes it with nobody in between. */
 export type LeftoversStore = {
-  read(): readonly Leftover[]
-  change(change: (before: readonly Leftover[]) => Leftover[]): void
+  read: () => readonly Leftover[]
+  change: (change: (before: readonly Leftover[]) => Leftover[]) => void
 }
 
 export function createLeftovers({ change, read }: LeftoversStore): Leftovers {

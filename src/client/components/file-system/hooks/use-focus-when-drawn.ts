@@ -1,0 +1,29 @@
+import { useCallback, useLayoutEffect, useRef } from 'react'
+import type { RowElements } from './row-elements.ts'
+
+/** Answers a function that puts the keyboard on a row: at once, or as soon as the row is drawn. The last row asked for gets it. */
+export function useFocusWhenDrawn(
+  rowElements: RowElements,
+  { enabled, preventScroll }: { enabled: boolean; preventScroll: boolean },
+): (path: string) => void {
+  const waiting = useRef<string | null>(null)
+  useLayoutEffect(
+    () =>
+      rowElements.listen({
+        onDrawn: (path, element) => {
+          if (waiting.current !== path) return
+          waiting.current = null
+          element.focus({ preventScroll })
+        },
+      }),
+    [preventScroll, rowElements],
+  )
+  return useCallback(
+    (path) => {
+      const element = enabled ? rowElements.get(path) : undefined
+      waiting.current = enabled && !element ? path : null
+      element?.focus({ preventScroll })
+    },
+    [enabled, preventScroll, rowElements],
+  )
+}

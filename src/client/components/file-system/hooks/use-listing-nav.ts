@@ -1,0 +1,12 @@
+import { useLayoutEffect, type RefObject } from 'react'
+import type { ListingNav } from '../contracts.ts'
+
+/** Hands the listing the rows of the view on screen and its answers to the arrows. The view that was drawn last has the keys. */
+export function useListingNav(navRef: RefObject<ListingNav | null>, nav: ListingNav): void {
+  useLayoutEffect(() => {
+    navRef.current = nav
+    return () => {
+      if (navRef.current === nav) navRef.current = null
+    }
+  })
+}

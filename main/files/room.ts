@@ -4,7 +4,7 @@ import { identityOf } from './actions/identity.ts'
 import { createFileActionProcedures } from './actions/procedures.ts'
 import { fileActionServices, type FileActionServices } from './actions/services.ts'
 import { createComputerFileHost } from './computer-file-host.ts'
-import { whenDiskAnswers } from './disk/when-disk-answers.ts'
+import { whenDisksAnswer } from './disk/when-disk-answers.ts'
 import { filePictures } from './file-pictures.ts'
 import { finishLeftovers, type LeftoversStore } from './finder-placing/leftovers.ts'
 import { createOpenWithProcedures } from './open-with/procedures.ts'
@@ -23,7 +23,7 @@ const LATER_MS = 10_000
 export function filesRoom(above: FromAbove) {
   const services = fileActionServices(above)
   const identity = async (at: string) => {
-    await whenDiskAnswers(at, services.disk)
+    await whenDisksAnswer([at], services.disk)
     return identityOf(at)
   }
   const finish = () => finishLeftovers(services.leftovers, { identity, trash: services.moveToTrash })

@@ -2,13 +2,13 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
+import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 import { executePlacing, fileSystemOps, type PlaceOutcome } from '../finder-placing/execute.ts'
 import { gatherPlaceRequest, type PlaceAsked } from '../finder-placing/gather.ts'
 import { numberedName } from '../finder-placing/names.ts'
 import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
-import { whenDiskAnswers } from '../disk/when-disk-answers.ts'
 import { identityOf } from './identity.ts'
 import { isOwnData, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
@@ -22,11 +22,11 @@ export type FileActions = ReturnType<typeof createFileActions>
 export function createFileActions(services: FileActionServices) {
   const { disk, journal, leftovers, platform } = services
 
-  const whenDisksAnswer = async (paths: readonly string[]) => {
-    for (const at of new Map(paths.map((one) => [path.dirname(one), one])).values()) {
-      await whenDiskAnswers(at, disk).catch((error: unknown) => {
-        throw sentence(error, at)
-      })
+  const answering = async (...paths: string[]) => {
+    try {
+      await whenDisksAnswer(paths, disk)
+    } catch (error) {
+      throw sentence(error, '')
     }
   }
 
@@ -36,7 +36,7 @@ export function createFileActions(services: FileActionServices) {
       refuseNoName(name, platform)
       const to = path.join(path.dirname(from), name)
       if (to === from) return { path: to }
-      await whenDisksAnswer([from])
+      await answering(from)
       refuseKeptInPlace([from], services)
       const identity = await identityOf(from)
       try {
@@ -52,7 +52,7 @@ export function createFileActions(services: FileActionServices) {
     /** Makes a copy beside a thing. */
     async duplicate({ path: given }: { path: string }): Promise<{ path: string }> {
       const from = absolute(given)
-      await whenDisksAnswer([from])
+      await answering(from)
       refuseKeptInPlace([from], services)
       const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
@@ -65,7 +65,7 @@ export function createFileActions(services: FileActionServices) {
     async newFolder({ folder, name }: { folder: string; name?: string }): Promise<{ path: string }> {
       if (name !== undefined) refuseNoName(name, platform)
       const parent = absolute(folder)
-      await whenDisksAnswer([path.join(parent, 'new')])
+      await answering(path.join(parent, 'new'))
       refuseOwnData(parent)
       const made = await makeFolder(parent, name, platform)
       const identity = await identityOf(made)
@@ -75,7 +75,7 @@ export function createFileActions(services: FileActionServices) {
 
     async trash({ path: given }: { path: string }): Promise<{ journalId: string | null }> {
       const from = absolute(given)
-      await whenDisksAnswer([from])
+      await answering(from)
       refuseKeptInPlace([from], services)
       try {
         const thing = await trashThing(from, services)
@@ -87,7 +87,7 @@ export function createFileActions(services: FileActionServices) {
 
     /** What the person has to be asked about before things go into a folder. */
     async clashes(asked: PlaceAsked): Promise<Clash[]> {
-      await whenDisksAnswer([...asked.paths, path.join(asked.folder, 'new')])
+      await answering(...asked.paths, path.join(asked.folder, 'new'))
       refuseOwnData(absolute(asked.folder))
       return clashesOf(await gather(asked))
     },
@@ -96,7 +96,7 @@ export function createFileActions(services: FileActionServices) {
     async placeInto(asked: PlaceAsked): Promise<PlaceResult> {
       const paths = asked.paths.map(absolute)
       const folder = absolute(asked.folder)
-      await whenDisksAnswer([...paths, path.join(folder, 'new')])
+      await answering(...paths, path.join(folder, 'new'))
       const replaced = asked.paths.filter((at) => asked.answers?.[at] === 'replace').map((at) => path.join(folder, path.basename(at)))
       refuseKeptInPlace([...(asked.op === 'move' ? paths : []), ...replaced], services)
       for (const at of [folder, ...paths]) refuseOwnData(at)

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { captureServerException } from '../../../base/capture-exception.ts'
+import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
 import { keptInPlace } from '../kept-in-place.ts'
 import { followMove } from '../path-followers.ts'
@@ -45,6 +46,9 @@ async function undoFiles(journalId: string | undefined, services: FileActionServ
   for (;;) {
     const entry = journalId === undefined ? journal.latest() : journal.byId(journalId)
     if (!entry) throw new NotUndoneError('NOTHING_TO_UNDO')
+    await whenDisksAnswer([...takenAwayByUndo(entry), ...placesOf(entry)], services.disk).catch(() => {
+      throw new NotUndoneError('CANNOT_UNDO', 'The disk does not answer.')
+    })
     refuseKept(entry, journal, services)
     const { already, path } = await takeBack(entry, services)
     journal.remove(entry.id)
@@ -55,6 +59,12 @@ async function undoFiles(journalId: string | undefined, services: FileActionServ
     const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
     return { kind: entry.kind, journalId: entry.id, path, isFolder }
   }
+}
+
+/** Where things come back to. */
+function placesOf(entry: JournalEntry): string[] {
+  if (entry.kind === 'move') return entry.moved.map(({ from }) => from)
+  return entry.kind === 'rename' || entry.kind === 'trash' ? [entry.from] : []
 }
 
 function refuseKept(entry: JournalEntry, journal: FileJournal, services: FileActionServices) {

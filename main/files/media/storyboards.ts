@@ -93,7 +93,7 @@ export function createStoryboards(services: StoryboardServices) {
     const plan = probe && planStoryboard(probe)
     const frames = plan ? await framesOf(hostPath, { plan, atOnce: atOnceOf(probe), ffmpeg, signal: stop }) : []
     if (signal.aborted) return null
-    await mkdir(dir(), { recursive: true })
+    await mkdir(dir(), { recursive: true, mode: 0o700 })
     if (!plan || stop.aborted || !frames.some(Boolean)) {
       if (await isReadable(hostPath, disk)) await keep(`${key}.json`, '')
       return null

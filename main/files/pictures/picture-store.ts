@@ -16,7 +16,7 @@ export function createPictureStore(dir: () => string) {
   let written = 0
   // Flushed to the disk, each would take longer than its drawing.
   const write = async (name: string, bytes: Uint8Array) => {
-    await mkdir(dir(), { recursive: true })
+    await mkdir(dir(), { recursive: true, mode: 0o700 })
     await replaceFile(path.join(dir(), name), bytes, { flush: false })
   }
   const read = (name: string) => readFile(path.join(dir(), name)).catch(() => undefined)

@@ -150,6 +150,11 @@ export type ListingNav = {
   move: (direction: Direction) => ListingMove
   /** Scrolls as little as brings a row into view. The listing then puts the keyboard on it. */
   reveal: (path: string) => void
+  /**
+   * Where a row begins, in pixels of what `viewportRef` scrolls, by its place in `rows`. With it, what is on screen keeps its place
+   * while other rows come and go.
+   */
+  topOf?: (index: number) => number
 }
 
 /** `orderOf` answers the rows among which a Shift-click extends. */
@@ -193,6 +198,7 @@ export type ListingViewProps = {
   renamingPath: string | null
   renderNameField: (className?: string) => ReactNode
 
+  /** For the rows, but not for the one whose name is edited: its text could not be selected. */
   draggable: boolean
   rowGestures: RowGestures
   marquee: MarqueeDrag
@@ -222,6 +228,7 @@ export type ListingViewProps = {
   /** A search runs: the table shows what it found inside folders too. */
   revealsAll: boolean
 
+  headerLayout: HeaderLayout
   listColumns: readonly ListingColumn[]
   listColumnWidths: Readonly<Partial<Record<SortKey, number>>>
   onListColumnsChange: (columns: readonly ListingColumn[]) => void
@@ -247,4 +254,5 @@ export type ListingViewProps = {
   }
 }
 
-export type ListingViews = Record<ListingView, ComponentType<ListingViewProps>>
+/** The views as `views/listing-views.ts` brings them together in `LISTING_VIEWS`; `stage` is the gallery's large preview of a file. */
+export type ListingViews = Record<ListingView, ComponentType<ListingViewProps>> & { stage: ComponentType<{ file: ListingEntry }> }

@@ -1,0 +1,48 @@
+// The window's own drag of files, from its start until it has ended. A drop that the window takes itself needs no reading of files,
+// and the folder that was left opens for no drag of its own.
+
+/** The pointer events that a press still sends as its drag begins. */
+const END_GRACE_MS = 300
+
+let carried: { paths: readonly string[]; since: number } | null = null
+let stopListening: (() => void) | null = null
+
+/** A drag has left from here; with its paths where it carries rows of a listing, with none from a single handle. */
+export function trackSelfFileDrag(paths: readonly string[]): void {
+  carried = { paths, since: Date.now() }
+  listenForEnd()
+}
+
+export const ownFileDragInAir = (): boolean => carried !== null
+/** Whether what is dropped now left from this window. */
+export const isSelfFileDrag = ownFileDragInAir
+/** The rows that the own drag carries, by their paths on this computer. */
+export const ownDraggedPaths = (): readonly string[] => carried?.paths ?? []
+/** Forgets what is carried once it was dropped, and answers it. */
+export function releaseSelfFileDrag(): readonly string[] {
+  const paths = ownDraggedPaths()
+  if (carried) carried = { ...carried, paths: [] }
+  return paths
+}
+
+export function endOwnFileDrag(): void {
+  carried = null
+  stopListening?.()
+  stopListening = null
+}
+
+/** A row that went while it was dragged hears of no end, so the next sign of the pointer is one too: while a drag lasts, there is none. */
+function listenForEnd(): void {
+  stopListening?.()
+  const ended = new AbortController()
+  stopListening = () => ended.abort()
+  const options = { capture: true, signal: ended.signal }
+  const onPointer = () => {
+    if (carried && Date.now() - carried.since >= END_GRACE_MS) endOwnFileDrag()
+  }
+  window.addEventListener('pointermove', onPointer, options)
+  window.addEventListener('pointerdown', onPointer, options)
+  for (const sign of ['dragend', 'blur', 'focus']) {
+    window.addEventListener(sign, ({ target }) => (sign === 'dragend' || target === window) && endOwnFileDrag(), options)
+  }
+}

@@ -7,8 +7,8 @@ type PartOf<Job> = Job extends (input: never, tell?: (part: infer Part) => void)
 
 export type JobProcesses<Served extends Jobs> = {
   /**
-   * Rejects with the job's error, or with ETIMEDOUT when its process told nothing in time. The signal ends a job that nobody waits for
-   * any more.
+   * Rejects with the job's error, with ETIMEDOUT when its process told nothing in time, or with ECANCELED when that was told to end.
+   * The signal ends a job that nobody waits for any more.
    */
   run<Name extends keyof Served & string>(
     name: Name,
@@ -31,6 +31,7 @@ export type JobSettings = {
 }
 
 type Job = { asked: Asked; onPart?: (part: never) => void; resolve: (answer: never) => void; reject: (error: Error) => void }
+const ENDING_SIGNALS: readonly NodeJS.Signals[] = ['SIGHUP', 'SIGINT', 'SIGTERM']
 type Worker = { child: ChildProcess; hasStarted?: boolean; job?: Job; timer?: NodeJS.Timeout }
 
 /**
@@ -47,9 +48,13 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
     const worker: Worker = { child: start() }
     workers.add(worker)
     worker.child.on('message', (told: Told) => hear(worker, told))
-    const lost = () => drop(worker, new Error('The process that worked on it ended'))
-    worker.child.once('exit', lost)
-    worker.child.once('error', lost)
+    worker.child.once('exit', (_, signal) => {
+      const reason = new Error('The process that worked on it ended')
+      // The computer shuts down, say, or somebody pressed Ctrl+C: that is not the job's fault.
+      const isTold = signal !== null && ENDING_SIGNALS.includes(signal)
+      drop(worker, isTold ? Object.assign(reason, { code: 'ECANCELED' }) : reason)
+    })
+    worker.child.once('error', (error) => drop(worker, error))
     return worker
   }
 
@@ -112,7 +117,7 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
 
   const end = () => {
     process.off('exit', end)
-    const reason = new Error('The app no longer asks')
+    const reason = Object.assign(new Error('The app no longer asks'), { code: 'ECANCELED' })
     for (const job of waiting.splice(0)) job.reject(reason)
     for (const worker of workers) drop(worker, reason)
   }

@@ -117,9 +117,9 @@ test('what gives no frames is not tried again, and the next film is drawn', asyn
   // Its header tells of a film of an hour and a half.
   const lying = readFileSync(film('c.mp4'))
   for (const box of ['mvhd', 'mdhd']) lying.writeUInt32BE(lying.readUInt32BE(lying.indexOf(box) + 16) * 5400, lying.indexOf(box) + 20)
-  lying.fill(0, lying.indexOf('mdat') + 4, lying.indexOf('mdat') + 4 + 2000)
   writeFileSync(at('lying.mp4'), lying)
-  for (const name of ['short.mp4', 'lying.mp4']) {
+  writeFileSync(at('cut.mp4'), lying.subarray(0, lying.length / 2))
+  for (const name of ['short.mp4', 'lying.mp4', 'cut.mp4']) {
     expect(await videoStoryboard(at(name))).toBeNull()
     const before = ran.length
     expect(await videoStoryboard(at(name))).toBeNull()

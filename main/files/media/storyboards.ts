@@ -116,8 +116,10 @@ export function createStoryboards(services: StoryboardServices) {
       const frames = frameTimes(plan).map((time, index) => ({ time, out: outOf(index) }))
       while (frames.length && !signal.aborted) {
         const args = frameArgs(hostPath, frames.splice(0, atOnce), plan)
-        const { code, stderr } = await run(ffmpeg, args, { timeoutMs, signal, inBackground: true })
-        if (stderr.includes('No space left on device')) throw new Error('There is no room for the frames of a film')
+        const { code, signal: endedBy, stderr } = await run(ffmpeg, args, { timeoutMs, signal, inBackground: true })
+        // A full disk, or a computer that shuts down, says nothing about the film.
+        if (stderr.includes('No space left on device') || (endedBy === 'SIGTERM' && !signal.aborted))
+          throw new Error('The frames of a film cannot be drawn now')
         if (code !== 0 && !signal.aborted) logger.warn(`No storyboard for a video: ${stderr.slice(0, 300)}`)
       }
       // A film may end before its header says so.

@@ -4,6 +4,7 @@ import { PreferencesContext, type PreferencesSource, type WindowPreferences } fr
 import { api } from '../../lib/bridge-api.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { sharedQueryClient } from '../../rpc/query-client.ts'
+import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
 import { ThemeProvider } from '../theme-provider.tsx'
 import { provideToastServices } from '../ui/toast/index.ts'
 import { toast } from '../ui/toast/toast.tsx'
@@ -14,6 +15,7 @@ export const WindowProviders = ({ children }: { children?: ReactNode }) => (
   <QueryClientProvider client={sharedQueryClient}>
     <LivePreferences>
       <ThemeProvider>
+        <FileSystemIconSpriteSheet />
         <TooltipProvider>{children}</TooltipProvider>
       </ThemeProvider>
     </LivePreferences>

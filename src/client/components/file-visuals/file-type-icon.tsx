@@ -1,0 +1,26 @@
+import { cn } from '../../lib/cn.ts'
+import { resolveEntryIcon, resolveFileTypeIcon, type FileIcon } from './file-type-icons.ts'
+
+type FileTypeIconProps = { className?: string; contentType?: string; fallbackExtension?: string; fileName: string }
+
+/** The icon of a file's kind. It takes its size from `className`. */
+export const FileTypeIcon = ({ className, contentType, fallbackExtension, fileName }: FileTypeIconProps) => (
+  <FileTypeGlyph
+    className={className}
+    icon={contentType ? resolveEntryIcon(fileName, contentType) : resolveFileTypeIcon(fileName, fallbackExtension)}
+  />
+)
+
+export const FileTypeGlyph = ({ className, icon }: { className?: string; icon: FileIcon }) => (
+  <svg
+    aria-hidden
+    className={cn('size-4 shrink-0 text-muted-foreground', className)}
+    style={{ color: icon.token && fileIconColor(icon) }}
+    viewBox={icon.viewBox ?? '0 0 16 16'}
+  >
+    <use href={`#${icon.name}`} />
+  </svg>
+)
+
+export const fileIconColor = ({ token }: FileIcon): string =>
+  token ? `var(--fs-file-icon-${token}, var(--fs-file-icon-default))` : 'var(--fs-file-icon-default)'

@@ -1,0 +1,22 @@
+import { osConventions } from '../../../shared/os-conventions.ts'
+import { copyText } from '../message-part/tool-card/copy-text.ts'
+import { ContextMenuContent, ContextMenuItem, ContextMenuSeparator } from '../ui/context-menu.tsx'
+import { showInFileManager, showInFolderLabel, useOpenInFiles } from './show-in-folder.ts'
+
+/** The menu of one folder along a path, inside a `ContextMenu`. */
+export function FolderPartMenu({ hostPath, name }: { hostPath: string; name: string }) {
+  const openInFiles = useOpenInFiles()
+  return (
+    <ContextMenuContent>
+      <ContextMenuItem onClick={() => (openInFiles ?? showInFileManager)(hostPath)}>
+        {showInFolderLabel('folder', openInFiles !== undefined)}
+      </ContextMenuItem>
+      {openInFiles && <ContextMenuItem onClick={() => showInFileManager(hostPath)}>{osConventions().showInFileManager}</ContextMenuItem>}
+      <ContextMenuSeparator />
+      <ContextMenuItem onClick={() => void copyText(hostPath).catch(() => {})}>{copyPathLabel(name)}</ContextMenuItem>
+    </ContextMenuContent>
+  )
+}
+
+/** It names the folder, since a folded part shows its mark alone. */
+export const copyPathLabel = (name: string): string => `Copy path of “${name}”`

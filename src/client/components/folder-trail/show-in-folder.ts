@@ -1,0 +1,19 @@
+import { useContext } from 'react'
+import { osConventions } from '../../../shared/os-conventions.ts'
+import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { toast } from '../ui/toast/index.ts'
+import { WindowContext } from '../window/context.ts'
+
+/** The words for showing a folder, or a file in its folder. */
+export const showInFolderLabel = (kind: 'file' | 'folder', hasFiles: boolean): string =>
+  !hasFiles ? osConventions().showInFileManager : kind === 'folder' ? 'Open in Files' : 'Show in Files'
+
+/** Opens a folder in the window's Files; nothing where the window has none. */
+export function useOpenInFiles(): ((hostPath: string) => void) | undefined {
+  const window = useContext(WindowContext)
+  return window && SHOWN_PARTS.files ? (hostPath) => window.openPath(hostPath) : undefined
+}
+
+export const showInFileManager = (filepath: string): void =>
+  void rpcClient.utils.showFileInFolder.call({ filepath }).catch((cause: unknown) => toast.error('Couldn’t show this folder', { cause }))

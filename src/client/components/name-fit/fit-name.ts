@@ -1,0 +1,68 @@
+import { textWidth, type Font } from './text-width.ts'
+
+export type FitOptions = {
+  /** Keeps a file's extension whole, as long as a letter is left on both sides of the cut. */
+  extension?: boolean
+}
+
+/** A file name's extension with its dot. */
+const EXTENSION = /\.[\p{L}\p{M}\p{N}_+-]{1,12}$/u
+const BREAK_AFTER = /^[ \-_.]$/
+const ELLIPSIS = '…'
+
+/** One line: the text where it fits, else without letters from its middle. What can't be cut is answered whole. */
+export function fitMiddle(text: string, width: number, font: Font, { extension = false }: FitOptions = {}): string {
+  if (textWidth(text, font) <= width) return text
+  const at = extension ? text.search(EXTENSION) : -1
+  const end = at > 0 ? text.slice(at) : ''
+  const stem = graphemes(end ? text.slice(0, at) : text)
+  const cut = (kept: number) => {
+    const head = Math.ceil(kept / 2)
+    return stem.slice(0, head).join('') + ELLIPSIS + stem.slice(stem.length - (kept - head)).join('') + end
+  }
+  const kept = largest(0, stem.length - 1, (count) => textWidth(cut(count), font) <= width)
+  if (kept >= 2) return cut(kept)
+  if (end) return fitMiddle(text, width, font)
+  return kept === 1 ? stem[0] + ELLIPSIS : text
+}
+
+/** One line where the text fits; else two, the first as full as the width and the words allow, the second cut in its middle. */
+export function fitTwoLines(text: string, width: number, font: Font, options?: FitOptions): readonly [string] | readonly [string, string] {
+  if (textWidth(text, font) <= width) return [text]
+  const letters = graphemes(text)
+  const start = (count: number) => letters.slice(0, count).join('')
+  const fitting = largest(1, letters.length - 1, (count) => textWidth(start(count), font) <= width)
+  let first = fitting
+  while (first > fitting / 2 && !BREAK_AFTER.test(letters[first - 1])) first--
+  if (first <= fitting / 2) first = fitting
+  const second = letters.slice(first).join('').trimStart()
+  return second ? [start(first).trimEnd(), fitMiddle(second, width, font, options)] : [text]
+}
+
+/** The largest whole number that fits, between one that is taken to fit and one that may. */
+function largest(low: number, high: number, fits: (count: number) => boolean): number {
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if (fits(middle)) low = middle
+    else high = middle - 1
+  }
+  return low
+}
+
+const segmenter = new Intl.Segmenter()
+/** Latin letters that nothing joins; most names are made of these alone. */
+const PLAIN = /^[ -~¡-ɏ]*$/
+
+/** The letters as a reader counts them: accents, flags and emoji of several parts are one each. */
+export const graphemes = (text: string): string[] =>
+  PLAIN.test(text) ? text.split('') : Array.from(segmenter.segment(text), ({ segment }) => segment)
+
+/** Where a cut line leaves the whole text and comes back to it; nothing for a line that is the whole. */
+export function cutOf(text: string, line: string): { head: number; tail: number } | undefined {
+  if (line === text) return undefined
+  let head = 0
+  while (head < line.length && line[head] === text[head]) head++
+  // A name may itself hold an ellipsis where it was cut.
+  if (line[head] !== ELLIPSIS) head = line.lastIndexOf(ELLIPSIS, head)
+  return { head, tail: text.length - (line.length - head - ELLIPSIS.length) }
+}

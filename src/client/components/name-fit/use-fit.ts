@@ -1,0 +1,86 @@
+import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
+import { fontOf, forgetWidths, textWidth, type Font } from './text-width.ts'
+
+type Fitted = { text: string; lines: readonly string[] }
+type Fit = (text: string, width: number, font: Font) => readonly string[]
+
+/** What a name may be wider than its room before it is cut, and what a cut leaves free: layouts round. */
+const TOLERANCE = 0.25
+const SLACK = 0.5
+
+/**
+ * The lines in which a text fits the element under `box`, now and whenever its room or the fonts change. The whole text is drawn
+ * first, once, on the element marked `data-fit-line`, and replaced before anything is painted.
+ */
+export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement | null>; lines: readonly string[] } {
+  const box = useRef<HTMLSpanElement>(null)
+  const [fitted, setFitted] = useState<Fitted>({ text, lines: [text] })
+  const lines = fitted.text === text ? fitted.lines : [text]
+  const show = useCallback((next: Fitted) => setFitted((last) => (isSame(last, next) ? last : next)), [])
+
+  useLayoutEffect(() => {
+    const element = box.current
+    const line = element?.querySelector<HTMLElement>('[data-fit-line]')
+    if (!element || !line) return undefined
+    const font = fontOf(line)
+    const room = layoutWidth(element)
+    let natural = textWidthOf(line, element)
+    let scale = natural / textWidth(text, font) || 1
+    if (!Number.isFinite(scale)) scale = 1
+    const refit = (available = layoutWidth(element)) =>
+      show({ text, lines: natural <= available + TOLERANCE ? [text] : fit(text, (available - SLACK) / scale, font) })
+    refit(room)
+    const stopObserving = observe(line, refit)
+    const onFonts = () => {
+      natural = textWidth(text, font)
+      scale = 1
+      refit()
+    }
+    refits.add(onFonts)
+    return () => {
+      stopObserving()
+      refits.delete(onFonts)
+    }
+  }, [fit, show, text])
+
+  return { box, lines }
+}
+
+const isSame = (one: Fitted, other: Fitted) =>
+  one.text === other.text && one.lines.length === other.lines.length && one.lines.every((line, index) => line === other.lines[index])
+
+/** An element's width in its own CSS pixels, whatever zoom or movement it is drawn with. */
+export const layoutWidth = (element: Element): number => Number.parseFloat(getComputedStyle(element).width) || 0
+
+/** How wide the text of a line is, also where the line clips it. */
+function textWidthOf(line: Element, box: Element): number {
+  const range = document.createRange()
+  range.selectNodeContents(line)
+  const onScreen = box.getBoundingClientRect().width
+  return onScreen ? (range.getBoundingClientRect().width * layoutWidth(box)) / onScreen : 0
+}
+
+const resizes = new Map<Element, () => void>()
+let observer: ResizeObserver | undefined
+
+/**
+ * One observer for all names, which are cut anew in the frame that gave them another room. `element` must keep its height when that
+ * happens.
+ */
+function observe(element: Element, onResize: () => void): () => void {
+  observer ??= new ResizeObserver((entries) => flushSync(() => entries.forEach(({ target }) => resizes.get(target)?.())))
+  resizes.set(element, onResize)
+  observer.observe(element)
+  return () => {
+    resizes.delete(element)
+    observer?.unobserve(element)
+  }
+}
+
+/** Every name on screen. */
+const refits = new Set<() => void>()
+globalThis.document?.fonts?.addEventListener('loadingdone', () => {
+  forgetWidths()
+  for (const refit of refits) refit()
+})

@@ -21,7 +21,7 @@ type ColumnEdgeProps = ComponentProps<'div'> & {
 }
 
 /** Pixels that a press of an arrow key moves the edge by. */
-const KEY_STEP_PX = 16
+const KEYBOARD_STEP = 16
 
 /** The edge of a column, which a person drags or moves with the arrow keys. */
 export function ColumnEdge({ className, draw, dragRef, keep, measure, onCollapse, side, ...props }: ColumnEdgeProps) {
@@ -51,9 +51,11 @@ export function ColumnEdge({ className, draw, dragRef, keep, measure, onCollapse
     dragRef.current = undefined
     keep()
   }
-  const step = ({ key }: KeyboardEvent) => {
-    const by = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[key]
+  const step = (event: KeyboardEvent) => {
+    const by = { ArrowLeft: -KEYBOARD_STEP, ArrowRight: KEYBOARD_STEP }[event.key]
     if (by === undefined) return
+    // What stands around it may answer arrows too.
+    event.preventDefault()
     const { width, ...bounds } = measure()
     drawWithin(bounds, width + outwards * by)
     keep()

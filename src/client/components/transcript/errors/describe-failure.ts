@@ -61,8 +61,9 @@ export function describeFailure(
   return described
 }
 
-/** What the provider said of a failed request, in its own words. */
-export function providerSentence(error: MessageError): string {
+/** What the provider said of a failed request, in its own words; nothing where the request did not reach it. */
+export function providerSentence(error: MessageError): string | undefined {
+  if (isConnectionFailure(error)) return undefined
   const said = errorInBody(error).message
   return typeof said === 'string' ? said : error.message
 }

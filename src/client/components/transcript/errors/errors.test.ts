@@ -32,8 +32,9 @@ test.each([
   ['{"error":{"message":"Your credit is used up."}}', 'Your credit is used up.'],
   ['{"error":"no"}', 'Bad request'],
   ['<html>', 'Bad request'],
+  ['{"error":{"code":"provider_unreachable","message":"connect ECONNREFUSED"}}', undefined],
 ])('the provider’s words in %s', (responseBody, words) => {
-  expect(providerSentence({ ...failed, responseBody })).toBe(words)
+  expect(providerSentence({ ...failed, responseBody, statusCode: 400 })).toBe(words)
 })
 
 test('the facts leave out what is not known, and only some accounts are named', () => {

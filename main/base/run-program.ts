@@ -15,7 +15,7 @@ const MISSING = ['ENOENT', 'EACCES']
 /** The one way outside programs are run. */
 export const runProgram: RunProgram = createProgramRunner()
 
-export function createProgramRunner(platform: NodeJS.Platform = process.platform): RunProgram {
+function createProgramRunner(platform: NodeJS.Platform = process.platform): RunProgram {
   return (program, args, options) =>
     new Promise((resolve) => {
       if (options.signal?.aborted) return resolve(neverStarted('Stopped before it started'))

@@ -17,7 +17,7 @@ function rootLength(path: string): number {
 }
 
 /** A path without separators at its end. A root keeps its own. */
-export function withoutLastSeparators(path: string): string {
+function withoutLastSeparators(path: string): string {
   const windows = isWindows(path)
   const root = rootLength(path)
   let end = path.length

@@ -11,7 +11,7 @@ export function isKeptFile(name: unknown): name is KeptFile {
   return name === WINDOW_KEPT_FILE || isSharedKeptFile(name)
 }
 
-export function isSharedKeptFile(name: unknown): name is SharedKeptFile {
+function isSharedKeptFile(name: unknown): name is SharedKeptFile {
   return SHARED_KEPT_FILES.some((shared) => shared === name)
 }
 

@@ -20,7 +20,7 @@ export const draftOfGroup = (group: string) => ownerOf(DRAFT, group)
 /** A site is a group of pages that stands in a window's strip by itself. */
 export const siteGroupOf = (site: string) => `${SITE}${site}`
 export const newSiteGroup = () => siteGroupOf(StoreId.newTabId())
-export const siteOfGroup = (group: string) => ownerOf(SITE, group)
+const siteOfGroup = (group: string) => ownerOf(SITE, group)
 export const isSiteGroup = (group: string) => siteOfGroup(group) !== undefined
 
 /** The group of the pages that are drawn inside a tab, such as the page of an HTML file. */

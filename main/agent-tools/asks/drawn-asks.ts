@@ -42,7 +42,7 @@ export async function asksOf(states: readonly AskState[], here: DeviceId): Promi
   return live.map((state) => drawnAsk(state, drawer))
 }
 
-export async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<Drawer> {
+async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<Drawer> {
   const devices = new Set(
     states.flatMap(({ ask, away, pending }) => {
       const given = ask.stage.is === 'open' ? undefined : ask.stage.answer

@@ -40,7 +40,7 @@ function readHeader(bytes: Buffer): Header | undefined {
 }
 
 /** The markers of a JPEG before its picture data. Padding and markers without a length are passed over. */
-export function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at: number; length: number }> {
+function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at: number; length: number }> {
   let at = 2
   while (at + 4 <= bytes.length) {
     const marker = bytes[at + 1] ?? 0
@@ -56,7 +56,7 @@ export function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at
 }
 
 /** Frame headers; the three markers left out in their row are tables. */
-export const isFrameHeader = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
+const isFrameHeader = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
 function readJpeg(bytes: Buffer): Header | undefined {
   let isOnItsSide = false

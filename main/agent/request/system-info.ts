@@ -6,7 +6,7 @@ import { contextDateKey, dayInWords, folderLines, platformGuidance } from '../no
 import { line } from '../notes/system-note.ts'
 
 /** What the agent's calls reach of the network; the sandbox holds files, not connections. */
-export const networkText = (): string =>
+const networkText = (): string =>
   `The network is open to your shell and to the programs that you run in it.${ifThere('agent-browser', ' A site that needs the user to be signed in is opened with `agent-browser`.')}`
 
 /** The computer, as a session is told of it once. `startedAt` is when. */

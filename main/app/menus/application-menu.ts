@@ -138,7 +138,7 @@ export function createOtherWindowMenu(state: MenuState, actions: MenuActions): M
 }
 
 /** Rows for chords, with the words and keys of the one table. */
-export function shortcutRows(os: OperatingSystem, run: RunChord) {
+function shortcutRows(os: OperatingSystem, run: RunChord) {
   return (id: WindowShortcutId | WindowMenuShortcutId, symbol?: string): MenuTemplate => {
     const { label, accelerator, noChordOnWindows, part }: Shortcut = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }[id]
     const hasChord = !(os === 'windows' && noChordOnWindows)

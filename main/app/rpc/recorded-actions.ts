@@ -34,8 +34,8 @@ const inWords = (isOn: boolean) => (isOn ? 'On' : 'Off')
 const choicesOf = (rows: Preferences): [string, Recorder][] =>
   Object.entries(rows).flatMap(([name, { chosen }]) => {
     if (!chosen) return []
-    const { input, procedure = `preferences.set${name[0].toUpperCase()}${name.slice(1)}`, value, words } = chosen
-    return [[procedure, setting(chosen.name, z.object({ [input]: value }), (given) => words(given[input]))]]
+    const { input, procedure = `preferences.set${name[0].toUpperCase()}${name.slice(1)}`, value } = chosen
+    return [[procedure, setting(chosen.name, z.object({ [input]: value }), (given) => chosen.words(given[input]))]]
   })
 
 const ofPath = z.object({ path: z.string() })

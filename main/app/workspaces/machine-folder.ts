@@ -29,7 +29,7 @@ export function writeOwner(machineDir: string, workspaceId: string): void {
 }
 
 /** Puts a machine folder that belongs to another workspace beside itself: its keys are neither handed on nor lost. */
-export function setAsideMachineDir(machineDir: string, owner: string, now: number = Date.now()): void {
+function setAsideMachineDir(machineDir: string, owner: string, now: number = Date.now()): void {
   const aside = `${machineDir}.${owner}`
   renameSync(machineDir, statSync(aside, { throwIfNoEntry: false }) ? `${aside}.${now}` : aside)
 }

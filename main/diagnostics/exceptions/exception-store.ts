@@ -99,7 +99,7 @@ export function createExceptionStore(folder: string): ExceptionStore {
 let opened: ExceptionStore | undefined
 
 /** This computer's one store, opened on first use and written whole as the process exits. */
-export function getExceptionStore(): ExceptionStore {
+function getExceptionStore(): ExceptionStore {
   if (!opened) {
     opened = createExceptionStore(diagnosticsFolder())
     process.on('exit', flushExceptionStore)

@@ -7,7 +7,7 @@ import { getCaptureEnvironment } from './environment.ts'
 import { flushExceptionStore, recordExceptionEvent } from './exception-store.ts'
 
 /** Holds the event of the error that ended the last run, until the next start has read it. */
-export function crashRecordFile(): string {
+function crashRecordFile(): string {
   return path.join(getCaptureEnvironment().userDataDir, 'crash-record.json')
 }
 

@@ -79,7 +79,7 @@ export function createRotatingLogWriter(fileOf: () => string, maxBytes: number):
   }
 }
 
-export function archiveOf(file: string): string {
+function archiveOf(file: string): string {
   const { dir, name, ext } = path.parse(file)
   return path.join(dir, `${name}.old${ext}`)
 }

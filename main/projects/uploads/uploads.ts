@@ -44,8 +44,7 @@ export type PreparedFile = {
 type FileSystemFailure = InstanceType<typeof TypedError.FileSystem>
 
 /** Whether a path lies in the folder of a draft, which goes once its message is sent. */
-export const isInDraftFolder = (target: string): boolean =>
-  isBelow(path.resolve(target), workspaceLayout(getWorkspaceConfig().rootDir).draftsDir)
+const isInDraftFolder = (target: string): boolean => isBelow(path.resolve(target), workspaceLayout(getWorkspaceConfig().rootDir).draftsDir)
 
 /** Whether a file still is what the person picked. */
 export async function validatePathUpload({ filename, path: file, size }: PathUpload): Promise<Result<void, FileSystemFailure>> {

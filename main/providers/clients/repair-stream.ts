@@ -2,7 +2,7 @@ import { isRecord } from './json-body.ts'
 
 /** What one response stream has told so far: the id of the call at each index, and how many we made up. */
 export type RepairState = { ids: Map<number, string>; made: number }
-export const newRepairState = (): RepairState => ({ ids: new Map(), made: 0 })
+const newRepairState = (): RepairState => ({ ids: new Map(), made: 0 })
 
 /** Mends a streamed reply of chat completions line by line: numbers where text belongs, and tool calls without an id. */
 export function repairTransform(): TransformStream<Uint8Array, Uint8Array> {

@@ -2,7 +2,7 @@ import { atom, useSetAtom } from 'jotai'
 import { useLayoutEffect } from 'react'
 
 /** How many surfaces lie over the whole window. Shown web pages are drawn above it, and make way while there is any. */
-export const guestCoversAtom = atom(0)
+const guestCoversAtom = atom(0)
 
 export function useCoversGuests(): void {
   const setCovers = useSetAtom(guestCoversAtom)

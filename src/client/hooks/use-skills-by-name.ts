@@ -29,5 +29,5 @@ export function useSkillsByName(enabled = true): { byName: ReadonlyMap<string, S
 }
 
 /** Of two skills with one name, the later holds it. */
-export const skillsByName = (skills: readonly SkillSummary[]): ReadonlyMap<string, SkillSummary> =>
+const skillsByName = (skills: readonly SkillSummary[]): ReadonlyMap<string, SkillSummary> =>
   new Map(skills.flatMap((skill) => [...skill.aliases, skill.qualifiedName].map((name) => [name, skill] as const)))

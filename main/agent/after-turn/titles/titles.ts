@@ -38,7 +38,7 @@ export function startTitles(): () => void {
 }
 
 /** Names a chat from the first message in it. */
-export async function nameNewChat(given: OfSession & { message: SessionMessage; model: AIGatewayModel }): Promise<void> {
+async function nameNewChat(given: OfSession & { message: SessionMessage; model: AIGatewayModel }): Promise<void> {
   const { chatId, message, model, sessionId } = given
   if (sessionId !== sessionOfChat(chatId)) return
   await oneAtATime(chatId, async () => {

@@ -42,7 +42,7 @@ export function boundsUnderPointer({ x, y }: Point, grab: Point, { width, height
   return { left: Math.round(x - grab.x), top: Math.round(y - grab.y), width, height }
 }
 
-export function heldWithin(bounds: Bounds, area: Bounds): Bounds {
+function heldWithin(bounds: Bounds, area: Bounds): Bounds {
   const held = (at: number, from: number, room: number) => Math.max(from, Math.min(at, from + room))
   return {
     ...bounds,

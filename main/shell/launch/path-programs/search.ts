@@ -38,7 +38,7 @@ const extensionsOf = (pathExt = DEFAULT_PATH_EXT) =>
   pathExt.split(';').flatMap((extension) => (extension.trim() ? [extension.trim().toLowerCase()] : []))
 
 /** A file that this system would run. */
-export async function isProgramFile(hostPath: string): Promise<boolean> {
+async function isProgramFile(hostPath: string): Promise<boolean> {
   try {
     if (!(await stat(hostPath)).isFile()) return false
     if (process.platform !== 'win32') await access(hostPath, constants.X_OK)

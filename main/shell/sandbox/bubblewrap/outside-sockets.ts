@@ -14,7 +14,7 @@ const LISTENS = 0x10000
 const DATAGRAM = '0002'
 
 /** The paths of the sockets on which programs of this computer take connections or messages. */
-export function listeningSockets(table: string): string[] {
+function listeningSockets(table: string): string[] {
   const paths = table.split('\n').flatMap((line) => {
     const { flags = '0', socket, type } = SOCKET_LINE.exec(line)?.groups ?? {}
     return socket && (type === DATAGRAM || Number.parseInt(flags, 16) & LISTENS) ? [socket] : []

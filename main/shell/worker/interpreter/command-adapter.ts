@@ -44,7 +44,7 @@ export function toInterpreterResult({ binaryStdout, exitCode, stderr, stdout }: 
   return { exitCode, stderr, stdout: Buffer.from(binaryStdout).toString('latin1'), stdoutKind: 'bytes', stdoutEncoding: 'binary' }
 }
 
-export function fromInterpreterResult({ exitCode, stderr, stdout, stdoutEncoding, stdoutKind }: ExecResult): ShellCommandResult {
+function fromInterpreterResult({ exitCode, stderr, stdout, stdoutEncoding, stdoutKind }: ExecResult): ShellCommandResult {
   const isBytes = stdoutKind === 'bytes' || (stdoutKind === undefined && stdoutEncoding === 'binary')
   return {
     exitCode,

@@ -75,7 +75,7 @@ const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(ur
 /** An address as rows show it. */
 export const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
-export function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
+function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
   const mark = dotOf(chat, 'one')
   return {
     type: 'item',
@@ -90,7 +90,7 @@ export function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openS
   }
 }
 
-export function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pick<MenuActions, 'openPage'>): CommandMenuItem {
+function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pick<MenuActions, 'openPage'>): CommandMenuItem {
   const address = bareAddress(page.url)
   return {
     type: 'item',

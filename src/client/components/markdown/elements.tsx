@@ -81,7 +81,7 @@ function MarkdownList({ node, ...props }: With<'ol'>) {
   return <ol {...props} style={{ ...props.style, ...listIndent(node, props.start) }} />
 }
 
-export function listIndent(list: Element | undefined, start: unknown): CSSProperties | undefined {
+function listIndent(list: Element | undefined, start: unknown): CSSProperties | undefined {
   const count = list?.children.filter((child) => child.type === 'element' && child.tagName === 'li').length ?? 0
   const first = typeof start === 'number' ? start : 1
   const digits = String(Math.max(first, first + count - 1)).length

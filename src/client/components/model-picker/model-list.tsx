@@ -94,7 +94,9 @@ const FootRow = ({ children, icon: Icon, onClick }: { children: ReactNode; icon:
 )
 
 /** The list around a button would choose the lit model. */
-const keepEnter = (event: KeyboardEvent) => void (event.key === 'Enter' && event.stopPropagation())
+const keepEnter = (event: KeyboardEvent) => {
+  if (event.key === 'Enter') event.stopPropagation()
+}
 
 function emptyWords(isLoading: boolean, search: string): string {
   if (isLoading) return 'Asking your providers…'

@@ -44,7 +44,7 @@ export function useSharedFileOpenCandidates(files: readonly OpenableFile[], enab
 }
 
 /** Programs go by the kind of a file: one of each is asked about, and each without an extension for itself. */
-export function onePerKind<File extends OpenableFile>(files: readonly File[]): File[] {
+function onePerKind<File extends OpenableFile>(files: readonly File[]): File[] {
   const kinds = new Map<string, File>()
   for (const file of files) {
     const extension = /[^/\\](\.[^./\\]+)$/.exec(file.hostPath)?.[1].toLowerCase()

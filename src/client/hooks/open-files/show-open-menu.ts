@@ -4,7 +4,7 @@ import type { Destination } from './destinations.ts'
 type MenuItem = { id: string; label: string } | { separator: true }
 
 /** The rows of the menu: copying stands apart from opening. */
-export const menuItemsOf = (destinations: readonly Destination[]): MenuItem[] =>
+const menuItemsOf = (destinations: readonly Destination[]): MenuItem[] =>
   destinations.flatMap(({ id, label }, index) => [...(id === 'copy' && index ? [{ separator: true as const }] : []), { id, label }])
 
 /** Raises the ways to open something as a menu, and takes the one that is picked. */

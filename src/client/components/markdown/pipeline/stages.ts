@@ -33,7 +33,7 @@ export function loadStage(name: StageName): Promise<void> {
 }
 
 /** Which stages a source calls for. Without them its markup is left out and its formulas stand as they were written. */
-export function stagesFor(source: string): StageName[] {
+function stagesFor(source: string): StageName[] {
   return [...(/<[a-z/!?]/i.test(source) ? (['html'] as const) : []), ...(source.includes('$$') ? (['math'] as const) : [])]
 }
 

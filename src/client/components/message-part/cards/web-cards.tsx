@@ -111,7 +111,7 @@ export function SearchFacts({ part, results, searching }: SearchFactsProps) {
   )
 }
 
-export function searchFacts({ part, results, searching }: SearchFactsProps): string[] {
+function searchFacts({ part, results, searching }: SearchFactsProps): string[] {
   const sources = results?.sources.length ?? 0
   const endedAt = searching ? undefined : partEndedAt(part)
   return [

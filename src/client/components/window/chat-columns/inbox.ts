@@ -9,7 +9,7 @@ function subscribe(onChange: () => void) {
 }
 
 /** Whether the window is narrow, be it by its size or by its zoom. */
-export function useIsNarrowWindow(): boolean {
+function useIsNarrowWindow(): boolean {
   const zoom = useAtomValue(zoomAtom)
   return useSyncExternalStore(subscribe, () => isNarrowWindow(innerWidth, zoom))
 }

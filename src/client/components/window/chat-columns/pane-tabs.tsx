@@ -10,7 +10,7 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 export type PaneTabRow = { key: string; title: string; url?: string }
 
 /** A group tab as the pane lists it: a page by its title, or else by the site. */
-export function paneTabRow(tab: WindowTab, names: ScreenNames = {}): PaneTabRow {
+function paneTabRow(tab: WindowTab, names: ScreenNames = {}): PaneTabRow {
   if (tab.kind === 'screen') return { key: keyOf(tab), title: screenPresentation(tab.href, names).title }
   const url = tab.url ?? tab.openedUrl
   return { key: keyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }

@@ -10,7 +10,7 @@ import { isForNewChat } from './new-chat-box.ts'
 const MOST_SHOWN = 3
 
 /** The newest chats that were begun and not sent. */
-export const unsentDrafts = (drafts: readonly Draft[], except?: string): Draft[] =>
+const unsentDrafts = (drafts: readonly Draft[], except?: string): Draft[] =>
   drafts
     .filter((draft) => draft.id !== except && isForNewChat(draft) && (draft.words.trim() !== '' || draft.attached?.length))
     .toSorted((one, other) => other.updatedAt - one.updatedAt)

@@ -43,7 +43,7 @@ export function usePageContextMenu(
   }, [])
 }
 
-export function parametersOf(target: EventTarget | null): ContextMenuParameters {
+function parametersOf(target: EventTarget | null): ContextMenuParameters {
   const element = target instanceof Element ? target : undefined
   const media = element?.closest('img,video,audio')
   const field = element?.closest<HTMLInputElement>(FIELD)

@@ -124,7 +124,7 @@ function withCurrentIds(stored: Record<string, unknown>): Record<string, unknown
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 /** The id by which this build knows a tab that an earlier one named: always the same for the same id. */
-export function tabIdOfThisBuild(id: string): string {
+function tabIdOfThisBuild(id: string): string {
   const page = /^ses_([0-7][0-9A-HJKMNP-TV-Z]{25})$/.exec(id)
   if (page) return `tab_${page[1]}`
   return id.startsWith('screen-') ? derivedTabId(id) : id

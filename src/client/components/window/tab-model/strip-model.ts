@@ -130,7 +130,7 @@ export function isTabInteresting(tab: AppTab): boolean {
 }
 
 /** Every site group that a strip's open tabs stand on, also further back or ahead in their history. */
-export function siteGroupsOfTabs(tabs: readonly AppTab[]): Set<string> {
+function siteGroupsOfTabs(tabs: readonly AppTab[]): Set<string> {
   return siteGroupsOf(tabs.flatMap((tab) => [tab.pathname, ...historyOf(tab).entries]))
 }
 

@@ -4,7 +4,7 @@ import { tabsIn } from './standing.ts'
 /** What a scrolled tab keeps free at each end of its row, beside the fade. */
 const SCROLL_ROOM = 8
 
-export function tabIn(row: ParentNode, key: string): HTMLElement | null {
+function tabIn(row: ParentNode, key: string): HTMLElement | null {
   return row.querySelector<HTMLElement>(`[data-tab-key="${CSS.escape(key)}"]`)
 }
 

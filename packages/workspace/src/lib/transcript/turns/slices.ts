@@ -32,7 +32,7 @@ function beginsTurn(message: TranscriptMessage, before: readonly TranscriptMessa
 }
 
 /** Whether a wake brings what the person did about a card, a sign-in or a page that the agent waited on. */
-export function isAnswer({ parts }: Pick<TranscriptMessage, 'parts'>): boolean {
+function isAnswer({ parts }: Pick<TranscriptMessage, 'parts'>): boolean {
   return parts.some((part) => {
     switch (part.type) {
       case 'data-pageTakeover':

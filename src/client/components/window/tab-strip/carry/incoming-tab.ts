@@ -9,7 +9,7 @@ import { useWindowCommand } from '../../shell/command-stream.ts'
 import { stripIndexAt } from '../standing.ts'
 
 /** What is carried over this window's strip. */
-export const carryViewAtom = atom<CarryView>({ kind: 'row' })
+const carryViewAtom = atom<CarryView>({ kind: 'row' })
 /** Where the main process was last told that the carried tab would land. */
 export const tabCarryIndexAtom = atom<number | undefined>(undefined)
 

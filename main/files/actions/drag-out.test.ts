@@ -17,18 +17,21 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-function dragsWith(disk: Disk) {
+function dragsWith(disk: Disk, lookMs = 20_000) {
   const { origin } = createMemoryDesktop()
   const system = createSystem({ run: runProgram, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] })
   let drag: (value: unknown) => unknown = () => {}
-  registerFileDragHandler({ answerSync: (_, handler) => (drag = handler) }, { disk, desktop: () => ({ origin, capabilities: { system } }) })
+  registerFileDragHandler(
+    { answerSync: (_, handler) => (drag = handler) },
+    { disk, desktop: () => ({ origin, capabilities: { system } }), lookMs },
+  )
   return { drag, origin }
 }
 
 test('a drag carries what is still there, and a copy of a single file', async () => {
   const { drag, origin } = dragsWith(thisDisk)
   for (const name of ['a b.txt', 'c.txt']) writeFileSync(at(name), '')
-  mkdirSync(at('folder'))
+  mkdirSync(at('folder'), { recursive: true })
   expect(await drag([at('gone.txt'), at('c.txt'), at('folder')])).toEqual({ 'text/plain': `${at('c.txt')}\n${at('folder')}` })
   expect(await drag([at('gone.txt'), at('a b.txt')])).toEqual({
     'text/plain': at('a b.txt'),
@@ -39,6 +42,6 @@ test('a drag carries what is still there, and a copy of a single file', async ()
 })
 
 test('a disk that does not answer holds up no drag', async () => {
-  const { drag } = dragsWith({ look: (() => new Promise(() => {})) as Disk['look'], end: () => {} })
+  const { drag } = dragsWith({ look: (() => new Promise(() => {})) as Disk['look'], end: () => {} }, 50)
   expect(await drag(['/network/a.txt'])).toEqual({ 'text/plain': '/network/a.txt' })
 })

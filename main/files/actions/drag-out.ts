@@ -10,18 +10,19 @@ export const START_FILE_DRAG_CHANNEL = 'drag-files'
 const StartFileDragSchema = z.array(z.string())
 
 /** A disk that takes longer is not waited for: what it holds is taken along unseen. */
-const LOOK_MS = 500
+const LOOK_MS = 1500
 
 type DragServices = {
   disk: Disk
   desktop: () => Pick<Desktop, 'origin'> & { capabilities: Pick<Desktop['capabilities'], 'system'> }
   platform?: NodeJS.Platform
+  lookMs?: number
 }
 
 /** Answers what a drag carries out of a window, by type: the files that are there at this moment. Nothing where there are none. */
 export function registerFileDragHandler(
   { answerSync }: { answerSync: (name: string, handler: (value: unknown) => unknown) => void },
-  { desktop, disk, platform = process.platform }: DragServices,
+  { desktop, disk, lookMs = LOOK_MS, platform = process.platform }: DragServices,
 ): void {
   const kindOf = (at: string) =>
     Promise.race([
@@ -29,7 +30,7 @@ export function registerFileDragHandler(
         (file) => (file ? 'file' : 'other'),
         () => 'gone',
       ),
-      pause(LOOK_MS, 'other', { ref: false }),
+      pause(lookMs, 'other', { ref: false }),
     ])
 
   answerSync(START_FILE_DRAG_CHANNEL, async (value) => {

@@ -12,12 +12,14 @@ import { useConnectionForm } from './use-connection-form.ts'
 type ChangeProviderFormProps = {
   config: ShownProviderConfig
   onCancel: () => void
+  /** The provider is asked anew: what was known of the connection is of no use any more. */
+  onAsk: () => void
   /** The change is kept; `isChecked` when the provider has answered to it. */
   onSaved: (isChecked: boolean) => void
 }
 
 /** Gives a connection another key, name or address. The key that it has is never shown: an empty field keeps it. */
-export function ChangeProviderForm({ config, onCancel, onSaved }: ChangeProviderFormProps) {
+export function ChangeProviderForm({ config, onAsk, onCancel, onSaved }: ChangeProviderFormProps) {
   const { api, name, requiresAPIKey, url } = getProviderMetadata(config.type)
   const start = {
     ...EMPTY_FORM,
@@ -30,6 +32,7 @@ export function ChangeProviderForm({ config, onCancel, onSaved }: ChangeProvider
   const change = async (skipValidation: boolean) => {
     const { change: changed, shownURL } = changeOf(config, state)
     const isChange = Object.keys(changed).length > 0
+    onAsk()
     const isSaved = await save(shownURL, async () => {
       if (isChange) await rpcClient.providerConfig.update.call({ id: config.id, change: changed, skipValidation })
       // Who saves what stands there wants to know whether it works.

@@ -31,6 +31,8 @@ type ProviderRowProps = {
 /** One connection of the person's: how it is, and what can be done with it. */
 export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onRemoved, onSetEnabled, problem }: ProviderRowProps) {
   const [check, setCheck] = useState<Check | undefined>(isMarked ? { kind: 'asking' } : undefined)
+  /** Until the form closes, its own words tell how the connection is. */
+  const [isFormTelling, setFormTelling] = useState(false)
   const [isRemoving, setRemoving] = useState(false)
   const row = useRef<HTMLLIElement>(null)
   const edit = useRef<HTMLButtonElement>(null)
@@ -38,6 +40,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
 
   useEffect(() => {
     if (isOpen) row.current?.scrollIntoView({ block: 'nearest' })
+    else setFormTelling(false)
   }, [isOpen])
 
   useEffect(() => {
@@ -55,7 +58,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
     onOpenChange(false)
     edit.current?.focus()
   }
-  const { isProblem, line } = stateLine({ check, config, isOff, problem })
+  const { isProblem, line } = stateLine({ config, isOff, ...(!isFormTelling && { check, problem }) })
   return (
     <li className="grid gap-4 px-4 py-3" id={`provider:${config.id}`} ref={row}>
       <div className="flex min-h-8 items-center gap-3">
@@ -97,6 +100,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
       {isOpen && !isOff && (
         <ChangeProviderForm
           config={config}
+          onAsk={() => setFormTelling(true)}
           onCancel={close}
           onSaved={(isChecked) => {
             setCheck(isChecked ? { kind: 'works' } : undefined)

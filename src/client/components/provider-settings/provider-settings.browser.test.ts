@@ -15,6 +15,8 @@ test('from the model picker a refused key is explained, replaced by keyboard alo
   await page.keyboard.type('sk-worse')
   await page.keyboard.press('Enter')
   await dialog.getByRole('alert').filter({ hasText: 'Unable to verify OpenAI API key' }).waitFor()
+  // What was wrong before is not said beside it.
+  expect(await dialog.getByText('doesn’t accept the key').count()).toBe(1)
   // The wrong one is selected: what is typed next takes its place.
   await expect.poll(() => key.evaluate((field: HTMLInputElement) => field.selectionEnd)).toBe(8)
   await page.keyboard.type('sk-good')

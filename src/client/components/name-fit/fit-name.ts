@@ -13,9 +13,8 @@ const ELLIPSIS = '…'
 /** One line: the text where it fits, else without letters from its middle. What can't be cut is answered whole. */
 export function fitMiddle(text: string, width: number, font: Font, { extension = false }: FitOptions = {}): string {
   if (textWidth(text, font) <= width) return text
-  const at = extension ? text.search(EXTENSION) : -1
-  const end = at > 0 ? text.slice(at) : ''
-  const stem = graphemes(end ? text.slice(0, at) : text)
+  const end = extension ? extensionIn(text) : ''
+  const stem = graphemes(text.slice(0, text.length - end.length))
   const cut = (kept: number) => {
     const head = Math.ceil(kept / 2)
     return stem.slice(0, head).join('') + ELLIPSIS + stem.slice(stem.length - (kept - head)).join('') + end
@@ -26,12 +25,26 @@ export function fitMiddle(text: string, width: number, font: Font, { extension =
   return kept === 1 ? stem[0] + ELLIPSIS : text
 }
 
+/** A name that begins with its only dot has none. */
+function extensionIn(name: string): string {
+  const at = name.search(EXTENSION)
+  return at > 0 ? name.slice(at) : ''
+}
+
 /** One line where the text fits; else two, the first as full as the width and the words allow, the second cut in its middle. */
-export function fitTwoLines(text: string, width: number, font: Font, options?: FitOptions): readonly [string] | readonly [string, string] {
+export function fitTwoLines(
+  text: string,
+  width: number,
+  font: Font,
+  options: FitOptions = {},
+): readonly [string] | readonly [string, string] {
   if (textWidth(text, font) <= width) return [text]
   const letters = graphemes(text)
   const start = (count: number) => letters.slice(0, count).join('')
-  const fitting = largest(1, letters.length - 1, (count) => textWidth(start(count), font) <= width)
+  // An extension that is kept whole is not parted from its dot either.
+  const most = letters.length - ((options.extension && graphemes(extensionIn(text)).length) || 1)
+  // A space at the line's end takes no room.
+  const fitting = largest(1, most, (count) => textWidth(start(count).trimEnd(), font) <= width)
   let first = fitting
   while (first > fitting / 2 && !BREAK_AFTER.test(letters[first - 1])) first--
   if (first <= fitting / 2) first = fitting

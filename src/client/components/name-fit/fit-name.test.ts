@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { cutOf, fitMiddle, fitTwoLines, graphemes } from './fit-name.ts'
+
+/** Every letter is 10 wide. */
+class EvenCanvas {
+  getContext = () => ({ measureText: (text: string) => ({ width: 10 * graphemes(text).length }) })
+}
+vi.stubGlobal('OffscreenCanvas', EvenCanvas)
+const font = { font: '13px even', letterSpacing: 'normal' }
+
+test.each([
+  ['a name that fits', 'report.pdf', 10, 'report.pdf'],
+  ['its extension stays', 'quarterly report.pdf', 12, 'quar…ort.pdf'],
+  ['a dot at the start is no extension', '.gitignore-global', 9, '.git…obal'],
+  ['no room for a letter on both sides and the extension', 'quarterly report.markdown', 9, 'quar…down'],
+  ['no room but for one letter', 'quarterly', 2, 'q…'],
+  ['no room at all: the box clips it', 'quarterly', 1, 'quarterly'],
+  ['flags, skins and accents stay whole', '🇧🇪👍🏽e\u0301🇳🇱👩‍👩‍👧o\u0308', 5, '🇧🇪👍🏽…👩‍👩‍👧o\u0308'],
+])('one line: %s', (_, name, letters, line) => {
+  expect(fitMiddle(name, letters * 10, font, { extension: true })).toBe(line)
+})
+
+test.each([
+  ['a name that fits', 'report.pdf', 10, ['report.pdf']],
+  ['after a space past the middle', 'Letter to  parents.docx', 12, ['Letter to', 'parents.docx']],
+  ['within a word when its only space comes early', 'My accommodations.txt', 12, ['My accommoda', 'tions.txt']],
+  ['a long rest loses its middle', 'Practice track of the second alto.mp3', 14, ['Practice track', 'of th…alto.mp3']],
+  ['an extension stays with its dot', 'Travel-insurance.zip', 18, ['Travel-insurance', '.zip']],
+])('two lines: %s', (_, name, letters, lines) => {
+  expect(fitTwoLines(name, letters * 10, font, { extension: true })).toEqual(lines)
+})
+
+test.each([
+  ['abcdef', 'ab…f', { head: 2, tail: 5 }],
+  ['abcdef', 'a…', { head: 1, tail: 6 }],
+  ['ab…cdef', 'ab……f', { head: 3, tail: 6 }],
+  ['aaaaaa', 'aa…aa', { head: 2, tail: 4 }],
+  ['abcdef', 'abcdef', undefined],
+])('a cut says where it leaves %s and comes back', (text, line, cut) => {
+  expect(cutOf(text, line)).toEqual(cut)
+})

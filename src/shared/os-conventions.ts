@@ -32,6 +32,8 @@ export type OsConventions = {
     parentKey: string
     /** Whether a selection is extended and begun from the keyboard as in the Finder. */
     macSelection: boolean
+    /** Whether folders stand before files in the order of names. */
+    foldersFirst: boolean
   }
 }
 
@@ -58,6 +60,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
       hiddenFilesKey: held('.', { shift: true }),
       parentKey: 'CmdOrCtrl+Up',
       macSelection: true,
+      foldersFirst: false,
     },
   },
   windows: {
@@ -78,6 +81,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
       copyPathKey: held('C', { shift: true }),
       parentKey: 'Alt+Up',
       macSelection: false,
+      foldersFirst: true,
     },
   },
   linux: {
@@ -97,6 +101,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
       hiddenFilesKey: held('H'),
       parentKey: 'Alt+Up',
       macSelection: false,
+      foldersFirst: true,
     },
   },
 }

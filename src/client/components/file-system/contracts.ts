@@ -134,6 +134,13 @@ export type ListingHeader = {
   layout: HeaderLayout
   view: ListingView
   setView: (view: ListingView) => void
+  sort: FileSystemSort
+  /** As a press on a column's head: again for the other way round. */
+  sortBy: (key: SortKey) => void
+  group: FileSystemGrouping | null
+  setGroup: (group: FileSystemGrouping | null) => void
+  showsHiddenFiles: boolean
+  setShowsHiddenFiles: (shows: boolean) => void
   /** The search field, or the button that opens it. */
   search: ReactNode
   isSearchOpen: boolean

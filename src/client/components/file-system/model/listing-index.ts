@@ -1,4 +1,5 @@
 import { compareNames } from '../../../../shared/name-order.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
 
 /** A file or folder handed to the listing. Paths are from the listing's root, and a folder's ends with a slash. */
 export type FileSystemItem = {
@@ -36,9 +37,13 @@ export const pathName = (path: string): string => withoutSlash(path).slice(witho
 /** The enclosing folder's path; the root's is empty. */
 export const pathParent = (path: string): string => withoutSlash(path).slice(0, withoutSlash(path).lastIndexOf('/') + 1)
 
-type Named = { name: string; path: string }
-export const compareEntryNames = (left: Named, right: Named): number =>
-  compareNames(left.name, right.name) || compareNames(left.path, right.path)
+type Named = { kind: 'folder' | 'file'; name: string; path: string }
+const { foldersFirst } = osConventions().files
+/** The order of names, as the system's own file manager has it. */
+export function compareEntryNames(left: Named, right: Named): number {
+  if (foldersFirst && left.kind !== right.kind) return left.kind === 'folder' ? -1 : 1
+  return compareNames(left.name, right.name) || compareNames(left.path, right.path)
+}
 
 /** The items of a listing by path and by folder. Folders that no item names are made on the way to what lies in them. */
 export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonly Item[]): FileSystemIndex<Item> {

@@ -81,3 +81,16 @@ export function rowAfterRemoving(order: readonly string[], removed: readonly str
   if (last < 0) return null
   return order.slice(last + 1).find((path) => !gone.has(path) && !folders.some((folder) => path.startsWith(folder))) ?? null
 }
+
+/** Without those that lie in a picked folder: whatever is done to the folder is done to them. */
+export function outermost<Entry extends { path: string }>(entries: readonly Entry[]): readonly Entry[] {
+  const folders = new Set(entries.flatMap(({ path }) => (path.endsWith('/') ? [path] : [])))
+  if (!folders.size) return entries
+  const isInside = ({ path }: Entry) => {
+    for (let at = path.lastIndexOf('/', path.length - 2); at > 0; at = path.lastIndexOf('/', at - 1)) {
+      if (folders.has(path.slice(0, at + 1))) return true
+    }
+    return false
+  }
+  return entries.filter((entry) => !isInside(entry))
+}

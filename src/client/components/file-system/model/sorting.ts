@@ -35,6 +35,24 @@ export function compareEntriesBySort(left: FileSystemEntry, right: FileSystemEnt
   return compared === 0 ? compareEntryNames(left, right) : direction === 'asc' ? compared : -compared
 }
 
+/**
+ * Entries that stand in the order of their names, in the order of a sort. What they are sorted by is read once for each, since a folder
+ * can hold very many and change all the time.
+ */
+export function sortEntries<Entry extends FileSystemEntry>(
+  entries: readonly Entry[],
+  { direction, key }: FileSystemSort,
+): readonly Entry[] {
+  if (key === 'name') return direction === 'asc' ? entries : entries.toReversed()
+  if (key === 'kind') return entries.toSorted((left, right) => compareEntriesBySort(left, right, { direction, key }))
+  const valueOf = key === 'size' ? sizeOf : (entry: Entry) => entrySortTimestamp(entry, key)
+  const sign = direction === 'asc' ? 1 : -1
+  return entries
+    .map((entry) => ({ entry, value: valueOf(entry) * sign }))
+    .toSorted((left, right) => left.value - right.value)
+    .map(({ entry }) => entry)
+}
+
 /** Answers the group of each entry, all of them dated from one moment. */
 export function groupingFor(group: FileSystemGrouping, now = new Date()): (entry: FileSystemEntry) => FileSystemGroup {
   switch (group) {

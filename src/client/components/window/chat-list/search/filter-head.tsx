@@ -10,11 +10,11 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '../../../ui/dropdown-menu.tsx'
+import { SearchField, type SearchToken } from '../../../ui/search-field.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { NO_FILTERS, type ChatFilters } from '../filters.ts'
 import { DENSITY_LABELS, ROW_DENSITIES, RowDensityIcon, type RowDensity } from '../row-density.tsx'
 import { chatSearchAskedAtom } from './search-asked.ts'
-import { SearchField, type SearchToken } from './search-field.tsx'
 
 /** What the column can be narrowed to beside words, each with the filters it stands for. */
 const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [
@@ -72,6 +72,8 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
       {isSearching ? (
         <SearchField
           field={field}
+          label="Search chats"
+          onDown={focusFirstFound}
           onLeave={() => {
             setSearching(false)
             onFilters({ ...filters, search: '' })
@@ -138,4 +140,11 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
       )}
     </div>
   )
+}
+
+/** Leads on from the words to what they found. */
+function focusFirstFound(): boolean {
+  const row = document.querySelector<HTMLElement>('[data-chat-list] [data-entry]')
+  row?.focus()
+  return row !== null
 }

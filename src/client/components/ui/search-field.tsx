@@ -1,24 +1,44 @@
 import { Search, X } from 'lucide-react'
 import { useId, useState, type KeyboardEvent, type RefObject } from 'react'
-import { cn } from '../../../../lib/cn.ts'
-import { floatingPanel } from '../../../ui/primitive.tsx'
+import { cn } from '../../lib/cn.ts'
+import { floatingPanel } from './primitive.tsx'
 
-/** Something beside words that the chats are narrowed by. */
+/** Something beside words that a list is narrowed by. */
 export type SearchToken = { id: string; label: string }
 
 type SearchFieldProps = {
   field?: RefObject<HTMLInputElement | null>
+  /** What is searched: "Search chats". */
+  label: string
+  /** Escape leaves a field without words at once, whatever is picked or offered. */
+  leavesAtOnce?: boolean
+  /** Leads on from the words to what they found. True where there is something. */
+  onDown?: () => boolean
   onLeave: () => void
   onSearch: (search: string) => void
   onTokens: (tokens: readonly SearchToken[]) => void
   search: string
   /** What can be picked besides what is picked already. */
   suggestions: readonly SearchToken[]
+  /** The suggestions follow the words, and are offered with them. */
+  suggestsAsTyped?: boolean
   tokens: readonly SearchToken[]
 }
 
-/** The field that the chats are searched with: words, and tokens before them. */
-export function SearchField({ field, onLeave, onSearch, onTokens, search, suggestions, tokens }: SearchFieldProps) {
+/** The field that a list is searched with: words, and tokens before them. */
+export function SearchField({
+  field,
+  label,
+  leavesAtOnce = false,
+  onDown,
+  onLeave,
+  onSearch,
+  onTokens,
+  search,
+  suggestions,
+  suggestsAsTyped = false,
+  tokens,
+}: SearchFieldProps) {
   const listId = useId()
   const [isOffering, setOffering] = useState(false)
   const [lit, setLit] = useState<number>()
@@ -36,7 +56,7 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
   const take = ({ currentTarget, key }: KeyboardEvent<HTMLInputElement>): boolean => {
     const last = suggestions.length - 1
     if (key === 'ArrowDown' && !isOpen) {
-      if (search) return focusFirstFound()
+      if (search) return onDown?.() ?? false
       if (!suggestions.length) return false
       setOffering(true)
     } else if (key === 'ArrowDown') setLit(lit === undefined || lit === last ? 0 : lit + 1)
@@ -44,9 +64,11 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
     else if (key === 'Enter' && isOpen && lit !== undefined) pick(suggestions[lit])
     else if (key === 'Backspace' && !search && tokens.length) onTokens(tokens.slice(0, -1))
     else if (key === 'Escape') {
-      if (isOpen) close()
-      else if (search) onSearch('')
-      else if (tokens.length) onTokens([])
+      if (isOpen && !leavesAtOnce) close()
+      else if (search) {
+        close()
+        onSearch('')
+      } else if (tokens.length && !leavesAtOnce) onTokens([])
       else {
         currentTarget.blur()
         onLeave()
@@ -74,11 +96,12 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
         aria-activedescendant={isOpen && lit !== undefined ? `${listId}-${lit}` : undefined}
         aria-controls={isOpen ? listId : undefined}
         aria-expanded={isOpen}
-        aria-label="Search chats"
+        aria-label={label}
         className="h-full w-0 min-w-0 flex-1 bg-transparent text-sm outline-none placeholder:text-muted-foreground"
         onBlur={close}
         onChange={({ target }) => {
-          close()
+          setOffering(suggestsAsTyped && target.value.trim() !== '')
+          setLit(undefined)
           onSearch(target.value)
         }}
         onKeyDown={(event) => {
@@ -87,7 +110,7 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
           if (event.key === 'Escape') event.stopPropagation()
           if (take(event)) event.preventDefault()
         }}
-        placeholder={tokens.length ? undefined : 'Search chats'}
+        placeholder={tokens.length ? undefined : label}
         ref={field}
         role="combobox"
         spellCheck={false}
@@ -123,11 +146,4 @@ export function SearchField({ field, onLeave, onSearch, onTokens, search, sugges
       )}
     </div>
   )
-}
-
-/** Leads on from the words to what they found. */
-function focusFirstFound(): boolean {
-  const row = document.querySelector<HTMLElement>('[data-chat-list] [data-entry]')
-  row?.focus()
-  return row !== null
 }

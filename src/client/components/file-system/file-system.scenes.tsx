@@ -1,0 +1,87 @@
+import { useEffect, useRef, useState } from 'react'
+import { TooltipProvider } from '../ui/tooltip.tsx'
+import type { FileSystemHandle, FileSystemProps, ListingItem } from './contracts.ts'
+import { FileSystem } from './file-system.tsx'
+import { THIN_VIEWS } from './thin-view.fixture.tsx'
+
+const file = (path: string, more: Partial<ListingItem> = {}): ListingItem => ({ kind: 'file', path, size: 1200, ...more })
+const folder = (path: string): ListingItem => ({ kind: 'folder', path, hasChildren: true })
+
+const TOUR: ListingItem[] = [
+  folder('Photos/'),
+  folder('Scores/'),
+  file('Scores/Alto.pdf'),
+  file('Scores/Bass.pdf'),
+  file('apple.txt'),
+  file('banana.txt'),
+  file('cherry.tar.gz'),
+  file('damson.md'),
+  file('.secret', { hidden: true }),
+]
+export const manyItems = (count: number) =>
+  Array.from({ length: count }, (_, index) => file(`note ${String(index).padStart(5, '0')}.txt`, { key: String(index) }))
+
+/** What a test reads and does besides clicking: each thing that the listing told its host, and the folder as an agent changes it. */
+declare global {
+  interface Window {
+    told: unknown[][]
+    change: (change: (items: readonly ListingItem[]) => readonly ListingItem[]) => void
+    listing: FileSystemHandle
+    finishRename: (isSaved: boolean) => void
+  }
+}
+
+function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & Partial<FileSystemProps>) {
+  const [items, setItems] = useState(first)
+  const handle = useRef<FileSystemHandle>(null)
+  useEffect(() => {
+    window.told = []
+    window.change = setItems
+    window.listing = handle.current!
+  }, [])
+  const tell =
+    (name: string) =>
+    (...values: unknown[]) => {
+      const nameOf = (value: unknown): unknown =>
+        Array.isArray(value) ? value.map(nameOf) : value && typeof value === 'object' && 'path' in value ? value.path : value
+      window.told.push([name, ...values.filter((value) => typeof value !== 'function').map(nameOf)])
+    }
+  return (
+    <TooltipProvider>
+      <div className="flex h-120 w-150 flex-col">
+        <input aria-label="Address" className="border" />
+        <FileSystem
+          ref={handle}
+          items={items}
+          renderHeader={(header) => <div className="flex h-10 items-center px-2">{header.search}</div>}
+          rootTitle="Tour"
+          views={THIN_VIEWS}
+          onCopy={tell('copy')}
+          onFileOpen={tell('open')}
+          onLeaveRoot={tell('leave')}
+          onOpenSeveral={tell('open several')}
+          onQuickLook={tell('look')}
+          onRenameCommit={(entry, name) => {
+            tell('rename')(entry, name)
+            return new Promise((resolve, reject) => {
+              window.finishRename = (isSaved) => {
+                if (!isSaved) return reject(new Error('The name is taken'))
+                setItems((now) => now.map((item) => (item.path === entry.path ? { ...item, path: name } : item)))
+                handle.current?.select([name])
+                resolve()
+              }
+            })
+          }}
+          onTrash={tell('trash')}
+          onWalk={tell('walk')}
+          {...props}
+        />
+      </div>
+    </TooltipProvider>
+  )
+}
+
+export const Tour = () => <Hosted items={TOUR} />
+export const BesideFile = () => <Hosted items={TOUR} openBesidePath="apple.txt" />
+export const Many = () => <Hosted items={manyItems(20_000)} />
+export const Hundred = () => <Hosted items={manyItems(100)} />

@@ -1,0 +1,329 @@
+import {
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+  type ComponentType,
+  type Ref,
+} from 'react'
+import { useFileDragArea } from '../../lib/file-drag/file-drag.ts'
+import { getFileType } from '../../lib/file-kinds.ts'
+import { cn } from '../../lib/cn.ts'
+import { preloadPicture } from '../file-visuals/preload-picture.ts'
+import { Spinner } from '../ui/spinner.tsx'
+import type {
+  FileSystemHandle,
+  FileSystemProps,
+  ListingEntry,
+  ListingHeader,
+  ListingIndex,
+  ListingView,
+  ListingViewProps,
+  ListingViews,
+} from './contracts.ts'
+import { useFocusWhenDrawn } from './hooks/use-focus-when-drawn.ts'
+import { useSettledValue } from './hooks/use-settled-value.ts'
+import { createGestures } from './input/gestures.ts'
+import { createListingKeys } from './input/listing-keys.ts'
+import { createLookControls } from './input/look-controls.ts'
+import { createMarquee } from './input/marquee.ts'
+import { createRenaming, type Renaming } from './input/renaming.ts'
+import { Listing } from './listing.ts'
+import { createListed, isSearching } from './model/listed.ts'
+import { buildFileSystemIndex, normalizeFolderPath, pathName, pathParent } from './model/listing-index.ts'
+import { rowAfterRemoving, selectedPathsOf } from './model/selection.ts'
+import { FileSystemEmptyState } from './pieces/empty-state.tsx'
+import { FileSystemNameField } from './pieces/name-field.tsx'
+import { SearchControl } from './pieces/search-field.tsx'
+import { StagePreviews } from './pieces/stage-previews.tsx'
+import { FileSystemStatusBar } from './pieces/status-bar.tsx'
+
+/** So long a file stays selected before the pictures beside it are loaded. */
+const LOAD_BESIDE_AFTER_MS = 250
+const SLOW_FOLDER_MS = 1000
+
+/**
+ * The listing of a file browser: it draws folders in one of five views, holds the selection, walks, types ahead and renames in place. It
+ * reads no folder and changes no file: its host does, asked through the callbacks of `FileSystemProps` and `FileSystemHandle`.
+ */
+export function FileSystem({ ref, views, ...props }: FileSystemProps & { ref?: Ref<FileSystemHandle>; views: ListingViews }) {
+  const [{ controls, gestures, keys, listing, marquee, renaming }] = useState(() => createInput(props))
+  const state = useSyncExternalStore(listing.subscribe, listing.getState)
+  const { columnsFrom, edited, isSearchOpen, layout, loaded, loading, look, previews, rename, selection } = state
+
+  const folder = props.path === undefined ? state.folder : normalizeFolderPath(props.path)
+  const view = props.view ?? look.view
+  const sort = props.sort ?? look.sort
+  const group = props.group === undefined ? look.group : props.group
+  const showsHidden = props.showsHiddenFiles ?? look.showsHidden
+  const text = props.search ?? state.search.text
+  const { kinds } = state.search
+  const { openBesidePath = null, quickLookOpen = false } = props
+
+  const { items } = props
+  const index = useMemo(() => buildFileSystemIndex(loaded.length ? [...items, ...loaded] : items), [items, loaded])
+  const { lead } = selection
+  // Only a search in columns asks for it.
+  const keeps = view === 'columns' ? lead : null
+  const listed = useMemo(
+    () => createListed(index, { edited, group, keeps, looksInside: view === 'table', search: { kinds, text }, showsHidden, sort }),
+    [edited, group, index, keeps, kinds, showsHidden, sort, text, view],
+  )
+  const entries = listed.childrenOf(folder)
+  const searches = isSearching({ kinds, text })
+
+  const entryAt = (path: string | null) => (path === null ? undefined : (index.files.get(path) ?? index.folders.get(path)))
+  const leadEntry = entryAt(lead)
+  const selected = useMemo(() => new Set(selectedPathsOf(selection)), [selection])
+  const tabStop = leadEntry && listed.childrenOf(leadEntry.parentPath).includes(leadEntry) ? lead : (entries[0]?.path ?? null)
+
+  const focusRow = useFocusWhenDrawn(listing.rowElements, { enabled: !quickLookOpen, preventScroll: true })
+  useLayoutEffect(() => {
+    listing.drew({ props, folder, view, index, showsHidden, sort, focusRow })
+    renaming.drew()
+  })
+  useLayoutEffect(() => renaming.listed(), [index, renaming])
+  useEffect(() => {
+    const ends = [listing.followRows(), listing.followSize(), gestures.stop, marquee.stop, renaming.stop]
+    return () => {
+      for (const end of ends) end()
+    }
+  }, [gestures, listing, marquee, renaming])
+  useImperativeHandle(ref, () => handleOf(listing, renaming), [listing, renaming])
+  useLoadBeside(listing, leadEntry)
+
+  const { hostPathOfItem } = props
+  const drag = useFileDragArea(
+    hostPathOfItem &&
+      (({ target }) => {
+        const row = target instanceof Element ? target.closest<HTMLElement>('[data-file-system-item]') : null
+        const entry = listing.entryAt(row?.dataset.fileSystemItem ?? null)
+        const hostPath = entry && hostPathOfItem(entry)
+        if (!hostPath) return undefined
+        const all = listing.selected.includes(entry) ? listing.picked : [entry]
+        return { hostPath, others: all.flatMap((one) => (one === entry ? [] : (hostPathOfItem(one) ?? []))) }
+      }),
+  )
+
+  const isEditing = rename.phase === 'editing' || rename.phase === 'saving'
+  const viewProps: ListingViewProps = {
+    folder,
+    entries,
+    childrenOf: listed.childrenOf,
+    index,
+    rootTitle: props.rootTitle,
+    selection: selected,
+    selectedPath: lead,
+    selectedEntry: leadEntry,
+    tabStopPath: tabStop,
+    menuTargetPath: props.menuTargetPath ?? null,
+    dropTargetPath: props.dropTargetPath ?? null,
+    openBesidePath,
+    renamingPath: isEditing ? rename.path : null,
+    renderNameField: (className) =>
+      isEditing && (
+        <FileSystemNameField
+          key={`${rename.path}:${rename.attempt}`}
+          className={className}
+          draft={renaming.draft()}
+          inputRef={renaming.input}
+          readOnly={rename.phase === 'saving'}
+          onAccept={renaming.accept}
+          onCancel={renaming.cancel}
+          onInput={renaming.onInput}
+        />
+      ),
+    draggable: drag.draggable,
+    rowGestures: gestures,
+    marquee,
+    onOpen: listing.open,
+    onSelect: listing.selectEntry,
+    onSelectPaths: listing.selectPaths,
+    onItemContextMenu: listing.openMenu,
+    rowElements: listing.rowElements,
+    viewportRef: listing.viewport,
+    navRef: listing.nav,
+    grouping: group,
+    ...(listed.groupOf && { groupOf: listed.groupOf }),
+    sort,
+    onSortKey: controls.sortBy,
+    loadingFolders: loading,
+    loadChildren: listing.loadChildren,
+    renderUnreadable: props.renderUnreadable ?? nothing,
+    onOpenFolderChange: props.onOpenFolderChange ?? nothing,
+    revealsAll: searches,
+    headerLayout: layout,
+    listColumns: props.listColumns ?? look.listColumns,
+    listColumnWidths: props.listColumnWidths ?? look.listColumnWidths,
+    onListColumnsChange: controls.setListColumns,
+    onListColumnWidthsChange: controls.setListColumnWidths,
+    columnsFrom,
+    columnWidth: props.columnWidth ?? look.columnWidth,
+    onColumnWidthChange: controls.setColumnWidth,
+    onWalk: listing.walk,
+    onFolderHover: props.prefetchChildren ?? nothing,
+    renderStage: props.renderStage ?? nothing,
+    stage: { paths: previews.paths, show: listing.showInStage, hostRef: listing.stageElements.hostRef },
+  }
+
+  const header: ListingHeader = {
+    layout,
+    view,
+    setView: controls.setView,
+    sort,
+    sortBy: controls.sortBy,
+    group,
+    setGroup: controls.setGroup,
+    showsHiddenFiles: showsHidden,
+    setShowsHiddenFiles: controls.setShowsHidden,
+    isSearchOpen,
+    search: (
+      <SearchControl
+        isExpanded={isSearchOpen}
+        kinds={kinds}
+        value={text}
+        onExpandedChange={controls.setSearchOpen}
+        onKindsChange={controls.setKinds}
+        onValueChange={controls.setSearchText}
+      />
+    ),
+  }
+  return (
+    <div
+      ref={listing.root}
+      aria-label={folder ? pathName(folder) : props.rootTitle}
+      className={cn('flex min-h-0 min-w-0 flex-1 flex-col -outline-offset-3', props.className)}
+      role="group"
+      tabIndex={-1}
+      onFocus={({ currentTarget, relatedTarget, target }) => target === currentTarget && listing.onRootFocus(relatedTarget)}
+      onKeyDown={keys}
+      onScrollCapture={listing.nav.onScroll}
+    >
+      {props.renderHeader?.(header)}
+      <div
+        data-file-system-folder={folder}
+        data-file-system-listing
+        className="relative flex min-h-0 min-w-0 flex-1 flex-col select-none"
+        onClickCapture={drag.onClickCapture}
+        onDragStart={drag.onDragStart}
+        onPointerDown={drag.onPointerDown}
+      >
+        <ListingArea
+          clearSearch={controls.clearSearch}
+          found={searches ? text.trim() : null}
+          props={props}
+          View={views[view]}
+          view={viewProps}
+          viewName={view}
+        />
+        <StagePreviews elements={listing.stageElements} entryAt={entryAt} paths={previews.paths} Stage={views.stage} />
+      </div>
+      <ListingCount index={index} listing={listing} partialFolder={props.partialFolder} selection={selected} />
+    </div>
+  )
+}
+
+const nothing = () => undefined
+
+function createInput(props: FileSystemProps) {
+  const listing = new Listing(props)
+  const renaming = createRenaming(listing)
+  const controls = createLookControls(listing)
+  return {
+    listing,
+    renaming,
+    controls,
+    gestures: createGestures(listing, renaming),
+    keys: createListingKeys(listing, renaming, controls),
+    marquee: createMarquee(listing),
+  }
+}
+
+function handleOf(listing: Listing, renaming: Renaming): FileSystemHandle {
+  return {
+    rename(path) {
+      listing.selectPaths([path])
+      renaming.start(path)
+    },
+    rowAfter: (paths) =>
+      rowAfterRemoving(
+        listing.nav.rows.map(({ path }) => path),
+        paths,
+      ),
+    select: listing.selectPaths,
+    focus: listing.focus,
+    folderOnScreen() {
+      const { folder, view } = listing.drawn
+      const { lead } = listing.getState().selection
+      return view === 'columns' && lead !== null ? pathParent(lead) : folder
+    },
+  }
+}
+
+/** The pictures after and before the selected file, which are likely to be looked at next. */
+function useLoadBeside(listing: Listing, lead: ListingEntry | undefined): void {
+  const path = useSettledValue(lead?.kind === 'file' ? lead.path : undefined, LOAD_BESIDE_AFTER_MS)
+  useEffect(() => {
+    const { rows } = listing.nav
+    const at = path === undefined ? -1 : rows.findIndex((row) => row.path === path)
+    if (at < 0) return
+    for (const beside of [rows[at + 1], rows[at - 1]]) {
+      const isPicture = beside?.url && getFileType({ filename: beside.name, mimeType: beside.contentType }) === 'image'
+      if (isPicture) preloadPicture(beside.url!)
+    }
+  }, [listing, path])
+}
+
+type AreaProps = {
+  clearSearch: () => void
+  /** What is searched for; null where nothing is. */
+  found: string | null
+  props: FileSystemProps
+  View: ComponentType<ListingViewProps>
+  view: ListingViewProps
+  viewName: ListingView
+}
+
+/** The folder on screen, or why there is nothing of it to see. */
+function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaProps) {
+  const { entries, folder, loadingFolders } = view
+  const unreadable = view.renderUnreadable(folder, 'whole')
+  if (unreadable) return unreadable
+  if (!entries.length) {
+    const { emptyState, isLoading } = props
+    if (isLoading || loadingFolders.has(folder)) {
+      return (
+        <div className="grid size-full place-items-center text-muted-foreground">
+          <Spinner className="size-5" delay={SLOW_FOLDER_MS} />
+        </div>
+      )
+    }
+    if (found === null && emptyState) {
+      return (
+        <div className="m-auto max-w-80 p-6 text-center text-sm text-pretty">
+          <p className="font-medium">{emptyState.title}</p>
+          <p className="mt-1 text-muted-foreground">{emptyState.description}</p>
+        </div>
+      )
+    }
+    if (found !== null) {
+      const label = found ? `Nothing here matches “${found}”.` : 'Nothing here is that kind.'
+      return <FileSystemEmptyState action={{ label: 'Clear search', onPress: clearSearch }} label={label} />
+    }
+    if (viewName !== 'columns') return <FileSystemEmptyState label="This folder is empty" />
+  }
+  // What is unfolded and how wide a list is scrolled belong to one folder.
+  return <View key={viewName === 'table' || viewName === 'list' ? `${viewName}:${folder}` : viewName} {...view} />
+}
+
+type CountProps = Pick<FileSystemProps, 'partialFolder'> & { index: ListingIndex; listing: Listing; selection: ReadonlySet<string> }
+
+/** Counts the rows that the view on screen draws, which it may unfold by itself. */
+function ListingCount({ index, listing, partialFolder, selection }: CountProps) {
+  const count = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows.length)
+  let selected = 0
+  for (const path of selection) if (index.files.has(path) || index.folders.has(path)) selected++
+  return <FileSystemStatusBar count={count} partialFolder={partialFolder} selected={selected} />
+}

@@ -1,0 +1,126 @@
+import type { KeyboardEvent } from 'react'
+import { currentOs } from '../../../../shared/os-conventions.ts'
+import type { ListingEntry } from '../contracts.ts'
+import type { Listing } from '../listing.ts'
+import { listingCommandOf, type Direction, type ListingCommand } from '../model/listing-commands.ts'
+import { extendSelected, selectedPathsOf, selectExactly } from '../model/selection.ts'
+import { isTypingAhead, NO_TYPE_AHEAD, typeAhead } from '../model/type-ahead.ts'
+import type { LookControls } from './look-controls.ts'
+import { isModifier, type Renaming } from './renaming.ts'
+
+/** Where a press belongs to something else than the rows. */
+const OTHERS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="tablist"], [role="combobox"]'
+
+/** Answers the keys pressed in a listing, as the system's own file manager does. */
+export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls): (event: KeyboardEvent) => void {
+  let typed = NO_TYPE_AHEAD
+
+  function type(char: string): boolean {
+    const next = typeAhead({ char, entries: listing.nav.rows, now: performance.now(), state: typed })
+    typed = next.state
+    if (next.match) moveTo(next.match)
+    return true
+  }
+
+  function moveTo(entry: ListingEntry): void {
+    listing.selectAndPrefetchEntry(entry)
+    listing.standOn(entry.path)
+  }
+
+  function move(direction: Direction, extend: boolean): boolean {
+    const to = listing.nav.current?.move(direction) ?? false
+    if (typeof to === 'boolean') {
+      const { onArrowBesideFile } = listing.drawn.props
+      return to || (listing.isBesideFile && onArrowBesideFile?.(direction) === true)
+    }
+    if (!extend || !to.order) moveTo(to.entry)
+    else {
+      const order = to.order.map(({ path }) => path)
+      listing.commit(extendSelected(listing.getState().selection, to.entry.path, order))
+      listing.standOn(to.entry.path)
+    }
+    return true
+  }
+
+  /** For what is picked; a press that nothing answers goes on. */
+  function give(answer: ((entries: readonly ListingEntry[]) => void) | undefined): boolean {
+    const { picked } = listing
+    if (!answer || !picked.length) return false
+    answer(picked)
+    return true
+  }
+
+  function run(command: ListingCommand): boolean {
+    const { props, showsHidden } = listing.drawn
+    const { lead } = listing
+    switch (command.type) {
+      case 'select-all': {
+        const paths = listing.nav.rows.map(({ path }) => path)
+        listing.commit(selectExactly(listing.getState().selection, paths))
+        return true
+      }
+      case 'move':
+        return move(command.direction, command.extend)
+      case 'type-ahead':
+        return type(command.char)
+      case 'open':
+        if (lead) listing.open(lead)
+        return lead !== undefined
+      case 'return':
+      case 'rename':
+        if (!lead || !props.onRenameCommit || selectedPathsOf(listing.getState().selection).length > 1) return false
+        renaming.start(lead.path)
+        return true
+      case 'space':
+        if (!lead || !props.onQuickLook) return false
+        props.onQuickLook(lead, listing.elementOf(lead.path))
+        return true
+      case 'parent':
+        listing.walkToParent()
+        return true
+      case 'copy':
+        return give(props.onCopy)
+      case 'cut':
+        return give(props.onCut)
+      case 'copy-path':
+        return give(props.onCopyPath)
+      case 'duplicate':
+        return give(props.onDuplicate)
+      case 'trash':
+        return give(props.onTrash)
+      case 'move-here':
+        props.onMoveHere?.()
+        return props.onMoveHere !== undefined
+      case 'new-folder':
+        props.onNewFolder?.()
+        return props.onNewFolder !== undefined
+      case 'toggle-hidden':
+        look.setShowsHidden(!showsHidden)
+        return true
+    }
+  }
+
+  return (event) => {
+    const { target } = event
+    const root = listing.root.current
+    const isRunning = isTypingAhead(typed, performance.now())
+    const command = listingCommandOf(event, currentOs())
+    const typesOn = command?.type === 'type-ahead' || (command?.type === 'space' && isRunning)
+    if (!typesOn && !isModifier(event)) typed = NO_TYPE_AHEAD
+    // It would take back a letter in a field; here it must not lead back out of the folder.
+    if (isRunning && event.key === 'Backspace') event.preventDefault()
+
+    // A menu or panel of a row hands its events on to it, wherever it is drawn.
+    if (event.defaultPrevented || !command || !(target instanceof Element) || !root?.contains(target)) return
+    if (target.closest(OTHERS)) return
+    const isOnRows = target === root || target.closest('[data-file-system-listing]') !== null
+    if (!isOnRows && command.type !== 'move' && command.type !== 'select-all') return
+    if (renaming.resume()) return event.preventDefault()
+    if (command.type === 'space' && isRunning) {
+      // Nothing around the listing takes it for a wish to look or to play.
+      event.stopPropagation()
+      event.preventDefault()
+      type(' ')
+    } else if (run(command)) event.preventDefault()
+  }
+}

@@ -1,0 +1,77 @@
+import type { ListingColumn, ListingView } from '../contracts.ts'
+import type { Listing, ListingLook } from '../listing.ts'
+import type { KindGroup } from '../model/kinds.ts'
+import { pathParent } from '../model/listing-index.ts'
+import { selectOnly } from '../model/selection.ts'
+import type { FileSystemGrouping, FileSystemSort, SortKey } from '../model/sorting.ts'
+
+/** First the newest, and what takes most room. */
+const DOWN_FIRST: ReadonlySet<SortKey> = new Set(['createdAt', 'openedAt', 'size', 'updatedAt'])
+
+/** What the person changes of how folders are shown and searched. The host is told, and may hold it from then on. */
+export function createLookControls(listing: Listing) {
+  const change = (changed: Partial<ListingLook>) => listing.changeLook(changed)
+  const setSearchText = (text: string) => {
+    listing.update({ search: { ...listing.getState().search, text } })
+    listing.drawn.props.onSearchChange?.(text)
+  }
+  const clearSearch = () => {
+    listing.update({ isSearchOpen: false, search: { text: '', kinds: [] } })
+    listing.drawn.props.onSearchChange?.('')
+  }
+  return {
+    setView(view: ListingView): void {
+      const { folder, props, view: before } = listing.drawn
+      if (view === before) return
+      const { lead, several } = listing.getState().selection
+      change({ view })
+      props.onViewChange?.(view)
+      if (view === 'columns' && folder) {
+        listing.update({ columnsFrom: pathParent(folder) })
+        if (!lead?.startsWith(folder) || lead === folder) listing.commit(selectOnly(folder))
+      }
+      if (before !== 'columns' || lead === null || props.path !== undefined) return
+      // The folder that the person stood in, of all that were side by side.
+      if (lead.endsWith('/') && !several) listing.walk(lead, null)
+      else listing.update({ folder: pathParent(lead) })
+    },
+    sortBy(key: SortKey): void {
+      const { sort: before } = listing.drawn
+      const first = DOWN_FIRST.has(key) ? 'desc' : 'asc'
+      const other = before.direction === 'asc' ? 'desc' : 'asc'
+      const sort: FileSystemSort = { key, direction: before.key === key ? other : first }
+      change({ sort })
+      listing.drawn.props.onSortChange?.(sort)
+    },
+    setGroup(group: FileSystemGrouping | null): void {
+      change({ group })
+      listing.drawn.props.onGroupChange?.(group)
+    },
+    setShowsHidden(showsHidden: boolean): void {
+      change({ showsHidden })
+      listing.drawn.props.onShowHiddenFilesChange?.(showsHidden)
+    },
+    setListColumns(listColumns: readonly ListingColumn[]): void {
+      change({ listColumns })
+      listing.drawn.props.onListColumnsChange?.(listColumns)
+    },
+    setListColumnWidths(listColumnWidths: ListingLook['listColumnWidths']): void {
+      change({ listColumnWidths })
+      listing.drawn.props.onListColumnWidthsChange?.(listColumnWidths)
+    },
+    setColumnWidth(columnWidth: number): void {
+      change({ columnWidth })
+      listing.drawn.props.onColumnWidthChange?.(columnWidth)
+    },
+    setSearchText,
+    clearSearch,
+    setKinds(kinds: readonly KindGroup[]): void {
+      listing.update({ search: { ...listing.getState().search, kinds } })
+    },
+    setSearchOpen(isOpen: boolean): void {
+      if (isOpen) listing.update({ isSearchOpen: true })
+      else clearSearch()
+    },
+  }
+}
+export type LookControls = ReturnType<typeof createLookControls>

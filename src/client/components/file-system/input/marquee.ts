@@ -1,0 +1,128 @@
+import type { Box, MarqueeDrag } from '../contracts.ts'
+import type { Listing } from '../listing.ts'
+import { marqueeSelection, NOTHING_SELECTED, selectOnly } from '../model/selection.ts'
+import { isContextClick, modeOf } from './gestures.ts'
+
+/** A press that moves less is a click. */
+const BEGINS_AFTER_PX = 4
+/** So near to an edge the rows scroll, the faster the nearer. */
+const EDGE_PX = 24
+const SCROLL_PX = 16
+
+type Point = { x: number; y: number }
+
+/** A box that is dragged over the rows and selects what it meets. */
+export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => void } {
+  let dragged: AbortController | undefined
+
+  function press(event: Parameters<MarqueeDrag['press']>[0], { content, touched, viewport }: Parameters<MarqueeDrag['press']>[1]): void {
+    if (event.button !== 0 || event.pointerType === 'touch' || isContextClick(event)) return
+    dragged?.abort()
+    dragged = new AbortController()
+    const { signal } = dragged
+    const mode = modeOf(event)
+    const isOnRow = event.target instanceof Element && event.target.closest('[data-file-system-item]') !== null
+    const base = mode ? listing.getState().selection : NOTHING_SELECTED
+    const from = pointIn(content, event)
+    const pressedAt = { x: event.clientX, y: event.clientY }
+    let pointer: Point = pressedAt
+    let frame: HTMLElement | undefined
+    let waiting = 0
+
+    /** Once for each picture the screen shows, also while the pointer rests at an edge. */
+    const draw = () => {
+      waiting = 0
+      if (!frame) return
+      const scrolled = scrollAtEdge(viewport, pointer)
+      const to = pointIn(content, { clientX: pointer.x, clientY: pointer.y })
+      const box: Box = {
+        left: Math.min(from.x, to.x),
+        top: Math.min(from.y, to.y),
+        right: Math.max(from.x, to.x),
+        bottom: Math.max(from.y, to.y),
+      }
+      place(frame, box, content)
+      listing.commit(marqueeSelection(base, touched(box), mode))
+      if (scrolled) waiting = requestAnimationFrame(draw)
+    }
+    const options = { capture: true, signal }
+    signal.addEventListener('abort', () => {
+      cancelAnimationFrame(waiting)
+      frame?.remove()
+    })
+    window.addEventListener(
+      'pointermove',
+      ({ clientX, clientY }) => {
+        pointer = { x: clientX, y: clientY }
+        if (!frame && Math.hypot(pointer.x - pressedAt.x, pointer.y - pressedAt.y) < BEGINS_AFTER_PX) return
+        frame ??= content.appendChild(createFrame())
+        waiting ||= requestAnimationFrame(draw)
+      },
+      options,
+    )
+    window.addEventListener(
+      'pointerup',
+      () => {
+        if (frame) {
+          cancelAnimationFrame(waiting)
+          draw()
+          swallowClick()
+        } else if (!isOnRow && !mode) listing.commit(selectOnly(null))
+        dragged?.abort()
+      },
+      options,
+    )
+    window.addEventListener('pointercancel', () => dragged?.abort(), options)
+    // The row under the press would be dragged away.
+    window.addEventListener(
+      'dragstart',
+      (drag) => {
+        drag.preventDefault()
+        drag.stopPropagation()
+      },
+      options,
+    )
+  }
+  return { press, stop: () => dragged?.abort() }
+}
+
+/** A point in pixels of an element, however far the window is zoomed. */
+function pointIn(element: HTMLElement, { clientX, clientY }: { clientX: number; clientY: number }): Point {
+  const { left, top, width } = element.getBoundingClientRect()
+  const zoom = width / element.offsetWidth || 1
+  return { x: (clientX - left) / zoom, y: (clientY - top) / zoom }
+}
+
+function scrollAtEdge(viewport: HTMLElement, { y }: Point): boolean {
+  const { bottom, top } = viewport.getBoundingClientRect()
+  const beyond = Math.min(0, y - top - EDGE_PX) + Math.max(0, y - bottom + EDGE_PX)
+  const before = viewport.scrollTop
+  if (beyond) viewport.scrollTop += SCROLL_PX * Math.max(-1.5, Math.min(1.5, beyond / EDGE_PX))
+  return viewport.scrollTop !== before
+}
+
+function createFrame(): HTMLElement {
+  const frame = document.createElement('div')
+  frame.className = 'pointer-events-none absolute z-10 rounded-xs border border-brand bg-brand/10'
+  frame.dataset.fileSystemMarquee = ''
+  return frame
+}
+
+/** Within the content, so that it never makes it longer. */
+function place(frame: HTMLElement, { bottom, left, right, top }: Box, { clientHeight, clientWidth }: HTMLElement): void {
+  const within = (value: number, most: number) => Math.max(0, Math.min(value, most))
+  const [x, y] = [within(left, clientWidth), within(top, clientHeight)]
+  Object.assign(frame.style, {
+    left: `${x}px`,
+    top: `${y}px`,
+    width: `${within(right, clientWidth) - x}px`,
+    height: `${within(bottom, clientHeight) - y}px`,
+  })
+}
+
+/** The browser takes the end of the drag for a click on what lies under it. */
+function swallowClick(): void {
+  const passed = new AbortController()
+  window.addEventListener('click', (click) => click.stopPropagation(), { capture: true, signal: passed.signal })
+  setTimeout(() => passed.abort())
+}

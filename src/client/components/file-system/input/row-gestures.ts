@@ -1,0 +1,93 @@
+/** How the keys held change what is selected: Shift extends, the command key adds and takes away. */
+export type SelectionMode = 'extend' | 'toggle'
+
+/** What the pointer does to a row, as a machine that knows no clock: press, click, double click, and what may follow a while later. */
+export type GestureState =
+  | { phase: 'idle'; after: null }
+  | {
+      phase: 'pressed'
+      after: null
+      path: string
+      /** The press selected the row already. */
+      hasSelected: boolean
+      /** Its click can be the first of a slow second one, on the name of the only selected row. */
+      mayRename: boolean
+    }
+  | { phase: 'waiting'; after: 'rename'; path: string }
+
+type Point = { x: number; y: number }
+
+export type GestureEvent =
+  | {
+      type: 'press'
+      path: string
+      button: number
+      pointerType: string
+      mode: SelectionMode | null
+      isContextClick: boolean
+      /** The press landed on the row's name. */
+      isOnName: boolean
+      /** Renaming is allowed, and the listing had the keyboard before the press: the one that brings it back only does that. */
+      renames: boolean
+      selection: { has: boolean; size: number }
+    }
+  | {
+      type: 'click'
+      path: string
+      detail: number
+      mode: SelectionMode | null
+      isContextClick: boolean
+      point: Point
+      /** One click walks into this row. */
+      walks: boolean
+    }
+  | { type: 'double-click' | 'interrupt' }
+  | { type: 'timeout'; lead: string | null; selectionSize: number }
+
+export type GestureEffect =
+  | { type: 'select'; path: string; mode?: SelectionMode }
+  | { type: 'walk'; path: string; point: Point }
+  | { type: 'rename'; path: string }
+type Step = { state: GestureState; effects: readonly GestureEffect[] }
+
+export const GESTURE_IDLE: GestureState = { phase: 'idle', after: null }
+/** Longer than any double click takes. */
+const RENAME_AFTER_MS = 550
+
+/** How long a state waits before its "timeout"; nothing for one that does not. */
+export const waitFor = ({ after }: GestureState): number | undefined => (after === 'rename' ? RENAME_AFTER_MS : undefined)
+
+/**
+ * A press selects a row at once, so that a drag takes it along. On a row that is selected, and by touch, the click does: a drag then
+ * keeps the whole group, and a finger can scroll.
+ */
+export function step(state: GestureState, event: GestureEvent): Step {
+  switch (event.type) {
+    case 'press': {
+      const { button, isContextClick, isOnName, mode, path, pointerType, renames, selection } = event
+      if (button !== 0 || isContextClick) return to(GESTURE_IDLE)
+      const hasSelected = !selection.has && pointerType !== 'touch'
+      const mayRename = renames && isOnName && mode === null && selection.has && selection.size === 1
+      return to({ phase: 'pressed', after: null, path, hasSelected, mayRename }, hasSelected ? [select(path, mode)] : [])
+    }
+    case 'click': {
+      const { detail, isContextClick, mode, path, point, walks } = event
+      if (isContextClick) return to(GESTURE_IDLE)
+      if (walks && mode === null) return to(GESTURE_IDLE, [{ type: 'walk', path, point }])
+      const pressed = state.phase === 'pressed' && state.path === path ? state : undefined
+      if (pressed?.mayRename && detail === 1) return to({ phase: 'waiting', after: 'rename', path })
+      return to(GESTURE_IDLE, pressed?.hasSelected ? [] : [select(path, mode)])
+    }
+    case 'timeout': {
+      const isStillAlone = state.phase === 'waiting' && event.lead === state.path && event.selectionSize === 1
+      return to(GESTURE_IDLE, isStillAlone ? [{ type: 'rename', path: state.path }] : [])
+    }
+    case 'double-click':
+      return to(GESTURE_IDLE)
+    case 'interrupt':
+      return state.phase === 'waiting' ? to(GESTURE_IDLE) : { state, effects: [] }
+  }
+}
+
+const to = (state: GestureState, effects: readonly GestureEffect[] = []): Step => ({ state, effects })
+const select = (path: string, mode: SelectionMode | null): GestureEffect => ({ type: 'select', path, ...(mode && { mode }) })

@@ -1,0 +1,80 @@
+import { kindGroupOf, type KindGroup } from './kinds.ts'
+import type { FileSystemEntry, FileSystemIndex, FileSystemItem } from './listing-index.ts'
+import { groupingFor, sortEntries, type FileSystemGroup, type FileSystemGrouping, type FileSystemSort } from './sorting.ts'
+
+type Listable = FileSystemItem & { hidden?: boolean }
+export type ListingSearch = { text: string; kinds: readonly KindGroup[] }
+
+type Wanted<Entry> = {
+  sort: FileSystemSort
+  group: FileSystemGrouping | null
+  showsHidden: boolean
+  search: ListingSearch
+  /** A folder that holds something that is searched for is found with it. */
+  looksInside: boolean
+  /** Stays whatever is searched for, with the folders above it. */
+  keeps: string | null
+  /** The row whose name is edited, as it was when that began: it keeps its place in the order, whatever happens to the file. */
+  edited: Entry | undefined
+}
+
+export type Listed<Entry> = {
+  childrenOf: (folder: string) => readonly Entry[]
+  groupOf?: (entry: Entry) => FileSystemGroup
+}
+
+export const isSearching = ({ kinds, text }: ListingSearch): boolean => text.trim() !== '' || kinds.length > 0
+
+/** What each folder shows, in the order in which it does. A folder is only worked out when it is asked for. */
+export function createListed<Item extends Listable>(
+  index: FileSystemIndex<Item>,
+  wanted: Wanted<FileSystemEntry<Item>>,
+): Listed<FileSystemEntry<Item>> {
+  type Entry = FileSystemEntry<Item>
+  const { edited, group, showsHidden, sort } = wanted
+  const groupOf = group === null ? undefined : groupingFor(group)
+  const isFound = isSearching(wanted.search) ? finderOf(index, wanted) : undefined
+  const known = new Map<string, readonly Entry[]>()
+
+  const list = (folder: string): readonly Entry[] => {
+    const all = index.children.get(folder) ?? []
+    const shown = all.filter((entry) => (showsHidden || !entry.hidden) && (!isFound || isFound(entry)))
+    const entries = shown.length === all.length ? all : shown
+    // Its name is what is being written: only where the order reads the file itself does it need its old place.
+    const now = edited && sort.key !== 'name' ? entries.find(({ path }) => path === edited.path) : undefined
+    const sorted = now ? sortEntries(entries.with(entries.indexOf(now), edited!), sort) : sortEntries(entries, sort)
+    const ordered = now ? sorted.with(sorted.indexOf(edited!), now) : sorted
+    if (!groupOf) return ordered
+    return ordered
+      .map((entry) => ({ entry, rank: groupOf(entry === now ? edited! : entry).rank }))
+      .toSorted((left, right) => (left.rank === right.rank ? 0 : left.rank - right.rank))
+      .map(({ entry }) => entry)
+  }
+  return {
+    ...(groupOf && { groupOf }),
+    childrenOf(folder) {
+      const before = known.get(folder)
+      if (before) return before
+      const entries = list(folder)
+      known.set(folder, entries)
+      return entries
+    },
+  }
+}
+
+const fold = (text: string) => text.normalize('NFD').replaceAll(/\p{M}/gu, '').toLowerCase()
+
+function finderOf<Item extends Listable>(
+  { children }: FileSystemIndex<Item>,
+  { keeps, looksInside, search, showsHidden }: Wanted<FileSystemEntry<Item>>,
+): (entry: FileSystemEntry<Item>) => boolean {
+  const words = fold(search.text.trim())
+  const kinds = new Set<KindGroup>(search.kinds)
+  const isFound = (entry: FileSystemEntry<Item>): boolean => {
+    if (!showsHidden && entry.hidden) return false
+    if ((!kinds.size || kinds.has(kindGroupOf(entry))) && fold(entry.name).includes(words)) return true
+    if (entry.kind !== 'folder') return false
+    return (keeps?.startsWith(entry.path) ?? false) || (looksInside && (children.get(entry.path) ?? []).some(isFound))
+  }
+  return isFound
+}

@@ -1,0 +1,12 @@
+import type { ComponentProps } from 'react'
+import { cn } from '../../../lib/cn.ts'
+
+/** Turns in a row whose folder is being read. */
+export const InlineSpinner = ({ className, ...props }: ComponentProps<'span'>) => (
+  <span
+    aria-label="Loading"
+    role="status"
+    {...props}
+    className={cn('inline-block size-4 shrink-0 animate-spin rounded-full border-2 border-current/20 border-t-current', className)}
+  />
+)

@@ -1,0 +1,53 @@
+import { Search } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { SearchField } from '../../ui/search-field.tsx'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
+import { KIND_GROUPS, type KindGroup } from '../model/kinds.ts'
+
+type SearchFieldProps = {
+  kinds: readonly KindGroup[]
+  onExpandedChange: (isExpanded: boolean) => void
+  onKindsChange: (kinds: readonly KindGroup[]) => void
+  onValueChange: (text: string) => void
+  value: string
+}
+
+const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
+
+/** Searches the folder on screen by words and by kinds. A kind is offered once its name is begun. */
+export function FileSystemSearchField({ kinds, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current?.focus(), [])
+  const words = value.trim().toLowerCase()
+  return (
+    <SearchField
+      field={field}
+      label="Search this folder"
+      leavesAtOnce
+      search={value}
+      suggestions={KIND_GROUPS.filter((kind) => !kinds.includes(kind) && kind.toLowerCase().startsWith(words)).map(tokenOf)}
+      suggestsAsTyped
+      tokens={kinds.map(tokenOf)}
+      onLeave={() => onExpandedChange(false)}
+      onSearch={onValueChange}
+      onTokens={(tokens) => {
+        // What was typed was the name of the kind.
+        if (tokens.length > kinds.length) onValueChange('')
+        onKindsChange(tokens.map(({ id }) => id as KindGroup))
+      }}
+    />
+  )
+}
+
+/** The field while a search is open, and the button that opens it. */
+export const SearchControl = ({ isExpanded, ...props }: SearchFieldProps & { isExpanded: boolean }) =>
+  isExpanded ? (
+    <FileSystemSearchField {...props} />
+  ) : (
+    <ToolbarTooltip label="Search this folder">
+      <Button aria-label="Search this folder" size="icon" variant="ghost" onClick={() => props.onExpandedChange(true)}>
+        <Search absoluteStrokeWidth size={16} strokeWidth={1.5} />
+      </Button>
+    </ToolbarTooltip>
+  )

@@ -1,0 +1,35 @@
+import { Button } from '../../ui/button.tsx'
+import type { FileSystemProps } from '../contracts.ts'
+
+/** Counts what is listed and what is selected, along the foot of the listing. */
+export function FileSystemStatusBar({
+  count,
+  partialFolder,
+  selected,
+}: {
+  count: number
+  selected: number
+  partialFolder?: FileSystemProps['partialFolder']
+}) {
+  const listed = `${count.toLocaleString()} ${count === 1 ? 'item' : 'items'}`
+  const isPartial = !selected && partialFolder
+  return (
+    <div
+      data-file-system-status
+      className="flex h-6 shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums"
+    >
+      <span className="truncate" role="status">
+        {selected
+          ? `${selected.toLocaleString()} of ${count.toLocaleString()} selected`
+          : partialFolder
+            ? `${count.toLocaleString()} most recent of ${partialFolder.total.toLocaleString()} items`
+            : listed}
+      </span>
+      {isPartial && (
+        <Button className="h-5 text-xs" size="xs" variant="ghost" onClick={partialFolder.action.onPress}>
+          {partialFolder.action.label}
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,82 @@
+import { useRouter } from '@tanstack/react-router'
+import { useCallback, useLayoutEffect, useReducer, useState } from 'react'
+import { computer } from '../../../../shared/screens/files.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import {
+  leftStep,
+  nextStep,
+  routedStep,
+  sentStep,
+  shownStepOf,
+  springEnded,
+  sprungStep,
+  type FilesIntent,
+  type FilesStep,
+} from './steps.ts'
+
+export type FilesWay = {
+  /** What is to be on screen. */
+  step: FilesStep
+  /** Goes up each time the address was changed from outside the tab: back, forward, a place chosen elsewhere. */
+  arrivals: number
+  /** Writes the address. The step is there at once for the next call, and drawn without waiting for the router. */
+  go: (intent: FilesIntent) => void
+}
+
+/** Where a Files tab stands, from the step of its address (`filesStepIn`, settled). */
+export function useFilesStep(routed: FilesStep): FilesWay {
+  const router = useRouter() as unknown as AppRouter
+  const [way] = useState(() => createWay(routed, router))
+  const [, draw] = useReducer((drawn: number) => drawn + 1, 0)
+  const { arrivals, step } = way.shownAt(routed)
+  useLayoutEffect(() => way.rendered(routed), [routed, way])
+  useLayoutEffect(() => router.history.subscribe(way.addressChanged), [router, way])
+  const go = useCallback(
+    (intent: FilesIntent) => {
+      way.go(intent)
+      draw()
+    },
+    [way],
+  )
+  return { arrivals, go, step }
+}
+
+/**
+ * What the tab shows, kept apart from React's state: intents that follow each other in one event each begin at the step that the one
+ * before made, and a drawing that the router began earlier still shows the newest.
+ */
+function createWay(start: FilesStep, router: AppRouter) {
+  let shown = shownStepOf(start)
+  let isWriting = false
+
+  function send(step: FilesStep, write: 'push' | 'replace') {
+    shown = sentStep(shown, step)
+    isWriting = true
+    // The history changes within the call.
+    void router.navigate({ to: computer.path, search: step, replace: write === 'replace' })
+    isWriting = false
+  }
+
+  return {
+    shownAt: (routed: FilesStep) => routedStep(shown, routed),
+    rendered(routed: FilesStep) {
+      shown = routedStep(shown, routed)
+    },
+    addressChanged() {
+      if (!isWriting) shown = leftStep(shown)
+    },
+    go(intent: FilesIntent) {
+      if (intent.type === 'endSpring') {
+        if (!shown.sprungFrom) return
+        const ended = springEnded(shown, intent.dropped)
+        shown = ended.shown
+        for (const { step, write } of ended.writes) send(step, write)
+        return
+      }
+      const { step, write } = nextStep(shown.step, intent)
+      if (write === 'none') return
+      if (intent.type === 'spring') shown = sprungStep(shown)
+      send(step, write)
+    },
+  }
+}

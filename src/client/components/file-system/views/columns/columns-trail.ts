@@ -1,0 +1,28 @@
+import { pathParent } from '../../model/listing-index.ts'
+
+type Standing = {
+  /** The folder of the first column. */
+  columnsFrom: string
+  /** The folder on screen. */
+  folder: string
+  selectedPath: string | null
+  /** Several rows are picked: none of them is open. */
+  isSeveral: boolean
+}
+export type ColumnsTrail = {
+  /** The folder of each column. */
+  paths: readonly string[]
+  /** The column in which the selected entry lies, else the last one. */
+  active: string
+  /** Whether the selected entry lies in one of the columns. */
+  isStanding: boolean
+}
+
+/** The columns from the first folder down to what is selected; a selected folder has its own. */
+export function columnsTrailOf({ columnsFrom, folder, isSeveral, selectedPath }: Standing): ColumnsTrail {
+  const isStanding = selectedPath !== null && selectedPath !== columnsFrom && selectedPath.startsWith(columnsFrom)
+  const to = isStanding ? (isSeveral ? pathParent(selectedPath) : selectedPath) : folder.startsWith(columnsFrom) ? folder : columnsFrom
+  const paths = [columnsFrom]
+  for (let end = to.indexOf('/', columnsFrom.length); end >= 0; end = to.indexOf('/', end + 1)) paths.push(to.slice(0, end + 1))
+  return { active: isStanding ? pathParent(selectedPath) : paths.at(-1)!, isStanding, paths }
+}

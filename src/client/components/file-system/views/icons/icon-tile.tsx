@@ -1,0 +1,86 @@
+import { memo, type ReactNode, type RefCallback } from 'react'
+import { cn } from '../../../../lib/cn.ts'
+import { FittedFileVisual } from '../../../file-visuals/file-visual.tsx'
+import { FileSystemFolderGlyph } from '../../../file-visuals/folder-glyph.tsx'
+import { TwoLineTruncate } from '../../../name-fit/two-line-truncate.tsx'
+import type { ListingEntry } from '../../contracts.ts'
+import { shownName } from '../rows/entry-glyph.tsx'
+import type { RowHandlers } from '../rows/row-handlers.ts'
+import { isSameRow } from '../rows/same-row.ts'
+import { ICON_ROW_STRIDE, ICON_TILE_HEIGHT } from './icon-lines.ts'
+
+/** In rem. */
+const GLYPH_BOX = { width: 4.75, height: 4 }
+
+type IconTileProps = {
+  entry: ListingEntry
+  isSelected: boolean
+  isBeside: boolean
+  isMarked: boolean
+  isTabStop: boolean
+  draggable: boolean
+  handlers: RowHandlers
+  elementRef: RefCallback<HTMLElement>
+  nameField?: ReactNode
+  /** From 1 on, among as many siblings: most of them are not drawn. */
+  place: number
+  siblings: number
+}
+
+export const IconTile = memo(function IconTile({
+  draggable,
+  elementRef,
+  entry,
+  handlers,
+  isBeside,
+  isMarked,
+  isSelected,
+  isTabStop,
+  nameField,
+  place,
+  siblings,
+}: IconTileProps) {
+  const { glyphSrc, hidden, kind, path } = entry
+  const isFolder = kind === 'folder'
+  return (
+    <div
+      aria-posinset={place}
+      aria-selected={isSelected}
+      aria-setsize={siblings}
+      className="group/tile flex cursor-default flex-col items-center gap-1 rounded-md text-center text-xs select-none"
+      data-file-system-item={path}
+      draggable={draggable && !nameField}
+      ref={elementRef}
+      role="option"
+      style={{ height: ICON_TILE_HEIGHT, marginBottom: ICON_ROW_STRIDE - ICON_TILE_HEIGHT }}
+      tabIndex={isTabStop ? 0 : -1}
+      {...handlers}
+    >
+      <span
+        className={cn(
+          'flex h-16 w-20 shrink-0 items-center justify-center rounded-md',
+          isSelected ? 'bg-accent' : isBeside && 'bg-brand-soft',
+          isMarked && 'inset-ring-2 inset-ring-ring',
+        )}
+      >
+        {isFolder ? (
+          <FileSystemFolderGlyph className={cn('h-13', hidden && 'opacity-50')} src={glyphSrc} />
+        ) : (
+          <FittedFileVisual box={GLYPH_BOX} className={cn(hidden && 'opacity-50')} file={entry} pageClassName="w-12" />
+        )}
+      </span>
+      {nameField ?? (
+        <span
+          className={cn(
+            'flex max-w-full rounded-xs px-1',
+            isSelected || isBeside ? 'bg-brand-soft' : 'group-hover/tile:bg-accent',
+            hidden && 'text-muted-foreground',
+          )}
+          data-file-system-name
+        >
+          <TwoLineTruncate extension={!isFolder} text={shownName(entry)} />
+        </span>
+      )}
+    </div>
+  )
+}, isSameRow)

@@ -1,0 +1,7 @@
+import { scrollIndexIntoView } from '../../model/virtual-window.ts'
+
+type Span = { start: number; size: number; horizontal?: boolean }
+
+/** Scrolls as little as brings a stretch of what the viewport scrolls into view. */
+export const revealSpan = (viewport: HTMLElement | null, { horizontal, size, start }: Span): void =>
+  scrollIndexIntoView({ horizontal, index: 1, itemSize: size, itemStride: start, viewport })

@@ -1,0 +1,12 @@
+import type { ListingEntry } from '../../contracts.ts'
+
+/** For `memo` of what draws an entry: a folder that changes brings new values for all of its entries, most of them as they were. */
+export function isSameRow<Props extends { entry: ListingEntry }>(before: Props, after: Props): boolean {
+  return hasSameFields(before, after, (key) => key === 'entry') && hasSameFields(before.entry, after.entry)
+}
+
+function hasSameFields<Value extends object>(one: Value, other: Value, isLeftOut?: (key: string) => boolean): boolean {
+  if (one === other) return true
+  const keys = Object.keys(one) as (keyof Value & string)[]
+  return keys.length === Object.keys(other).length && keys.every((key) => Object.is(one[key], other[key]) || isLeftOut?.(key))
+}

@@ -1,0 +1,122 @@
+import { ChevronRight } from 'lucide-react'
+import { memo, type MouseEvent, type ReactNode, type RefCallback, type SyntheticEvent } from 'react'
+import { cn } from '../../../../lib/cn.ts'
+import { MiddleTruncate } from '../../../name-fit/middle-truncate.tsx'
+import type { ListingColumn, ListingEntry } from '../../contracts.ts'
+import { EntryGlyph, shownName } from '../rows/entry-glyph.tsx'
+import type { RowHandlers } from '../rows/row-handlers.ts'
+import { rowLook } from '../rows/row-look.ts'
+import { isSameRow } from '../rows/same-row.ts'
+import { listCellText } from './cell-texts.ts'
+import type { FittedColumn } from './list-columns.ts'
+
+/** How far the rows of an unfolded folder stand in, in pixels. */
+const INDENT = 18
+
+type EntryRowProps = {
+  entry: ListingEntry
+  columns: readonly FittedColumn[]
+  /** The row's place in the table, its head included. */
+  rowIndex: number
+  isSelected: boolean
+  isBeside: boolean
+  isMarked: boolean
+  isTabStop: boolean
+  draggable: boolean
+  handlers: RowHandlers
+  elementRef: RefCallback<HTMLElement>
+  /** In place of the name that is edited. */
+  nameField?: ReactNode
+  /** The column whose day is named by the heading above. */
+  namedDay?: ListingColumn
+  isShort: boolean
+  /** In a table whose folders unfold. */
+  fold?: (path: string) => void
+  depth: number
+  isUnfolded: boolean
+  /** On another day, dates read differently. */
+  today: string
+}
+
+export const EntryRow = memo(function EntryRow({
+  columns,
+  depth,
+  draggable,
+  elementRef,
+  entry,
+  fold,
+  handlers,
+  isBeside,
+  isMarked,
+  isSelected,
+  isShort,
+  isTabStop,
+  isUnfolded,
+  nameField,
+  namedDay,
+  rowIndex,
+}: EntryRowProps) {
+  const isFolder = entry.kind === 'folder'
+  const isPicked = isSelected || isBeside
+  return (
+    <div
+      aria-expanded={fold && isFolder ? isUnfolded : undefined}
+      aria-level={fold && depth + 1}
+      aria-rowindex={rowIndex}
+      aria-selected={isSelected}
+      className={cn(rowLook({ isMarked, state: isPicked ? 'picked' : 'rest' }), 'grid grid-cols-(--file-columns) px-2.5')}
+      data-file-system-item={entry.path}
+      ref={elementRef}
+      role="row"
+      tabIndex={isTabStop ? 0 : -1}
+      {...handlers}
+    >
+      <span className="flex min-w-0 items-center pe-3" role="gridcell" style={{ paddingInlineStart: depth * INDENT }}>
+        {fold && (isFolder ? <FoldButton entry={entry} isUnfolded={isUnfolded} fold={fold} /> : <span className="w-4.5 shrink-0" />)}
+        <span className="flex min-w-0 items-center gap-2" draggable={draggable && !nameField}>
+          <span className="flex" data-file-system-glyph>
+            <EntryGlyph entry={entry} />
+          </span>
+          {nameField ?? (
+            <span className={cn('flex min-w-0', entry.hidden && 'text-muted-foreground')} data-file-system-name data-file-system-name-text>
+              <MiddleTruncate extension={!isFolder} text={shownName(entry)} />
+            </span>
+          )}
+        </span>
+      </span>
+      {columns.map(({ key }) => (
+        <span
+          className={cn(
+            'truncate text-xs tabular-nums',
+            isPicked ? 'text-soft-foreground' : 'text-muted-foreground',
+            key === 'size' ? 'text-end' : 'pe-3',
+          )}
+          key={key}
+          role="gridcell"
+        >
+          {listCellText(entry, key, { isDayNamed: key === namedDay, short: isShort })}
+        </span>
+      ))}
+    </div>
+  )
+}, isSameRow)
+
+const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+/** For the pointer; the keyboard has its arrows. */
+const FoldButton = ({ entry, fold, isUnfolded }: { entry: ListingEntry; isUnfolded: boolean; fold: (path: string) => void }) => (
+  <button
+    aria-label={isUnfolded ? `Fold ${entry.name}` : `Unfold ${entry.name}`}
+    className="-ms-1 me-0.5 flex size-5 shrink-0 items-center justify-center rounded-xs text-muted-foreground hover:text-foreground"
+    onClick={(event: MouseEvent) => {
+      keep(event)
+      fold(entry.path)
+    }}
+    onDoubleClick={keep}
+    onPointerDown={keep}
+    tabIndex={-1}
+    type="button"
+  >
+    <ChevronRight absoluteStrokeWidth className={cn('transition-transform', isUnfolded && 'rotate-90')} size={14} strokeWidth={1.5} />
+  </button>
+)

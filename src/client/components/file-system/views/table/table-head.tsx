@@ -1,0 +1,69 @@
+import { useRef } from 'react'
+import { ContextMenu, ContextMenuCheckboxItem, ContextMenuContent, ContextMenuTrigger } from '../../../ui/context-menu.tsx'
+import { ColumnEdge, type EdgeDrag } from '../../../window/chat-columns/column-edge.tsx'
+import type { ListingColumn, ListingViewProps } from '../../contracts.ts'
+import type { SortKey } from '../../model/sorting.ts'
+import { FileSystemListColumnHeader } from './column-header.tsx'
+import { COLUMN_KEYS, labelOf, NARROWEST_COLUMN, type FittedColumn } from './list-columns.ts'
+
+type TableHeadProps = {
+  columns: readonly FittedColumn[]
+  props: ListingViewProps
+  /** What a column may still take from the names. */
+  room: number
+  /** Without it, no column can be made wider. */
+  drawWidth?: (key: ListingColumn, width: number) => void
+  keepWidth: () => void
+}
+
+/** Sorts by a press, makes columns wider by their edges and, in its menu, shows others. */
+export function TableHead({ columns, drawWidth, keepWidth, props, room }: TableHeadProps) {
+  const { listColumns, onListColumnsChange, onSortKey, sort } = props
+  const dragRef = useRef<EdgeDrag>(undefined)
+  const cell = (key: SortKey, align?: 'end') => (
+    <FileSystemListColumnHeader align={align} className="w-full" label={labelOf(key)} onClick={onSortKey} sort={sort} sortKey={key} />
+  )
+  const sortOf = (key: SortKey) => (sort.key !== key ? undefined : sort.direction === 'asc' ? 'ascending' : 'descending')
+  // Only what was opened from here has that date.
+  const offered = COLUMN_KEYS.filter((key) => key !== 'openedAt' || listColumns.includes(key) || props.entries[0]?.openedAt !== undefined)
+  const show = (key: ListingColumn, isShown: boolean) =>
+    onListColumnsChange(COLUMN_KEYS.filter((one) => (one === key ? isShown : listColumns.includes(one))))
+
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>
+        <div aria-rowindex={1} className="grid h-8 grid-cols-(--file-columns) border-b border-border px-2.5" role="row">
+          <div aria-sort={sortOf('name')} className="min-w-0 pe-3" role="columnheader">
+            {cell('name')}
+          </div>
+          {columns.map(({ key, width }) => (
+            <div aria-sort={sortOf(key)} className="relative min-w-0" key={key} role="columnheader">
+              {cell(key, key === 'size' ? 'end' : undefined)}
+              {drawWidth && (
+                <ColumnEdge
+                  aria-label={`Width of ${labelOf(key)}`}
+                  aria-valuemax={Math.round(width + room)}
+                  aria-valuemin={NARROWEST_COLUMN}
+                  aria-valuenow={Math.round(width)}
+                  className="-left-2.5"
+                  draw={(next) => drawWidth(key, next)}
+                  dragRef={dragRef}
+                  keep={keepWidth}
+                  measure={() => ({ narrowest: NARROWEST_COLUMN, widest: width + room, width })}
+                  side="left"
+                />
+              )}
+            </div>
+          ))}
+        </div>
+      </ContextMenuTrigger>
+      <ContextMenuContent>
+        {offered.map((key) => (
+          <ContextMenuCheckboxItem checked={listColumns.includes(key)} key={key} onCheckedChange={(isShown) => show(key, isShown)}>
+            {labelOf(key)}
+          </ContextMenuCheckboxItem>
+        ))}
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}

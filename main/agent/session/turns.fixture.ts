@@ -10,6 +10,7 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
+import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -66,7 +67,7 @@ export async function openTurns<Provider extends { address: string; stop: () => 
 ) {
   const root = again?.root ?? mkdtempSync(path.join(tmpdir(), 'turns-'))
   const place = (name: string) => path.join(root, name)
-  mkdirSync(place('workspace'), { recursive: true })
+  mkdirSync(path.join(place('workspace'), PRIVATE_FOLDER_NAME), { recursive: true })
   const deviceId = again?.deviceId ?? newDeviceId()
   const connection: AIProviderConfig = {
     id: AIProviderConfigIdSchema.parse('tests'),

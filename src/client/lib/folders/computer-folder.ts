@@ -1,0 +1,41 @@
+import { queryOptions, skipToken, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { FOLDER_STALE_MS, type FolderListing } from '../../../shared/computer-folder-patch.ts'
+import { useIsActiveTab } from '../../hooks/active-tab.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { createFolderReads } from './read-folder.ts'
+
+const { list, live } = rpcClient.workspace.computer
+type FolderAsked = Parameters<typeof list.call>[0]
+
+const { isKeptUp, readFolder } = createFolderReads((input: FolderAsked, signal) => live.list.call(input, { signal }))
+
+/**
+ * How every reader in a window reads a folder of the computer. `skipToken` is for a reader that has no folder yet. A reader in a tab
+ * must be off (`enabled`) while that tab is behind another, as `useComputerFolder` is.
+ */
+export function computerFolderOptions(input: FolderAsked | typeof skipToken, { staleMs = FOLDER_STALE_MS }: { staleMs?: number } = {}) {
+  return queryOptions({
+    queryKey: list.queryOptions({ input }).queryKey,
+    queryFn: input === skipToken ? skipToken : readFolder(input),
+    // A folder that is followed needs no second reading; one that no longer is may have changed at once.
+    staleTime: ({ queryHash }) => (isKeptUp(queryHash) ? Number.POSITIVE_INFINITY : staleMs),
+  })
+}
+
+/** A folder of this computer as it is now, followed for as long as the caller's tab is up. */
+export function useComputerFolder(hostPath: string | undefined): UseQueryResult<FolderListing> {
+  const isUp = useIsActiveTab()
+  const input = hostPath === undefined ? skipToken : { id: WINDOW_ID, path: hostPath }
+  return useQuery({ ...computerFolderOptions(input), enabled: isUp && input !== skipToken })
+}
+
+/** When a file was changed last, as any folder that the window has read tells it: the same number that the file's own watch answers. */
+export function listedModifiedAt(client: QueryClient, hostPath: string): number | undefined {
+  for (const [, folder] of client.getQueriesData<FolderListing>({ queryKey: list.key() })) {
+    if (folder?.kind !== 'listing') continue
+    const file = folder.entries.find(({ kind, path }) => kind === 'file' && path === hostPath)
+    if (file?.modifiedAt !== undefined) return file.modifiedAt
+  }
+  return undefined
+}

@@ -1,0 +1,115 @@
+import type { QueryClient, QueryFunctionContext, QueryKey } from '@tanstack/react-query'
+import { applyFolderPatch, type FolderListing, type FolderPatch } from '../../../shared/computer-folder-patch.ts'
+
+/** Whose reach a listing tells, and the folder's path on this computer. */
+export type FolderInput<Id extends string = string> = { id: Id; path: string }
+type FolderEvents = AsyncIterator<FolderPatch, unknown, void>
+
+export type FolderReads<Input> = {
+  /** The read of a folder's entry in the query cache. The entry then stays current for as long as an enabled reader follows it. */
+  readFolder: (input: Input) => (read: Pick<QueryFunctionContext, 'client' | 'queryKey' | 'signal'>) => Promise<FolderListing>
+  /** Whether a stream keeps that entry current. */
+  isKeptUp: (hash: string) => boolean
+}
+
+/**
+ * Reads folders by their live listings. One stream serves all readers of a folder, and none is open for a folder that nobody looks at:
+ * a tab behind another disables its readers, a closed one takes them away.
+ */
+export function createFolderReads<Input>(liveList: (input: Input, signal: AbortSignal) => Promise<FolderEvents>): FolderReads<Input> {
+  /** By the hash of the entry that each keeps current. */
+  const streams = new Map<string, AbortController>()
+  const watchedCaches = new WeakSet<QueryClient>()
+
+  function endStream(hash: string) {
+    streams.get(hash)?.abort()
+    streams.delete(hash)
+  }
+
+  function watchCache(client: QueryClient) {
+    if (watchedCaches.has(client)) return
+    watchedCaches.add(client)
+    client.getQueryCache().subscribe(({ query, type }) => {
+      if (type === 'removed') endStream(query.queryHash)
+      else if ((type === 'observerRemoved' || type === 'observerOptionsUpdated') && !query.isActive()) endStream(query.queryHash)
+    })
+  }
+
+  async function keepUp({ client, events, hash, queryKey, stream }: KeptUp) {
+    try {
+      // The cache writes the opening read's answer after the read: a change put in before would be lost.
+      await answered(client, queryKey)
+      while (!stream.signal.aborted) {
+        const { done, value: event } = await events.next()
+        if (done || stream.signal.aborted || !isFollowed(client, queryKey)) break
+        const folder = applyFolderPatch(client.getQueryData<FolderListing>(queryKey), event)
+        if (!folder) {
+          void client.invalidateQueries({ exact: true, queryKey })
+          break
+        }
+        client.setQueryData<FolderListing>(queryKey, folder)
+      }
+    } catch {
+      // What went wrong is found again by the new read, which tells the readers.
+      if (!stream.signal.aborted) void client.invalidateQueries({ exact: true, queryKey })
+    } finally {
+      stream.abort()
+      close(events)
+      if (streams.get(hash) === stream) streams.delete(hash)
+    }
+  }
+
+  return {
+    isKeptUp: (hash) => streams.has(hash),
+    readFolder: (input) => async (read) => {
+      const { client, queryKey } = read
+      watchCache(client)
+      const hash = queryAt(client, queryKey)?.queryHash ?? ''
+      endStream(hash)
+      const stream = new AbortController()
+      const giveUp = () => stream.abort()
+      read.signal.addEventListener('abort', giveUp, { once: true })
+      try {
+        const events = await liveList(input, stream.signal)
+        const { done, value: first } = await events.next()
+        if (done || first.kind !== 'snapshot') {
+          stream.abort()
+          close(events)
+          throw new Error("A folder's live listing sent no folder first")
+        }
+        if (isFollowed(client, queryKey)) {
+          streams.set(hash, stream)
+          void keepUp({ client, events, hash, queryKey, stream })
+        } else {
+          stream.abort()
+          close(events)
+        }
+        return first.folder
+      } finally {
+        // Later the cache may abort a read that has long been answered.
+        read.signal.removeEventListener('abort', giveUp)
+      }
+    },
+  }
+}
+
+type KeptUp = { client: QueryClient; events: FolderEvents; hash: string; queryKey: QueryKey; stream: AbortController }
+
+const queryAt = (client: QueryClient, queryKey: QueryKey) => client.getQueryCache().find({ exact: true, queryKey })
+const isFollowed = (client: QueryClient, queryKey: QueryKey): boolean => queryAt(client, queryKey)?.isActive() ?? false
+
+/** Settles once the entry's read under way has put its answer into the cache. */
+async function answered(client: QueryClient, queryKey: QueryKey): Promise<void> {
+  const query = queryAt(client, queryKey)
+  if (!query || query.state.fetchStatus === 'idle') return
+  await new Promise<void>((resolve) => {
+    const stop = client.getQueryCache().subscribe((event) => {
+      if (event.query !== query || (event.type !== 'removed' && query.state.fetchStatus !== 'idle')) return
+      stop()
+      resolve()
+    })
+  })
+}
+
+/** A stream that is over may refuse. */
+const close = (events: FolderEvents): void => void events.return?.().catch(() => {})

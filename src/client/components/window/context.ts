@@ -1,6 +1,8 @@
 import { createContext, useContext } from 'react'
 import type { OpenOptions } from './placement.ts'
 
+export type AskedItem = { kind: 'file' | 'folder'; path: string }
+
 /** The window's own places, for every screen in it. */
 export type WindowContextValue = {
   /** A page of the web, by its address. */
@@ -11,7 +13,8 @@ export type WindowContextValue = {
   openPath: (hostPath: string, options?: OpenOptions) => void
   /** Hands words to a chat. Absent, as the next ones, while no chat can take them. */
   ask?: (words: string) => void
-  askAbout?: (thing: unknown) => void
+  /** Begins a draft about files and folders of this computer. */
+  askAbout?: (items: readonly AskedItem[], words?: string) => void
   askAboutView?: () => void
   /** Present where asks can move to a draft. */
   moveAsksToDraft?: (askIds: readonly string[]) => void

@@ -4,10 +4,12 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
+import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
+import { ComputerPlacesContext } from './app-tabs/files-start.ts'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
 
 const hostPaths = createHostPathReads(({ filePaths, id }) =>
@@ -34,15 +36,21 @@ const errorServices: ErrorServices = {
     openSettings(id ? { kind: 'row', mark: `provider:${id}`, tab: 'Providers' } : { kind: 'page', tab: 'Providers' }),
 }
 
+const ComputerPlaces = ({ children }: { children: ReactNode }) => (
+  <ComputerPlacesContext value={useWatchedPlaces()?.pinned}>{children}</ComputerPlacesContext>
+)
+
 /** What the window's screens ask of the main process through contexts, so that each of them can be drawn without it. */
 export const WindowServices = ({ children }: { children: ReactNode }) => (
   <HostPathsContext value={hostPaths}>
     <ComputersHoldingContext value={computersHolding}>
-      <ComposerServicesContext value={composerServices}>
-        <ChatScreenServicesContext value={chatScreenServices}>
-          <ErrorServicesContext value={errorServices}>{children}</ErrorServicesContext>
-        </ChatScreenServicesContext>
-      </ComposerServicesContext>
+      <ComputerPlaces>
+        <ComposerServicesContext value={composerServices}>
+          <ChatScreenServicesContext value={chatScreenServices}>
+            <ErrorServicesContext value={errorServices}>{children}</ErrorServicesContext>
+          </ChatScreenServicesContext>
+        </ComposerServicesContext>
+      </ComputerPlaces>
     </ComputersHoldingContext>
   </HostPathsContext>
 )

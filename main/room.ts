@@ -14,6 +14,8 @@ export type Room<Procedures extends object = object> = {
   capabilities?: readonly Capability[]
   /** What windows draw from the app's own addresses, by the hosts of `src/shared/app-files.ts`. */
   hosts?: Readonly<Record<string, OriginHandler>>
+  /** The same for documents in which strangers' scripts run: their addresses hold no secret. */
+  openHosts?: Readonly<Record<string, OriginHandler>>
   /** As the process starts, before there is a workspace or a window. Nobody waits for it. */
   starts?: (places: { userDataDir: string }) => Promise<void> | void
   /** Before any window or agent uses the workspace that opens, once for the process: it must be quick. */

@@ -1,4 +1,4 @@
-import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
+import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, LIVE_PAGE_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
 import type { Room } from '../room.ts'
 import { identityOf } from './actions/identity.ts'
 import { createFileActionProcedures } from './actions/procedures.ts'
@@ -11,6 +11,7 @@ import { createOpenWithProcedures } from './open-with/procedures.ts'
 import { createFileOpenIconHost } from './open-with/stored-icons.ts'
 import { openWithHere } from './open-with/open-with-here.ts'
 import { createComputerProcedures } from './procedures.ts'
+import { createLivePageHost } from './scheme/live-page-host.ts'
 import { createSiteIconHost, siteIconDeps, type SiteIconSetting } from './sites/site-icon-host.ts'
 import { createFileProcedures } from './text/procedures.ts'
 
@@ -36,6 +37,7 @@ export function filesRoom(above: FromAbove) {
       [FILE_OPEN_ICON_HOST]: createFileOpenIconHost(() => programs().iconDirectory),
       [SITE_ICON_HOST]: createSiteIconHost(onFirstUse(() => siteIconDeps(above))),
     },
+    openHosts: { [LIVE_PAGE_HOST]: createLivePageHost() },
     procedures: {
       files: { ...createFileActionProcedures(services), ...createFileProcedures(services), ...pictures.procedures, ...openWith.files },
       utils: openWith.utils,

@@ -19,7 +19,6 @@ const HOSTS: ReadonlySet<string> = new Set([
   SITE_ICON_HOST,
   CAPTURES_HOST,
   VENDOR_HOST,
-  LIVE_PAGE_HOST,
 ])
 export const isComputerFileHost = (host: string): boolean => host === COMPUTER_FILE_HOST
 
@@ -67,7 +66,8 @@ export function getStoryboardUrl({ hostPath, version }: { hostPath: string; vers
 export const getSiteIconUrl = (host: string, theme: Theme): string => addressOf(SITE_ICON_HOST, [host], { theme })
 export const getVendorUrl = (path: string): string => addressOf(VENDOR_HOST, path.split('/'))
 export const getCaptureUrl = (name: string, size?: 'thumb'): string => addressOf(CAPTURES_HOST, [name], { size })
-export const getLivePageUrl = (): string => addressOf(LIVE_PAGE_HOST, [''])
+/** The document in which a page that an agent writes is drawn. Its scripts see this address, so it holds no secret. */
+export const getLivePageUrl = (): string => `${base.replace(/[^/]*$/, 'open')}/${LIVE_PAGE_HOST}/`
 
 /** An address as a page can load it: one in the app's scheme becomes this run's, every other stays. */
 export function drawableAddress(address: string): string {

@@ -194,7 +194,10 @@ export function openApp(services: AppServices): App {
     desktop = started
     setDesktop(started)
     started.bridge.onPort(connect)
-    for (const { hosts = {} } of rooms) for (const [host, answer] of Object.entries(hosts)) started.origin.handle(host, answer)
+    for (const { hosts = {}, openHosts = {} } of rooms) {
+      for (const [host, answer] of Object.entries(hosts)) started.origin.handle(host, answer)
+      for (const [host, answer] of Object.entries(openHosts)) started.origin.handleOpen(host, answer)
+    }
     attach(started)
     started.on('gone', ({ reason }) => {
       if (quitting.isLeaving()) return

@@ -14,6 +14,7 @@ import { runProgram } from '../../base/run-program.ts'
 import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
 import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
+import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
 import { runningBrowser } from '../desktop.ts'
 import { keptState } from '../kept-state/kept-state.ts'
@@ -55,6 +56,7 @@ export async function startApp(given: string[]): Promise<void> {
     run: runProgram,
     headless,
     withoutGraphicsCard: overrides.disableHardwareAcceleration,
+    drawingHosts: PAGE_HOSTS,
     onBrowserStarted: browserStarted.resolve,
     modules: { system: createSystem, launches },
   }

@@ -11,24 +11,38 @@ import { decodePath } from './interface-files.ts'
  */
 const PLAYER_PART_BYTES = 1024 * 1024
 
+type Answer = (rest: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
 export type OriginRoom = {
   origin: Origin
   /** Answers a request whose secret was right; `rest` is what follows the secret. */
-  answer(rest: string, request: IncomingMessage, response: ServerResponse): Promise<void>
+  answer: Answer
+  /** Answers a request of anybody. */
+  answerOpen: Answer
 }
 
 /** The hosts that other rooms answer, below the private host's address. */
 export function createOrigin(base: () => string, logger: Logger): OriginRoom {
-  const handlers = new Map<string, OriginHandler>()
+  const hosts = createHosts(logger)
+  const openHosts = createHosts(logger)
   return {
     origin: {
-      handle(host, handler) {
-        handlers.set(host, handler)
-        return () => {
-          if (handlers.get(host) === handler) handlers.delete(host)
-        }
-      },
+      handle: hosts.handle,
+      handleOpen: openHosts.handle,
       addressOf: (host, path) => `${base()}/at/${[host, ...path.split('/')].map(encodeURIComponent).join('/')}`,
+    },
+    answer: hosts.answer,
+    answerOpen: openHosts.answer,
+  }
+}
+
+function createHosts(logger: Logger): { handle: Origin['handle']; answer: Answer } {
+  const handlers = new Map<string, OriginHandler>()
+  return {
+    handle(host, handler) {
+      handlers.set(host, handler)
+      return () => {
+        if (handlers.get(host) === handler) handlers.delete(host)
+      }
     },
     async answer(rest, request, response) {
       const [, host = '', path = ''] = /^([^/?]*)\/?([^?]*)/.exec(rest) ?? []

@@ -14,7 +14,7 @@ export function plainPolicy(port: number) {
   const files = `http://${PRIVATE_HOST}:${port}`
   return {
     'content-security-policy': [
-      "base-uri 'none'; default-src 'self'; object-src 'none'; frame-src 'self' https: blob: data:",
+      "base-uri 'none'; default-src 'self'; object-src 'none'; frame-src 'self' https: blob: data: " + files,
       `connect-src 'self' https: wss: blob: data: ${files} ${files.replace('http', 'ws')}`,
       `script-src 'self' 'wasm-unsafe-eval'; img-src 'self' https: blob: data: ${files}; media-src 'self' https: blob: data: ${files}`,
       "font-src 'self' blob: data:; style-src 'self' 'unsafe-inline'; require-trusted-types-for 'script'; frame-ancestors 'self'",

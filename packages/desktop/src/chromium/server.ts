@@ -13,6 +13,8 @@ export const FIXED_PORT = 47100
 export type PrivateRoutes = {
   /** `what` is the part of the path after the right secret, `rest` what follows it. */
   private(what: string, rest: string, request: IncomingMessage, response: ServerResponse): unknown
+  /** What anybody may have: below "open" in place of the secret. */
+  open(rest: string, request: IncomingMessage, response: ServerResponse): unknown
   socket(rest: string, request: IncomingMessage, socket: Duplex, head: Buffer): void
 }
 
@@ -44,6 +46,8 @@ export async function startServer(routes: ServerRoutes, secret: string, { plain 
     response.setHeader('x-content-type-options', 'nosniff')
     // A page that reached this server under another name is somebody else's.
     if (hostOf(request) === INTERFACE_HOST) return void routes.interface(request, response)
+    const [, open] = /^\/open\/(.*)$/.exec(request.url ?? '') ?? []
+    if (open !== undefined && hostOf(request) === PRIVATE_HOST) return void routes.open(open, request, response)
     const wanted = wantedOf(request)
     if (!wanted) return void response.writeHead(403).end()
     const { origin } = request.headers

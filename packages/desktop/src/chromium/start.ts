@@ -37,6 +37,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const routes: PrivateRoutes = {
     private: (what, rest, request, response) =>
       what === 'at' ? origin.answer(rest, request, response) : bridge.answer(what, rest, request, response),
+    open: origin.answerOpen,
     socket: bridge.openSocket,
   }
   const surfaceOptions: SurfaceOptions = {

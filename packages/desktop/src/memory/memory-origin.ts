@@ -21,6 +21,10 @@ export function createMemoryOrigin(): MemoryOrigin {
         if (handlers.get(host) === handler) handlers.delete(host)
       }
     },
+    // No page of this desktop runs anything: there is nobody to keep the secret from.
+    handleOpen(host, handler) {
+      return this.handle(host, handler)
+    },
     addressOf: (host, path) => BASE + [host, ...path.split('/')].map(encodeURIComponent).join('/'),
     async fetch(address, { method = 'GET', headers = {}, body = '', signal = new AbortController().signal } = {}) {
       const [, host = '', path = '', search = ''] = /^([^/?]*)\/?([^?#]*)(\??[^#]*)/.exec(address.slice(BASE.length)) ?? []

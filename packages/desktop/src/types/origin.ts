@@ -34,6 +34,11 @@ export type OriginHandler = (request: OriginRequest) => OriginAnswer | Promise<O
 export type Origin = {
   /** Answers the addresses of one host, such as "files" or "thumbnails". */
   handle(host: string, handler: OriginHandler): () => void
+  /**
+   * The same for what holds nothing private, at an address without this run's secret: documents in which strangers' scripts run, which
+   * see where they are.
+   */
+  handleOpen(host: string, handler: OriginHandler): () => void
   /** The address for a page of the app. It holds this run's secret: never store or show it. */
   addressOf(host: string, path: string): string
 }

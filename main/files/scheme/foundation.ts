@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { logger } from '../../base/logger.ts'
+
+const STYLES_HOST = 'fonts.googleapis.com'
+const FONTS_HOST = 'fonts.gstatic.com'
+/** All that pages made with the page skill load from elsewhere. */
+export const PAGE_HOSTS = [STYLES_HOST, FONTS_HOST] as const
+const FONTS = `https://${STYLES_HOST}/css2?family=Inter:wght@400..700&family=Source+Serif+4:wght@400..700&display=swap`
+
+/** The page skill's typefaces, styles and script as they stand in a page's head; empty where they can't be read. */
+export async function foundationBlock(registryDir: string): Promise<string> {
+  const folder = path.join(registryDir, 'skills/tesselwick-page/lib')
+  try {
+    const [css, js] = await Promise.all(['foundation.css', 'foundation.js'].map((name) => readFile(path.join(folder, name), 'utf8')))
+    return [
+      `<link rel="preconnect" href="https://${STYLES_HOST}"><link rel="preconnect" href="https://${FONTS_HOST}" crossorigin>`,
+      `<link rel="stylesheet" href="${FONTS}">`,
+      `<style>\n${css}\n</style>`,
+      `<script>\n${js}\n</script>`,
+    ].join('\n')
+  } catch (error) {
+    logger.warn(`Could not read the page skill's foundation: ${String(error)}`)
+    return ''
+  }
+}

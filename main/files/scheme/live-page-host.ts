@@ -1,0 +1,65 @@
+import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import { PAGE_HOSTS } from './foundation.ts'
+
+const [stylesHost, fontsHost] = PAGE_HOSTS
+
+/**
+ * Agents write these pages. Their scripts run in an origin that is nobody's, without the network, and reach nothing of the app: what a
+ * page wants to load must be in it.
+ */
+const livePagePolicy = `sandbox allow-scripts; default-src 'none'; base-uri 'none'; form-action 'none'; script-src 'unsafe-inline';
+  style-src 'unsafe-inline' https://${stylesHost}; font-src data: https://${fontsHost}; img-src data: blob:; media-src data: blob:`
+
+/** Answers the document that draws a page while it is being written, by the steps of `src/shared/live-page.ts`. */
+export const createLivePageHost = (): OriginHandler => {
+  let frame: string | undefined
+  return ({ method, path }) => {
+    if (method !== 'GET' || path !== '') return { status: 404 }
+    const headers = {
+      'cache-control': 'no-store',
+      'content-security-policy': livePagePolicy.replace(/\s+/g, ' '),
+      'content-type': 'text/html; charset=utf-8',
+      // Without these two the app's window, which is kept apart from all other sites, shows no frame.
+      'cross-origin-embedder-policy': 'require-corp',
+      'cross-origin-resource-policy': 'cross-origin',
+    }
+    return { headers, body: (frame ??= makeFrameDocument()) }
+  }
+}
+
+/** Each new beginning replaces the document, and with it all that listens in it, so that what takes the steps listens anew. */
+const makeFrameDocument = () => `<!doctype html><html><head><meta charset="utf-8"><title>Page</title></head><body><script>{
+const tell = (livePage) => parent.postMessage({ livePage }, '*')
+let shows = false
+let moving
+const follow = () => {
+  const root = document.scrollingElement
+  if (!root) return
+  if (!shows && document.body?.childNodes.length) {
+    shows = true
+    tell('shows')
+  }
+  root.scrollTo({ top: root.scrollHeight, behavior: 'smooth' })
+  clearInterval(moving)
+  let last = -1
+  moving = setInterval(() => {
+    if (root.scrollTop !== last) return (last = root.scrollTop)
+    clearInterval(moving)
+    tell('rest')
+  }, 100)
+}
+const take = ({ data, source }) => {
+  if (source !== parent) return
+  if (data.open) {
+    shows = false
+    document.open()
+    addEventListener('message', take)
+    addEventListener('load', () => tell('loaded'))
+  }
+  for (const piece of data.pieces) document.write(piece)
+  if (data.close) document.close()
+  requestAnimationFrame(follow)
+}
+addEventListener('message', take)
+tell('ready')
+}</script></body></html>`

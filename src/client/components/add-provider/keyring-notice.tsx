@@ -9,7 +9,10 @@ type KeyringNoticeProps = { isAsking: boolean; onRetry: () => void; why: string 
 export function KeyringNotice({ isAsking, onRetry, why }: KeyringNoticeProps) {
   const notice = useRef<HTMLDivElement>(null)
   // In a low window it comes below the edge.
-  useEffect(() => notice.current?.scrollIntoView({ block: 'nearest' }), [why])
+  useEffect(() => {
+    // Browsers answer a promise to it, which React would take for the effect's end.
+    notice.current?.scrollIntoView({ block: 'nearest' })
+  }, [why])
   return (
     <div className="grid scroll-my-6 justify-items-start gap-3 rounded-xl bg-warning-soft p-3 text-sm" ref={notice} role="alert">
       <div className="w-full wrap-anywhere">

@@ -1,5 +1,6 @@
 import { agentRoom } from '../agent/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
+import { browserSessionRoom } from '../browser-session/room.ts'
 import { filesRoom } from '../files/room.ts'
 import { providersRoom } from '../providers/room.ts'
 import { shellRoom } from '../shell/room.ts'
@@ -13,6 +14,7 @@ import { chatOperations } from './start/chat-operations.ts'
 import { placingLeftovers } from './start/placing-leftovers.ts'
 import { transcriptReads } from './start/transcript-reads.ts'
 import { pathKey } from './workspaces/folder-checks/path-key.ts'
+import { workspaceBrowserDir } from './workspaces/run.ts'
 
 /** What this program consists of. Its start, its quit and the router for windows go over this list. */
 export const ROOMS = [
@@ -29,4 +31,5 @@ export const ROOMS = [
     userDataDir: getUserDataDir,
     viewRule: currentViewRule,
   }),
+  browserSessionRoom({ browserDir: workspaceBrowserDir, viewRule: currentViewRule }),
 ]

@@ -1,0 +1,61 @@
+import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ProcedureContext } from '../base/procedures.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { userDataViewRule } from '../files/view-rule.ts'
+import { createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import { openHistoryStore } from './history-store.ts'
+import { createHistoryProcedures } from './procedures.ts'
+
+function folder() {
+  const at = mkdtempSync(path.join(tmpdir(), 'history-'))
+  onTestFinished(() => rmSync(at, { recursive: true, force: true }))
+  return at
+}
+
+test('what was opened follows the files that move, and is there after a restart', () => {
+  const browserDir = path.join(folder(), 'browser')
+  const store = openHistoryStore(browserDir)
+  const changes = vi.fn<() => void>()
+  store.subscribe('files', changes)
+  const open = (file: string, at: number) => store.addFileOpen({ path: file, at, via: 'files' })
+  open('/docs/a.md', 1)
+  open('/docs-old/b.md', 2)
+  open('/texts/a.md', 3)
+  open('/docs/é/c.md', 4)
+  open('/docs/a.md', 5)
+  open('/docs/a.md', 2)
+  expect(store.moveFiles('/docs', '/texts')).toBe(2)
+  expect(store.moveFiles('/nowhere', '/texts')).toBe(0)
+  expect(changes).toHaveBeenCalledTimes(7)
+  const opened = [
+    { path: '/texts/a.md', openedAt: 5 },
+    { path: '/texts/é/c.md', openedAt: 4 },
+    { path: '/docs-old/b.md', openedAt: 2 },
+  ]
+  expect(store.openedFiles(9)).toEqual(opened)
+  expect(openHistoryStore(browserDir).openedFiles(1, 1)).toEqual([opened[1]])
+})
+
+test('a window hears which files were opened last, of those that are there', async () => {
+  const { at, home, write } = createChatDisk()
+  const store = openHistoryStore(path.join(folder(), 'browser'))
+  const history = createHistoryProcedures(
+    () => store,
+    () => userDataViewRule({ home, userDataDir: getWorkspaceConfig().userDataDir }),
+  )
+  const context = {} as ProcedureContext
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) {
+    write(at(name), name)
+    await call(history.noteFileOpened, { path: at(name), via: 'files' }, { context })
+  }
+  renameSync(at('c.txt'), at('d.txt'))
+  const lists = await call(history.live.files, { limit: 1 }, { context })
+  expect((await lists.next()).value).toMatchObject([{ name: 'b.txt', path: at('b.txt'), size: 5, mimeType: 'text/plain' }])
+  await call(history.noteFileOpened, { path: at('d.txt'), via: 'external' }, { context })
+  expect((await lists.next()).value).toMatchObject([{ name: 'd.txt' }])
+  await lists.return()
+})

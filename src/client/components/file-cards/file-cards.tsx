@@ -1,4 +1,3 @@
-import { File, Folder } from 'lucide-react'
 import { createContext, useContext, type ReactNode, type Ref } from 'react'
 import type { CardFileVersion } from '@tesselwick/workspace/lib/transcript/card-file-versions.ts'
 import { getComputerFileUrl } from '../../../shared/app-files.ts'
@@ -6,7 +5,8 @@ import { useComputersHolding } from '../../hooks/use-computers-holding.ts'
 import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
 import { nameOf, nameOfPath } from '../../../shared/host-path.ts'
-import { fileTint } from '../composer/attachments/file-tint.ts'
+import { FileTypeIcon } from '../file-visuals/file-type-icon.tsx'
+import { SystemFolderIcon } from '../icons/folder-glyph.tsx'
 import { late } from '../late.tsx'
 import { useOpenGestures } from '../links/open-gestures.ts'
 import { MarkdownChatContext } from '../markdown/contexts.ts'
@@ -99,7 +99,7 @@ function FileCard({ file: { filePath, hostPath, path, url }, version }: { file: 
   return (
     <RowCard
       action={!isMissing && <OpenButton chatId={chatId} name={name} path={filePath} />}
-      icon={<File absoluteStrokeWidth size={20} strokeWidth={1.5} style={{ color: fileTint(name) }} />}
+      icon={<FileTypeIcon className="size-5" fileName={name} />}
       line={told.filter(Boolean).join(' · ')}
       name={name}
       ref={ref}
@@ -114,7 +114,7 @@ export function FolderRowCard({ path }: { path: string }) {
   return (
     <RowCard
       action={<OpenButton chatId={chatId} name={name} path={path} />}
-      icon={<Folder absoluteStrokeWidth className="text-muted-foreground" size={20} strokeWidth={1.5} />}
+      icon={<SystemFolderIcon className="size-5" />}
       line="Folder"
       name={name}
       title={path}
@@ -128,7 +128,7 @@ export const UnreachableFileRowCard = ({ label, path }: { label: string; path: s
   return (
     <RowCard
       className="opacity-60"
-      icon={<File absoluteStrokeWidth size={20} strokeWidth={1.5} style={{ color: fileTint(name) }} />}
+      icon={<FileTypeIcon className="size-5" fileName={name} />}
       line={label}
       name={name}
       slot="unreachable-file"

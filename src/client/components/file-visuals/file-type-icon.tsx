@@ -1,5 +1,5 @@
 import { cn } from '../../lib/cn.ts'
-import { resolveEntryIcon, resolveFileTypeIcon, type FileIcon } from './file-type-icons.ts'
+import { fileIconColor, resolveEntryIcon, resolveFileTypeIcon, type FileIcon } from './file-type-icons.ts'
 
 type FileTypeIconProps = { className?: string; contentType?: string; fallbackExtension?: string; fileName: string }
 
@@ -21,6 +21,3 @@ export const FileTypeGlyph = ({ className, icon }: { className?: string; icon: F
     <use href={`#${icon.name}`} />
   </svg>
 )
-
-export const fileIconColor = ({ token }: FileIcon): string =>
-  token ? `var(--fs-file-icon-${token}, var(--fs-file-icon-default))` : 'var(--fs-file-icon-default)'

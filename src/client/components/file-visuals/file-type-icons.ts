@@ -6,6 +6,10 @@ import { CODE_EXTENSION_MIME_TYPES, extensionOf } from '@tesselwick/shared/file-
 export type FileIcon = { name: string; token?: IconToken; viewBox?: string }
 export type IconToken = 'red' | 'orange' | 'yellow' | 'green' | 'teal' | 'blue' | 'purple' | 'pink'
 
+/** Icon colours hold on the grounds of both themes, and are never text. */
+export const fileIconColor = ({ token }: FileIcon): string =>
+  token ? `var(--fs-file-icon-${token}, var(--fs-file-icon-default))` : 'var(--fs-file-icon-default)'
+
 const FAMILY_TOKENS = {
   audio: 'pink',
   bash: 'teal',
@@ -115,6 +119,8 @@ const icons = new Map(
   }),
 )
 const iconOf = (family: IconFamily | ''): FileIcon => icons.get(family || 'file')!
+/** Every icon there is. */
+export const SPRITE_ICONS: readonly FileIcon[] = ICON_FAMILIES.map(iconOf)
 
 function familyOfName(fileName: string): IconFamily | undefined {
   const name = fileName.slice(Math.max(fileName.lastIndexOf('/'), fileName.lastIndexOf('\\')) + 1).toLowerCase()

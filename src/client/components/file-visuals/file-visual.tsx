@@ -21,6 +21,8 @@ const INSTANT_REVEAL_MS = 80
 
 /** Previews that this window has shown. */
 const revealedPreviewImageUrls = new Set<string>()
+/** Those that could not be loaded last time: they are tried again, over the plain page and not over nothing. */
+const lackingPreviewImageUrls = new Set<string>()
 
 type FileVisualProps = {
   className?: string
@@ -35,7 +37,10 @@ type FileVisualProps = {
 export function FileVisual({ className, file, generic, pageAspect = PAGE_ASPECT }: FileVisualProps) {
   const url = file.previewImageUrl || undefined
   const { ref, src } = useSeenSrc(url)
-  const { isRevealed, hasFailed, onError, onLoad } = useReveal(url)
+  const { hasFailed, onError, onLoad, revealed } = useReveal(url)
+  const isRevealed = revealed !== undefined
+  // What is drawn stays until the file's next picture is there.
+  const drawn = src ?? revealed
   const shape = useFileAspectRatio(file)
   const plain = generic ?? <FileGenericPreview file={file} />
   const isPicture = url !== undefined && !hasFailed
@@ -50,16 +55,16 @@ export function FileVisual({ className, file, generic, pageAspect = PAGE_ASPECT 
       ref={ref}
       style={{ aspectRatio: (isPicture && shape) || pageAspect }}
     >
-      {!isPicture && plain}
-      {isPicture && src && (
+      {(!isPicture || (!isRevealed && lackingPreviewImageUrls.has(url))) && plain}
+      {isPicture && drawn && (
         <img
           alt=""
-          className={cn('size-full object-contain', !isRevealed && 'opacity-0')}
+          className={cn('relative size-full object-contain', !isRevealed && 'opacity-0')}
           decoding="async"
           draggable={false}
           onError={onError}
-          onLoad={({ currentTarget }) => onLoad(currentTarget)}
-          src={src}
+          onLoad={({ currentTarget }) => drawn === url && onLoad(currentTarget)}
+          src={drawn}
         />
       )}
       {isPicture && (
@@ -82,13 +87,18 @@ function useReveal(url: string | undefined) {
     appearedAt.current = performance.now()
     return () => cancelAnimationFrame(frame.current)
   }, [url])
+  const onError = () => {
+    if (url) lackingPreviewImageUrls.add(url)
+    setFailed(url)
+  }
   const onLoad = (image: HTMLImageElement) => {
     if (!url) return
     if (!image.naturalWidth || !image.naturalHeight) {
-      setFailed(url)
+      onError()
       return
     }
     setFailed(undefined)
+    lackingPreviewImageUrls.delete(url)
     recordNaturalAspectRatio(url, image)
     revealedPreviewImageUrls.add(url)
     cancelAnimationFrame(frame.current)
@@ -98,16 +108,22 @@ function useReveal(url: string | undefined) {
   }
   return {
     hasFailed: url !== undefined && failed === url,
-    isRevealed: url !== undefined && revealed === url,
-    onError: () => setFailed(url),
+    onError,
     onLoad,
+    /** The picture to be seen: this file's, or the one before it. */
+    revealed: url && revealed,
   }
 }
 
-/** A file's shape, its width over its height; nothing while its picture has not told it. */
+/**
+ * A file's shape, its width over its height; nothing while its picture has not told it. A file that changes keeps its shape until its
+ * next picture is there.
+ */
 export function useFileAspectRatio({ previewAspectRatio, previewImageUrl }: VisualFile): number | undefined {
-  const natural = useNaturalAspectRatio(previewImageUrl)
-  return previewImageUrl ? (natural ?? previewAspectRatio) : undefined
+  const known = useNaturalAspectRatio(previewImageUrl) ?? previewAspectRatio
+  const [last, setLast] = useState(known)
+  if (known !== undefined && known !== last) setLast(known)
+  return previewImageUrl ? (known ?? last) : undefined
 }
 
 /** Lies over a thumbnail until its picture is there. What it holds comes late, so that a short wait shows nothing. */
@@ -129,12 +145,15 @@ export const FileThumbnailLoadingOverlay = () => (
   </span>
 )
 
+/** Gives what stands on white the light colours in both themes. Such a ground also says so by `data-file-system-on-light`. */
+export const ON_LIGHT = 'light'
+
 /** A file without a picture: a white page, in both themes, with the icon of its kind and its extension. */
 export function FileGenericPreview({ file: { contentType, name } }: { file: Pick<VisualFile, 'contentType' | 'name'> }) {
   const extension = name.lastIndexOf('.') > 0 ? extensionOf(name) : ''
   return (
     <span
-      className="@container absolute inset-0 flex flex-col items-center justify-center gap-[6%] bg-white"
+      className={cn(ON_LIGHT, '@container absolute inset-0 flex flex-col items-center justify-center gap-[6%] bg-white')}
       data-file-system-on-light
       data-slot="file-generic-preview"
     >

@@ -35,7 +35,7 @@ const SIGNS: Readonly<Record<IconFamily, ReactNode>> = {
   slides: <path d="M5.3 7.8h5.4v3.2H5.3zM8 11v1.3" />,
   svg: <path d="M5.5 12c0-2.8 1.5-4.2 5-4.2M5.5 7.8h2M10.5 12v-1.8" />,
   table: <path d="M5.5 8h5M5.5 10.5h5M8 8v4" />,
-  text: <path d="M5.5 8h5M5.5 10.2h5M5.5 12.2h5" />,
+  text: <path d="M5.5 8h5M5.5 10.2h2.8M5.5 12.2h4" />,
   video: <path d="M6.7 7.7v4.2L10.2 9.8z" />,
   zip: <path d="M8 6.9v.6M8 8.7v.6M7.2 10.5h1.6v1.7H7.2z" />,
 }
@@ -61,7 +61,6 @@ export const FILE_ICON_SPRITE_SHEET = (
   </svg>
 )
 
-export const SPRITE_ICONS: readonly FileIcon[] = ICON_FAMILIES.map((family) => ({ name: fileIconId(family) }))
 /** What a page about the icons calls one, and where it is drawn. */
 export const glyphLabel = ({ name }: FileIcon): string => name.replace(fileIconId('' as IconFamily), '')
 export const glyphSource = (_icon: FileIcon): string => 'file-visuals/sprite-sheet'

@@ -1,8 +1,8 @@
 import type { OperatingSystem } from '../../../shared/os-conventions.ts'
 import type { KeyFolderName } from '../../../shared/tesselwick-folders.ts'
 
-// What the folder glyphs are drawn from, in a box of 64 by 50; key marks in one of 256 by 256. An image has no part in the window's
-// theme, so every colour stands on light and dark grounds alike.
+// What the folder glyphs are drawn from, in a box of 64 by 50; key marks in one of 256 by 256. A picture knows
+// of the window's theme whether it is light or dark, and no more: what `light-dark` gives is all that it can adapt.
 
 /** From top to bottom. */
 type Shade = readonly [top: string, bottom: string]
@@ -28,8 +28,8 @@ export const COLORS: Readonly<Record<OperatingSystem, Colors>> = {
     ['#fbd978', '#f1c04d'],
   ],
   linux: [
-    ['#4a95a3', '#3f8794'],
-    ['#96c6ce', '#7bb3bd'],
+    ['light-dark(#4b97a5, #4a8b97)', 'light-dark(#3f8997, #3f7d89)'],
+    ['light-dark(#b3d5da, #7db1ba)', 'light-dark(#98c4cb, #679da7)'],
   ],
 }
 export const OUTPUT_COLORS: Colors = [

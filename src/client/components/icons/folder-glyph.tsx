@@ -26,7 +26,7 @@ export function folderGlyphSvg(os: OperatingSystem, look: Look): string {
   const [back, front] = look === 'folder' ? COLORS[os] : OUTPUT_COLORS
   const mark = look === 'folder' ? '' : look === 'output' ? OUTPUT_MARK_USES : keyMarkUses(look)
   return (
-    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 50" width="64" height="50">' +
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 50" width="64" height="50" style="color-scheme:light dark">' +
     `<defs>${gradient('back', back)}${gradient('front', front)}${look === 'output' ? OUTPUT_MARK : ''}</defs>` +
     `<g class="folder"><path d="${BACK}" fill="url(#back)"/><path d="${SHAPES[os]}" fill="url(#front)"/></g>${mark}</svg>`
   )

@@ -1,6 +1,5 @@
-import { File } from 'lucide-react'
 import { useState } from 'react'
-import { fileTint } from './file-tint.ts'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 
 /** What stands before an attached file's name: the picture itself, or the icon of the file's type. */
 export function FileMark({ filename, picture }: { filename: string; picture: string | undefined }) {
@@ -16,5 +15,5 @@ export function FileMark({ filename, picture }: { filename: string; picture: str
         src={picture}
       />
     )
-  return <File absoluteStrokeWidth className="shrink-0" size={16} strokeWidth={1.5} style={{ color: fileTint(filename) }} />
+  return <FileTypeIcon fileName={filename} />
 }

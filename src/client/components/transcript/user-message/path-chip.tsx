@@ -1,15 +1,14 @@
-import { File, Folder } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { typedFileName } from '../../../lib/typed-path/paths-in-text.ts'
-import { fileTint } from '../../composer/attachments/file-tint.ts'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
 import { INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME, INLINE_CHIP_ICON_SLOT_CLASS_NAME } from '../../links/chip.tsx'
 import { heldHead } from './message-words.ts'
 
 /** The icon of a path as it is written; nobody looks at the disk. */
 export function PathIcon({ className, path }: { className?: string; path: string }) {
   const name = typedFileName({ written: path })
-  if (name === undefined) return <Folder absoluteStrokeWidth className={className} strokeWidth={1.5} />
-  return <File absoluteStrokeWidth className={className} strokeWidth={1.5} style={{ color: fileTint(name) }} />
+  return name === undefined ? <SystemFolderIcon className={className} /> : <FileTypeIcon className={className} fileName={name} />
 }
 
 /** An icon with a path, which may break anywhere but right behind the icon. */

@@ -213,6 +213,12 @@ test('files are counted once however often they were edited, and what more was d
   expect(document).toContain('```diff\n  a\n- b\n+ c\n```')
 })
 
+test('a call in a state that only another build knows is told without its end', async () => {
+  const chat = createSession()
+  chat.agent([call('bash', { command: 'ls' }, { state: 'some-later-state' as 'output-error' }), text('Two files.')])
+  expect(await written(folded(chat))).toMatch(/ran a command<\/summary>[^]*```sh\nls\n```[^]*Two files\./)
+})
+
 test('the name of the home folder stays out, and files are named from the workspace', async () => {
   const chat = createSession()
   chat.agent([

@@ -48,6 +48,9 @@ function outcomeOf(call: ToolPart): string[] {
       if (exitCode !== 0) return [`exit ${exitCode}`]
       return state === 'failure' ? ['failed'] : []
     }
+    default:
+      // Another build wrote a state that this one does not know.
+      return []
   }
 }
 

@@ -1,6 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { toast } from '../../components/ui/toast/index.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 
 /** Saves a chat as a Markdown file where the person says. */
 export async function exportChat(id: ChatId): Promise<void> {
@@ -9,6 +10,6 @@ export async function exportChat(id: ChatId): Promise<void> {
     const { status } = await rpcClient.utils.saveTextFile.call({ fileName, text: markdown })
     if (status === 'saved') toast.success('Exported the chat')
   } catch (cause) {
-    toast.error('Couldn’t export the chat', { cause })
+    toast.error('Couldn’t export the chat', { cause, description: reasonOf(cause) || undefined })
   }
 }

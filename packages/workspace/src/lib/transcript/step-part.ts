@@ -153,7 +153,8 @@ export function stepStatus(call: ToolPart, siblings: readonly { type: string }[]
 
 /** Whether a call may still change: it is being written, waits, runs, or answers more. */
 export function isUnderWay(part: { type: string }): boolean {
-  return isToolPart(part) && part.state !== 'output-error' && (part.state !== 'output-available' || part.preliminary === true)
+  // Another build may have written a state that is none of these.
+  return isToolPart(part) && (part.state === 'input-streaming' || part.state === 'input-available' || part.preliminary === true)
 }
 
 /** The first call of a message that is not over runs next, so it never reads as waiting. */

@@ -32,8 +32,8 @@ export function ChatColumn({ children, isOver = false, ...rail }: ChatColumnProp
   )
 }
 
-/** The open chat's row; where the list lacks that, the one that the arrow keys go on from. */
-const HOME_ROWS = ['[data-entry][data-open]', '[data-entry][tabindex="0"]']
+/** The row that the arrow keys go on from. */
+const REACHED_ROW = '[data-entry][tabindex="0"]'
 /** How many frames the list has to be there. */
 const DRAW_WAIT_FRAMES = 60
 
@@ -47,7 +47,7 @@ function useKeyboardWhileOut(isOut: boolean, column: { current: HTMLElement | nu
     const take = (framesLeft: number) => {
       // Its search may have the keyboard already.
       if (panel.contains(document.activeElement)) return
-      const [row] = HOME_ROWS.flatMap((selector) => panel.querySelector<HTMLElement>(selector) ?? [])
+      const row = panel.querySelector<HTMLElement>(REACHED_ROW)
       if (row) row.focus({ preventScroll: true })
       else if (framesLeft > 1) frame = requestAnimationFrame(() => take(framesLeft - 1))
     }

@@ -54,9 +54,6 @@ export function Narrow() {
         <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver onCollapse={() => setOpen(false)}>
           <aside aria-label="Inbox" className="h-full bg-shell p-3">
             <button data-entry="0" tabIndex={0} type="button">
-              Gone through before
-            </button>
-            <button data-entry="1" data-open tabIndex={-1} type="button">
               Spring tour
             </button>
           </aside>

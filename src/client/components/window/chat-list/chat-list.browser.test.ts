@@ -46,6 +46,11 @@ test('arrow keys open one chat after another, a held one only where it rests, an
   await page.keyboard.press('Enter')
   expect(await openedIn(page)).toContain('What a boiler costs')
   await expect.poll(() => page.getByLabel('Message').evaluate((field) => field === document.activeElement)).toBe(true)
+
+  // Wherever in the list the keyboard was, it comes back to the open chat.
+  await first.focus()
+  await page.getByLabel('Message').focus()
+  expect(await page.locator('[data-entry][tabindex="0"]').textContent()).toContain('What a boiler costs')
 })
 
 test('a chat is renamed at its row and at its name, and a refused name gives way and can be tried again', async () => {

@@ -149,6 +149,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
             '-mr-0.5 in-data-[os=mac]:mr-0 in-data-[os=mac]:pr-2',
             isScrollable && 'scroll-fade',
           )}
+          // Whoever comes back begins at the open chat again.
+          onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && setReachedKey(undefined)}
           onContextMenuCapture={menu.onContextMenu}
           onFocus={({ target }) => {
             const index = entryIndexOf(target)

@@ -1,0 +1,68 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type {} from './use-files-step.scenes.tsx'
+
+/** All that was on screen since the last look, once the tab has come to rest. */
+async function seen(page: Page) {
+  return page.evaluate(async () => {
+    for (let frame = 0; frame < 6; frame++) await new Promise(requestAnimationFrame)
+    return window.files.drawn.splice(0, window.files.drawn.length - 1).concat(window.files.drawn)
+  })
+}
+
+test('steps are on screen at once, and Back brings folder, layout and selection without showing anything else', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  expect(await seen(page)).toEqual([' 2024 icons'])
+  const steps = () => page.evaluate(() => window.files.history.length)
+
+  // Two walks in one go, with a selection between them.
+  await page.evaluate(() => {
+    const { go } = window.files
+    go({ type: 'walk', path: 'Docs/' })
+    go({ type: 'select', path: 'Docs/plans/' })
+    go({ type: 'setLayout', view: 'list' })
+    go({ type: 'walk', path: 'Docs/plans/' })
+  })
+  expect(await seen(page)).toEqual([' 2024 icons', 'Docs/plans/  list'])
+  expect([await steps(), await page.evaluate(() => window.files.arrivals)]).toEqual([3, 0])
+
+  await page.evaluate(() => window.files.history.back())
+  expect(await seen(page)).toEqual(['Docs/plans/  list', 'Docs/ Docs/plans/ list'])
+  await page.evaluate(() => window.files.history.back())
+  expect(await seen(page)).toEqual(['Docs/ Docs/plans/ list', ' 2024 icons'])
+  expect(await page.evaluate(() => window.files.arrivals)).toBe(2)
+})
+
+test('Back also works where the router had shown nothing of a walk', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  await seen(page)
+  // There and back in one go, then Back to what was never drawn.
+  await page.evaluate(() => {
+    window.files.go({ type: 'walk', path: 'Docs/' })
+    window.files.go({ type: 'walk', path: '', select: '2024' })
+  })
+  expect(await seen(page)).toEqual([' 2024 icons'])
+  await page.evaluate(() => window.files.history.back())
+  expect(await seen(page)).toEqual([' 2024 icons', 'Docs/  icons'])
+  // A walk and Back within one event.
+  await page.evaluate(() => {
+    window.files.go({ type: 'walk', path: 'Music/' })
+    window.files.history.back()
+  })
+  expect((await seen(page)).at(-1)).toBe('Docs/  icons')
+})
+
+test('a drop into a folder that opened under the drag can be stepped back from', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  await seen(page)
+  await page.evaluate(() => {
+    window.files.go({ type: 'spring', path: 'Docs/' })
+    window.files.go({ type: 'spring', path: 'Docs/plans/' })
+  })
+  expect(await seen(page)).toEqual([' 2024 icons', 'Docs/plans/  icons'])
+  await page.evaluate(() => window.files.go({ type: 'endSpring', dropped: true }))
+  expect(await seen(page)).toEqual(['Docs/plans/  icons'])
+  await page.evaluate(() => window.files.history.back())
+  expect(await seen(page)).toEqual(['Docs/plans/  icons', ' 2024 icons'])
+})

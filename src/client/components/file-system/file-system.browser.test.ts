@@ -43,3 +43,135 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
   await page.keyboard.press('Control+h')
   expect(await page.getByRole('option').count()).toBe(7)
 })
+
+const nameOf = (page: Page, name: string) => page.getByText(name, { exact: true })
+const field = (page: Page) => page.getByRole('textbox', { name: 'Name' })
+/** Longer than the wait of a slow second click. */
+const SLOW_MS = 700
+
+test('a press selects, held keys add and extend, and a double click opens what is picked', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'banana.txt').click()
+  await nameOf(page, 'damson.md').click({ modifiers: ['Shift'] })
+  await nameOf(page, 'cherry.tar.gz').click({ modifiers: ['Control'] })
+  expect(await selected(page)).toEqual(['banana.txt', 'damson.md'])
+  await nameOf(page, 'damson.md').dblclick()
+  expect(await told(page)).toEqual([['open', 'damson.md']])
+  await nameOf(page, 'Scores').dblclick()
+  expect(await told(page)).toEqual([['walk', 'Scores/', null]])
+  expect(await page.getByRole('option').count()).toBe(2)
+})
+
+test('a slow second click on the name renames, unless it brings the keyboard back or the person goes on', async () => {
+  const page = await open('Tour')
+  const again = async (between?: () => Promise<void>) => {
+    await page.waitForTimeout(SLOW_MS)
+    await nameOf(page, 'banana.txt').click()
+    await between?.()
+    await page.waitForTimeout(SLOW_MS)
+    return field(page).count()
+  }
+  await nameOf(page, 'banana.txt').click()
+  expect(await field(page).count()).toBe(0)
+  expect(await again(() => page.keyboard.press('Control+c'))).toBe(0)
+  await page.getByRole('textbox', { name: 'Address' }).focus()
+  expect(await again()).toBe(0)
+  expect(await again(() => page.keyboard.press('Shift'))).toBe(1)
+})
+
+test('a name is edited in its place: what was typed outlives a refusal, and the keyboard comes back to the row', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'cherry.tar.gz').click()
+  await page.keyboard.press('F2')
+  // The extension stays.
+  await page.keyboard.type('plum.tar')
+  expect(await field(page).inputValue()).toBe('plum.tar.gz')
+  await page.keyboard.press('Enter')
+  expect(await field(page).getAttribute('readonly')).not.toBeNull()
+  await page.evaluate(() => window.finishRename(false))
+  await expect.poll(() => field(page).getAttribute('readonly')).toBeNull()
+  await page.keyboard.type('fig')
+  // A press elsewhere accepts too.
+  await nameOf(page, 'Scores').click()
+  await page.evaluate(() => window.finishRename(true))
+  await expect.poll(() => field(page).count()).toBe(0)
+  expect(await selected(page)).toEqual(['fig.gz'])
+  expect(await told(page)).toEqual([
+    ['rename', 'cherry.tar.gz', 'plum.tar.gz'],
+    ['rename', 'cherry.tar.gz', 'fig.gz'],
+  ])
+  await page.keyboard.press('F2')
+  await page.keyboard.type('no')
+  await page.keyboard.press('Escape')
+  expect([await field(page).count(), await focused(page), await told(page)]).toEqual([0, 'fig.gz', []])
+})
+
+test('the name of a folder just made is edited as soon as it is listed', async () => {
+  const page = await open('Hundred')
+  await page.evaluate(() => window.listing.rename('zoo/'))
+  await page.evaluate(() => window.change((items) => [...items, { kind: 'folder', path: 'zoo/' }]))
+  await field(page).waitFor()
+  expect([await field(page).inputValue(), await selected(page)]).toEqual(['zoo', ['zoo/']])
+})
+
+test('a box picks the rows that it meets, and scrolls on at the edge', async () => {
+  const page = await open('Hundred')
+  const rows = page.getByRole('listbox')
+  const [first, third] = [await nameOf(page, 'note 00000.txt').boundingBox(), await nameOf(page, 'note 00002.txt').boundingBox()]
+  await page.mouse.move(400, first!.y + 5)
+  await page.mouse.down()
+  await page.mouse.move(402, first!.y + 6)
+  expect(await selected(page)).toEqual([])
+  await page.mouse.move(300, third!.y + 5, { steps: 3 })
+  await expect.poll(() => selected(page)).toEqual(['note 00000.txt', 'note 00001.txt', 'note 00002.txt'])
+  await page.mouse.move(300, 478)
+  await expect.poll(() => page.getByRole('status').textContent()).toBe('100 of 100 selected')
+  await page.mouse.up()
+  expect(await page.getByRole('status').textContent()).toBe('100 of 100 selected')
+  expect(await page.locator('[data-file-system-marquee]').count()).toBe(0)
+  await rows.evaluate((list) => list.parentElement!.scrollTo(0, 0))
+  await nameOf(page, 'note 00003.txt').click({ modifiers: ['Control'] })
+  expect(await page.getByRole('status').textContent()).toBe('99 of 100 selected')
+})
+
+test('rows that come, move and go leave the selection, the scrolling and a name being edited where they are', async () => {
+  const page = await open('Hundred')
+  await page.getByRole('listbox').evaluate((list) => list.parentElement!.scrollTo(0, 1500))
+  await nameOf(page, 'note 00055.txt').click()
+  await page.keyboard.press('F2')
+  await page.keyboard.type('my wor')
+  const before = await field(page).boundingBox()
+  await page.evaluate(async () => {
+    for (let round = 0; round < 60; round++) {
+      window.change((items) => [
+        ...items.filter(({ path }) => path !== `note 000${round + 10}.txt` || round === 45),
+        { kind: 'file', path: `a ${round}.txt` },
+        { kind: 'file', path: `a ${round} too.txt` },
+      ])
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+  })
+  await page.keyboard.type('ds')
+  const after = await field(page).boundingBox()
+  expect([await field(page).inputValue(), after!.y]).toEqual(['my words.txt', before!.y])
+  expect(await selected(page)).toEqual(['note 00055.txt'])
+})
+
+test('the keyboard stays in a listing whose row is scrolled away or deleted', async () => {
+  const page = await open('Many')
+  await nameOf(page, 'note 00003.txt').click()
+  await page.getByRole('listbox').evaluate((list) => list.parentElement!.scrollTo(0, 300_000))
+  await expect.poll(() => nameOf(page, 'note 10001.txt').count()).toBe(1)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toBe('note 00004.txt')
+  await page.evaluate(() => window.change((items) => items.filter(({ path }) => path !== 'note 00004.txt')))
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toBe('note 00005.txt')
+})
+
+test('beside an open file one click walks, and the second of a habitual double click reaches nothing', async () => {
+  const page = await open('BesideFile')
+  await nameOf(page, 'Scores').dblclick()
+  expect(await told(page)).toEqual([['walk', 'Scores/', null]])
+  expect(await selected(page)).toEqual([])
+})

@@ -24,6 +24,7 @@ import type {
   ListingViews,
 } from './contracts.ts'
 import { useFocusWhenDrawn } from './hooks/use-focus-when-drawn.ts'
+import { usePacedItems } from './hooks/use-paced-items.ts'
 import { useSettledValue } from './hooks/use-settled-value.ts'
 import { createGestures } from './input/gestures.ts'
 import { createListingKeys } from './input/listing-keys.ts'
@@ -62,7 +63,7 @@ export function FileSystem({ ref, views, ...props }: FileSystemProps & { ref?: R
   const { kinds } = state.search
   const { openBesidePath = null, quickLookOpen = false } = props
 
-  const { items } = props
+  const items = usePacedItems(props.items, folder)
   const index = useMemo(() => buildFileSystemIndex(loaded.length ? [...items, ...loaded] : items), [items, loaded])
   const { lead } = selection
   // Only a search in columns asks for it.
@@ -126,6 +127,7 @@ export function FileSystem({ ref, views, ...props }: FileSystemProps & { ref?: R
       isEditing && (
         <FileSystemNameField
           key={`${rename.path}:${rename.attempt}`}
+          caret={renaming.caret()}
           className={className}
           draft={renaming.draft()}
           inputRef={renaming.input}

@@ -82,7 +82,10 @@ export class Listing {
   readonly viewport: RefObject<HTMLDivElement | null> = { current: null }
   readonly stageElements = new StageElements()
   /** The view on screen; as its rows come and go, those that are seen keep their place. */
-  readonly nav = createPlaceKeeper(this.viewport, () => this.#editedPath())
+  readonly nav = createPlaceKeeper(this.viewport, {
+    edited: () => this.#editedPath(),
+    lead: () => this.#state.selection.lead,
+  })
 
   #state: ListingState
   #drawn: ListingDrawn | undefined
@@ -314,7 +317,9 @@ export class Listing {
     if (!root) return
     const tabStop = this.#tabStop
     const row = tabStop === null ? undefined : this.rowElements.get(tabStop)
-    root.tabIndex = row ? -1 : 0
+    const tabIndex = row ? -1 : 0
+    // Rows are measured as they come: a needless change between them would have the page laid out again for each.
+    if (root.tabIndex !== tabIndex) root.tabIndex = tabIndex
     if (document.activeElement === root && this.#state.rename.phase === 'idle') row?.focus({ preventScroll: true })
   }
 
@@ -333,7 +338,9 @@ export class Listing {
   /** Rows come and go as they are scrolled, without a drawing of the listing. */
   followRows(): () => void {
     return this.rowElements.listen({
-      onDrawn: () => this.keepKeyboard(),
+      onDrawn: (path) => {
+        if (path === this.#state.selection.lead || path === this.nav.rows[0]?.path) this.keepKeyboard()
+      },
       onGoing: (_path, element) => {
         if (!element.contains(document.activeElement)) return
         queueMicrotask(() => {

@@ -5,15 +5,19 @@ const NO_ROWS: readonly ListingEntry[] = []
 
 /**
  * Holds what the view on screen says of its rows. When a drawing brings other rows, it scrolls by what changed above those on screen,
- * so that they stay where they are, the one whose name is edited (`edited`) above all. It also remembers how far each folder was
- * scrolled.
+ * so that they stay where they are, the one whose name is edited above all. It also remembers how far each folder was scrolled, and
+ * what stood beside the row that leads, should that one go.
  */
-export function createPlaceKeeper(viewport: RefObject<HTMLElement | null>, edited: () => string | null) {
+export function createPlaceKeeper(
+  viewport: RefObject<HTMLElement | null>,
+  { edited, lead }: { edited: () => string | null; lead: () => string | null },
+) {
   let nav: ListingNav | null = null
   let place = ''
   let offsets = new Map<string, number>()
   /** How far the folder on screen is to be scrolled once it has rows. */
   let awaited: number | null = null
+  let gone: GoneRow | null = null
   const listeners = new Set<() => void>()
 
   return {
@@ -25,14 +29,21 @@ export function createPlaceKeeper(viewport: RefObject<HTMLElement | null>, edite
       nav = next
       if (before?.rows === next?.rows) return
       if (before && next && viewport.current && awaited === null) {
+        gone = goneRow(before.rows, next.rows, lead()) ?? gone
         const moved = movedBy(before, next, viewport.current, edited())
-        if (moved) viewport.current.scrollTop += moved
+        if (moved) {
+          viewport.current.scrollTop += moved
+          // The browser tells of it only with the next picture, which would lack rows.
+          viewport.current.dispatchEvent(new Event('scroll'))
+        }
       }
       for (const listener of listeners) listener()
     },
     get rows() {
       return nav?.rows ?? NO_ROWS
     },
+    /** The rows between which a row stood that is gone. */
+    besideGone: (path: string | null) => (gone && gone.path === path ? gone : null),
     subscribe(listener: () => void) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
@@ -43,8 +54,11 @@ export function createPlaceKeeper(viewport: RefObject<HTMLElement | null>, edite
       if (kept) offsets = kept
       if (next !== place) {
         place = next
+        gone = null
         awaited = offsets.get(next) ?? 0
       }
+      // The browser would move what it takes for the same rows once more.
+      if (viewport.current) viewport.current.style.overflowAnchor = 'none'
       if (awaited === null || !viewport.current || !nav?.rows.length) return
       viewport.current.scrollTop = awaited
       awaited = null
@@ -68,18 +82,21 @@ function movedBy(before: ListingNav, next: ListingNav, { clientHeight, scrollTop
   if (from >= 0 && to >= 0) return topOf(to) - topBefore(from)
   if (scrollTop <= 0) return 0
 
-  const indexes = new Map(next.rows.map(({ path }, index) => [path, index]))
-  const moves = new Map<number, number>()
-  let seen = 0
+  const seen = new Map<string, number>()
   for (let index = firstFrom(before, scrollTop); index < before.rows.length && topBefore(index) < scrollTop + clientHeight; index++) {
-    const now = indexes.get(before.rows[index].path)
-    if (now === undefined) continue
-    const moved = topOf(now) - topBefore(index)
-    seen++
+    seen.set(before.rows[index].path, topBefore(index))
+  }
+  const moves = new Map<number, number>()
+  let found = 0
+  for (const [index, { path }] of next.rows.entries()) {
+    const top = seen.get(path)
+    if (top === undefined) continue
+    found++
+    const moved = topOf(index) - top
     moves.set(moved, (moves.get(moved) ?? 0) + 1)
   }
   const most = Array.from(moves).toSorted(([, one], [, other]) => other - one)[0]
-  return most && most[1] * 2 > seen ? most[0] : 0
+  return most && most[1] * 2 > found ? most[0] : 0
 }
 
 /** The first row that begins at or below an offset. */
@@ -91,4 +108,15 @@ function firstFrom({ rows, topOf }: ListingNav, offset: number): number {
     else high = middle
   }
   return low
+}
+
+type GoneRow = { path: string; above: ListingEntry | undefined; below: ListingEntry | undefined }
+
+function goneRow(before: readonly ListingEntry[], next: readonly ListingEntry[], path: string | null): GoneRow | null {
+  if (path === null || next.some((row) => row.path === path)) return null
+  const at = before.findIndex((row) => row.path === path)
+  if (at < 0) return null
+  const here = new Set(next.map((row) => row.path))
+  const isHere = (row: ListingEntry) => here.has(row.path)
+  return { path, above: before.slice(0, at).findLast(isHere), below: before.slice(at + 1).find(isHere) }
 }

@@ -28,6 +28,13 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
   }
 
   function move(direction: Direction, extend: boolean): boolean {
+    // The row that led was deleted: the way goes on from where it was.
+    const beside = listing.lead ? null : listing.nav.besideGone(listing.getState().selection.lead)
+    const next = beside && (direction === 'up' || direction === 'left' ? beside.above : beside.below)
+    if (next && listing.entryAt(next.path)) {
+      moveTo(next)
+      return true
+    }
     const to = listing.nav.current?.move(direction) ?? false
     if (typeof to === 'boolean') {
       const { onArrowBesideFile } = listing.drawn.props

@@ -8,6 +8,8 @@ export const isModifier = ({ key }: { key: string }): boolean => MODIFIERS.has(k
 /** Drives the editing of a name in its row: from the listing's rows, the field and what else the person does in the window. */
 export function createRenaming(listing: Listing) {
   const input: { current: HTMLInputElement | null } = { current: null }
+  /** Each opened field has its own. */
+  let caret: { current: readonly [start: number, end: number] | null } = { current: null }
   /** What stands in the field, also while its row is scrolled away. */
   let typed: string | undefined
   let watch: AbortController | undefined
@@ -19,6 +21,7 @@ export function createRenaming(listing: Listing) {
     const { effects, state } = renameStep(before, event)
     if (state === before) return
     typed = undefined
+    if (state.phase === 'editing') caret = { current: null }
     const isEditing = state.phase === 'editing' || state.phase === 'saving'
     listing.update({ rename: state, edited: isEditing ? (listing.getState().edited ?? listing.entryAt(state.path)) : undefined })
     watchWindow()
@@ -64,6 +67,7 @@ export function createRenaming(listing: Listing) {
 
   return {
     input,
+    caret: () => caret,
     send,
     draft,
     accept: (text: string) => send({ type: 'accept', text }),

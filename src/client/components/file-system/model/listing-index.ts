@@ -45,6 +45,21 @@ export function compareEntryNames(left: Named, right: Named): number {
   return compareNames(left.name, right.name) || compareNames(left.path, right.path)
 }
 
+const known = new WeakMap<FileSystemItem, FileSystemEntry>()
+/** The same entry for the same item, however often its folder changes: what is drawn of it is then left alone. */
+function entryOf<Item extends FileSystemItem>(item: Item, path: string): FileSystemEntry<Item> {
+  const before = known.get(item) as FileSystemEntry<Item> | undefined
+  if (before) return before
+  const entry = makeEntry(item, path)
+  known.set(item, entry)
+  return entry
+}
+function makeEntry<Item extends FileSystemItem>(item: Item, path: string): FileSystemEntry<Item> {
+  const parentPath = item.parentPath === undefined ? pathParent(path) : normalizeFolderPath(item.parentPath)
+  const entry = { ...item, name: item.name ?? pathName(path), parentPath, path }
+  return item.kind === 'file' ? { ...entry, key: item.key ?? path } : entry
+}
+
 /** The items of a listing by path and by folder. Folders that no item names are made on the way to what lies in them. */
 export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonly Item[]): FileSystemIndex<Item> {
   const folders = new Map<string, FileSystemEntry<Item>>()
@@ -57,11 +72,9 @@ export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonl
   for (const item of items) {
     const path = item.kind === 'folder' ? normalizeFolderPath(item.path) : item.path
     if (!path) continue
-    const parentPath = item.parentPath === undefined ? pathParent(path) : normalizeFolderPath(item.parentPath)
-    const entry = { ...item, name: item.name ?? pathName(path), parentPath, path }
-    if (item.kind === 'file') files.set(path, { ...entry, key: item.key ?? path })
-    else folders.set(path, entry)
-    makeWay(pathParent(path))
+    if (item.kind === 'file') files.set(path, entryOf(item, path))
+    else folders.set(path, item.updatedAt === undefined ? makeEntry(item, path) : entryOf(item, path))
+    if (!folders.has(pathParent(path))) makeWay(pathParent(path))
   }
 
   const children = new Map<string, FileSystemEntry<Item>[]>()

@@ -9,16 +9,22 @@ type NameFieldProps = {
   onAccept: (text: string) => void
   onCancel: () => void
   onInput?: (text: string) => void
+  /** Where the caret was as the field last went, with a row that was scrolled away. */
+  caret?: RefObject<readonly [start: number, end: number] | null>
   readOnly: boolean
 }
 
 /** Where a row's name is edited in its place. It takes the keyboard as it comes, and no event of its own reaches the row. */
-export function FileSystemNameField({ className, draft, inputRef, onAccept, onCancel, onInput, readOnly }: NameFieldProps) {
+export function FileSystemNameField({ caret, className, draft, inputRef, onAccept, onCancel, onInput, readOnly }: NameFieldProps) {
   useLayoutEffect(() => {
     const input = inputRef.current
-    input?.focus({ preventScroll: true })
-    input?.setSelectionRange(0, stemLength(input.value))
-  }, [inputRef])
+    if (!input) return undefined
+    input.focus({ preventScroll: true })
+    input.setSelectionRange(...(caret?.current ?? [0, stemLength(input.value)]))
+    return () => {
+      if (caret) caret.current = [input.selectionStart ?? 0, input.selectionEnd ?? 0]
+    }
+  }, [caret, inputRef])
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()

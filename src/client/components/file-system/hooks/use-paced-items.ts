@@ -1,0 +1,30 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+
+/** A change costs by how much there is to put in order: one of 20,000 entries is drawn anew five times a second. */
+const ITEMS_PER_MS = 100
+/** Shorter pauses than a picture on the screen takes are none. */
+const LEAST_PAUSE_MS = 16
+
+/** The items of a listing, taken over less often the more there are, so that a large folder that changes all the time stays at hand. */
+export function usePacedItems<Item>(items: readonly Item[], folder: string): readonly Item[] {
+  const [taken, setTaken] = useState({ at: 0, folder, items })
+  const pause = items.length / ITEMS_PER_MS
+  // Another folder never waits.
+  const isDue = pause < LEAST_PAUSE_MS || taken.folder !== folder
+  const isBehind = taken.items !== items
+  if (isDue && (isBehind || taken.folder !== folder)) setTaken({ at: taken.at, folder, items })
+
+  const latest = useRef({ folder, items })
+  useLayoutEffect(() => {
+    latest.current = { folder, items }
+  })
+  const waits = isBehind && !isDue
+  useEffect(() => {
+    if (!waits) return undefined
+    const take = () => setTaken({ at: performance.now(), ...latest.current })
+    const timer = setTimeout(take, taken.at + pause - performance.now())
+    return () => clearTimeout(timer)
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- What changes meanwhile must not begin the wait anew.
+  }, [taken, waits])
+  return isDue ? items : taken.items
+}

@@ -39,6 +39,7 @@ ${toolLines()}
 
 - Say the outcome first, in a sentence or two, in the user's language. Then only what they need: what to decide, what to know, what is left. No account of your steps, no praise, no filler.
 - Write plain words and short sentences. Use lists and tables where they help, headings only in long answers.
+- A formula is drawn only between double dollar signs, in a line as well as on its own: \`$$E = mc^2$$\`.
 - Hand over files that you made or changed by naming them in a fence whose info word is \`files\`, one path a line. Everything else that you name, link: pages by their address, files by their path.
 - A text that the user will send to somebody goes in a fence whose info word is \`message\`, with headers such as \`To:\` and \`Subject:\` above it.`
 

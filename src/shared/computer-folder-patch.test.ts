@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { applyFolderPatch, diffFolder, type ComputerEntry, type FolderListing, type ListedFolder } from './computer-folder-patch.ts'
+import {
+  applyFolderPatch,
+  diffFolder,
+  shareEntries,
+  type ComputerEntry,
+  type FolderListing,
+  type ListedFolder,
+} from './computer-folder-patch.ts'
 
 const file = (name: string, size = 1): ComputerEntry => ({
   kind: 'file',
@@ -43,4 +50,21 @@ test('a refusal comes and goes as a whole', () => {
   expect(diffFolder(refused, structuredClone(refused))).toBeUndefined()
   const patch = diffFolder(folder(), folder(file('a')))!
   expect([applyFolderPatch(refused, patch), applyFolderPatch(undefined, patch)]).toEqual([undefined, undefined])
+})
+
+test('whatever comes, goes and changes, the copy stays like the folder, and keeps the entries that are as before', () => {
+  let seed = 7
+  const below = (count: number) => (seed = (seed * 16_807) % 2_147_483_647) % count
+  const some = () => folder(...Array.from({ length: 30 }, (_, index) => file(`f${index}`, below(3))).filter(() => below(3) > 0))
+  let copy: FolderListing = some()
+  for (let round = 0; round < 200; round++) {
+    const next = some()
+    const shared = shareEntries(copy, next)
+    expect(shared).toEqual(next)
+    const before = new Map((copy as ListedFolder).entries.map((entry) => [JSON.stringify(entry), entry]))
+    const anew = (shared as ListedFolder).entries.filter((entry) => (before.get(JSON.stringify(entry)) ?? entry) !== entry)
+    expect(anew).toEqual([])
+    copy = shared
+  }
+  expect(shareEntries(copy, structuredClone(copy))).toBe(copy)
 })

@@ -130,12 +130,47 @@ function sameAtEnds(previous: readonly ComputerEntry[], next: readonly ComputerE
 export function applyFolderPatch(previous: FolderListing | undefined, event: FolderPatch): FolderListing | undefined {
   if (event.kind === 'snapshot') return event.folder
   if (previous?.kind !== 'listing') return undefined
-  const entries = new Map(previous.entries.map((entry) => [entry.path, entry]))
-  for (const path of event.removed) entries.delete(path)
-  const left = entries.size
-  for (const entry of event.upserts) entries.set(entry.path, entry)
-  const held = Array.from(entries.values())
-  return { ...event.head, entries: entries.size > left ? held.toSorted(compareEntries) : held }
+  const removed = new Set(event.removed)
+  const upserts = new Map(event.upserts.map((entry) => [entry.path, entry]))
+  const entries: ComputerEntry[] = []
+  for (const entry of previous.entries) {
+    const changed = upserts.get(entry.path)
+    upserts.delete(entry.path)
+    if (changed) entries.push(changed)
+    else if (!removed.has(entry.path)) entries.push(entry)
+  }
+  return { ...event.head, entries: withAdded(entries, Array.from(upserts.values())) }
+}
+
+/** A large folder is not sorted again for a few new files. */
+function withAdded(entries: ComputerEntry[], added: ComputerEntry[]): ComputerEntry[] {
+  const merged: ComputerEntry[] = []
+  let taken = 0
+  for (const entry of added.toSorted(compareEntries)) {
+    const at = placeIn(entries, entry, taken)
+    for (; taken < at; taken++) merged.push(entries[taken])
+    merged.push(entry)
+  }
+  if (!merged.length) return entries
+  for (; taken < entries.length; taken++) merged.push(entries[taken])
+  return merged
+}
+
+/** Behind all that stand before an entry, from `low` on. */
+function placeIn(entries: readonly ComputerEntry[], entry: ComputerEntry, low: number): number {
+  let high = entries.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (compareEntries(entries[middle], entry) <= 0) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+/** A folder that was read again, with the entries that are as before taken from the earlier reading: what is drawn of them holds. */
+export function shareEntries(previous: FolderListing | undefined, next: FolderListing): FolderListing {
+  const patch = previous && diffFolder(previous, next)
+  return patch ? (applyFolderPatch(previous, patch) ?? next) : (previous ?? next)
 }
 
 function headOf(folder: ListedFolder): Omit<ListedFolder, 'entries'> {

@@ -1,6 +1,6 @@
 import { queryOptions, skipToken, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { FOLDER_STALE_MS, type FolderListing } from '../../../shared/computer-folder-patch.ts'
+import { FOLDER_STALE_MS, shareEntries, type FolderListing } from '../../../shared/computer-folder-patch.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { createFolderReads } from './read-folder.ts'
@@ -18,6 +18,7 @@ export function computerFolderOptions(input: FolderAsked | typeof skipToken, { s
   return queryOptions({
     queryKey: list.queryOptions({ input }).queryKey,
     queryFn: input === skipToken ? skipToken : readFolder(input),
+    structuralSharing: (previous, next) => shareEntries(previous as FolderListing | undefined, next as FolderListing),
     // A folder that is followed needs no second reading; one that no longer is may have changed at once.
     staleTime: ({ queryHash }) => (isKeptUp(queryHash) ? Number.POSITIVE_INFINITY : staleMs),
   })

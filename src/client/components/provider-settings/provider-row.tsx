@@ -31,7 +31,7 @@ type ProviderRowProps = {
 /** One connection of the person's: how it is, and what can be done with it. */
 export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onRemoved, onSetEnabled, problem }: ProviderRowProps) {
   const [check, setCheck] = useState<Check | undefined>(isMarked ? { kind: 'asking' } : undefined)
-  /** Until the form closes, its own words tell how the connection is. */
+  /** The open form has asked the provider, and says itself what came of it. */
   const [isFormTelling, setFormTelling] = useState(false)
   const [isRemoving, setRemoving] = useState(false)
   const row = useRef<HTMLLIElement>(null)
@@ -40,13 +40,13 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
 
   useEffect(() => {
     if (isOpen) row.current?.scrollIntoView({ block: 'nearest' })
-    else setFormTelling(false)
   }, [isOpen])
 
   useEffect(() => {
     if (isMarked) void checkOf(config.id).then(setCheck)
   }, [config.id, isMarked])
   const test = async () => {
+    setFormTelling(false)
     setCheck({ kind: 'asking' })
     setCheck(await checkOf(config.id))
   }
@@ -58,7 +58,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
     onOpenChange(false)
     edit.current?.focus()
   }
-  const { isProblem, line } = stateLine({ config, isOff, ...(!isFormTelling && { check, problem }) })
+  const { isProblem, line } = stateLine({ config, isOff, ...(!(isOpen && isFormTelling) && { check, problem }) })
   return (
     <li className="grid gap-4 px-4 py-3" id={`provider:${config.id}`} ref={row}>
       <div className="flex min-h-8 items-center gap-3">
@@ -77,7 +77,10 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
           <Button
             aria-expanded={isOpen}
             aria-label={`Edit ${name}`}
-            onClick={() => onOpenChange(!isOpen)}
+            onClick={() => {
+              setFormTelling(false)
+              onOpenChange(!isOpen)
+            }}
             ref={edit}
             size="sm"
             type="button"

@@ -1,6 +1,7 @@
 import type { Room } from '../room.ts'
 import { appCommands } from './rpc/app-commands.ts'
 import { chats } from './rpc/chats.ts'
+import { features } from './rpc/features.ts'
 import { network } from './rpc/network.ts'
 import { preferences } from './rpc/preferences.ts'
 import { utils } from './rpc/utils.ts'
@@ -9,6 +10,6 @@ import { workspaces } from './rpc/workspaces.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
-  procedures: { appCommands, network, preferences, utils, window, workspace: { chats }, workspaces },
+  procedures: { appCommands, features, network, preferences, utils, window, workspace: { chats }, workspaces },
   follows: () => startUnreadMarks(),
 } satisfies Room

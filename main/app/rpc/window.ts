@@ -44,6 +44,8 @@ export const window = {
   openNew: procedure.input(z.object({ hrefs: z.array(z.string()) }).optional()).handler(async ({ input }) => {
     await getAppWindows().openNewAppWindow(input?.hrefs.map((pathname) => ({ id: StoreId.newTabId(), pathname })))
   }),
+  /** Pastes into whatever has the asking window's keyboard. A page can't do that by itself where files are on the clipboard. */
+  paste: procedure.handler(({ context }) => getAppWindows().windowOf(context.webContentsId)?.paste()),
   reopenClosed: procedure
     .input(z.object({ after: z.number().optional() }).optional())
     .handler(({ input }) => getAppWindows().reopenClosedAppWindow(input?.after)),

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import type { PlaceOp } from '../finder-placing/place-request.ts'
+import { allowThroughProtection } from '../allow-through-protection.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { createFileActions } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -70,6 +71,9 @@ export function createFileActionProcedures(services: FileActionServices) {
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.clashes(input))),
     copyInto: placeRoute('copy'),
     moveInto: placeRoute('move'),
+    allowThroughProtection: procedure
+      .input(z.object({ programs: z.array(z.string()).min(1) }))
+      .handler(async ({ input }) => ({ outcome: await allowThroughProtection(input.programs) })),
     undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
       try {
         return await undo(input)

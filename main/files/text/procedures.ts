@@ -83,10 +83,13 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       )
       return { missing: paths.filter((_, index) => isMissing[index]) }
     }),
-    copyToClipboard: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
+    copyToClipboard: procedure.input(ofPaths).handler(async ({ errors, input: { paths } }) => {
       const { copyFiles } = getWorkspaceConfig()
       if (!copyFiles) throw new Error('There is no clipboard here')
-      await copyFiles(paths)
+      await copyFiles(paths).catch((cause: Error) => {
+        // In the system's words, which may name a program to install.
+        throw errors.FILE_SYSTEM_ERROR({ message: cause.message, cause })
+      })
     }),
     folderSize: procedure.input(ofPath).handler(({ input, signal }) => folderSize(input.path, { disk, signal })),
   }

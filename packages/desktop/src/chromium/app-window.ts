@@ -299,6 +299,11 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     async reload() {
       await session.send('Page.reload')
     },
+    async paste() {
+      // A key that the page knows nothing of, with the command that a paste's keys stand for.
+      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] })
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp' })
+    },
     async openDeveloperTools() {
       await browser.send('Target.openDevTools', { targetId })
     },

@@ -53,6 +53,8 @@ export type AppWindow = {
   /** The values for the page's next load. */
   setBootValues(values: BootValues): Promise<void>
   reload(): Promise<void>
+  /** Has the page hear a "paste" with what is on the clipboard, files too, as from the person's keys. */
+  paste(): Promise<void>
   /** Shows the browser's tools for the window's page, in a window of their own. */
   openDeveloperTools(): Promise<void>
   /** Closes the window without asking anybody; answers when it is gone. */

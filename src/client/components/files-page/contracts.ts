@@ -1,5 +1,4 @@
 import type { MouseEvent, ReactNode } from 'react'
-import type { ComputerEntry } from '../../../shared/computer-folder-patch.ts'
 import type { FilesWay } from '../../routes/_app/files/use-files-step.ts'
 import type { InfoItem } from '../file-info/info-item.ts'
 import type { Direction } from '../file-system/model/listing-commands.ts'
@@ -21,6 +20,9 @@ export type ComputerPageProps = {
   onSelectionChange?: (selected: readonly ListingEntry[], hostPathOf: FilesPage['hostPathOf']) => void
   /** Goes with every new folder on screen; nothing for one that is no folder of the computer. */
   onFolderChange?: (hostPath: string | undefined) => void
+
+  /** The menus around the listing, as `useFilesMenus` in `menus/` makes them of a page. Always the same function. */
+  useMenus: (page: FilesPage) => FilesMenus
 
   /** The path of the file that is open beside the page, which then is its listing alone. */
   besideFile?: string
@@ -89,11 +91,13 @@ export type FilesActions = {
 }
 
 /**
- * What `useFilesMenus` in `menus/` makes of a page. The page draws `contextMenu` as the content of the menu around its listing, with the
- * row under the pointer or none; `ask` and `overflow` end its toolbar.
+ * What the menus make of a page. It draws `contextMenu` as the content of the menu around its listing, with the row under the pointer or
+ * none, and `placeMenu` as that of a place at the side; `ask` and `overflow` end its toolbar. It draws places, their toggle
+ * (`places/places-toggle.tsx`) and the rest of the toolbar by itself.
  */
 export type FilesMenus = {
   contextMenu: (entry: ListingEntry | undefined) => ReactNode
+  placeMenu: (place: { hostPath: string; name: string; isPinned: boolean }) => ReactNode
   ask: ReactNode
   overflow: ReactNode
   /** For the element around the listing: the middle button opens tabs. */
@@ -102,6 +106,5 @@ export type FilesMenus = {
   stageOf: (entry: ListingEntry) => ReactNode
 }
 
-/** What a file's row shows of what is in it, as `previewOf` in `menus/` answers it. */
+/** What a file's row shows of what is in it (`folders/preview-of.ts`). */
 export type RowPreview = Pick<ListingItem, 'previewAspectRatio' | 'previewImageUrl' | 'previewIsIcon' | 'url'>
-export type PreviewOf = (entry: ComputerEntry, theme: 'dark' | 'light') => RowPreview

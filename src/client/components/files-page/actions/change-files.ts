@@ -1,0 +1,161 @@
+import { nameOf } from '../../../../shared/host-path.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import type { ListingEntry } from '../../file-system/contracts.ts'
+import { pathParent } from '../../file-system/model/listing-index.ts'
+import { outermost } from '../../file-system/model/selection.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { hostPathIn, listingPathOf, RECENTS } from '../host-paths.ts'
+import { fileActionFailed, keptInPlaceToast } from './failures.ts'
+import { setFilesCut } from './files-cut.ts'
+import type { PageNow } from './page-now.ts'
+import { undoJournaled } from './undo.ts'
+import { toastWithUndo } from './undo-toast.ts'
+
+type Entries = readonly ListingEntry[]
+
+/** What a person does to the picked rows of a page. Each tells by itself what came of it. */
+export function createFileChanges(page: () => PageNow) {
+  /** What lies in another picked folder goes with it. */
+  const pathsOf = (entries: Entries) => outermost(entries).flatMap((entry) => page().hostPathOf(entry) ?? [])
+
+  /** Whether one of them stays where it is; the person is told why. */
+  function isKept(entries: Entries, message: string): boolean {
+    const reason = page().keptReasonOf(entries)
+    if (reason) keptInPlaceToast(message, reason)
+    return reason !== undefined
+  }
+
+  /** The row beside another one that stands for a thing with a new name. */
+  const siblingPath = ({ kind, parentPath }: ListingEntry, hostPath: string) =>
+    page().root === RECENTS ? listingPathOf(RECENTS, hostPath, false)! : parentPath + nameOf(hostPath) + (kind === 'folder' ? '/' : '')
+
+  return {
+    /** Rejects when the name stays as it was, so that its field opens again. */
+    async rename(entry: ListingEntry, name: string): Promise<void> {
+      const from = page().hostPathOf(entry)
+      if (from === undefined) throw new Error('Nothing on this computer to rename')
+      try {
+        const { path: to } = await rpcClient.files.rename.call({ name, path: from })
+        const row = siblingPath(entry, to)
+        page().go({ type: 'rename', from: entry.path, to: row, host: { from, to } })
+        if (page().selected.includes(entry.path)) page().select([row])
+      } catch (error) {
+        fileActionFailed(`Couldn’t rename “${entry.name || entry.path}”`, error)
+        throw error
+      } finally {
+        page().reread()
+      }
+    },
+
+    async duplicate(entries: Entries): Promise<void> {
+      const failed = 'Couldn’t make a copy'
+      if (isKept(entries, failed)) return
+      const picked = outermost(entries)
+      try {
+        for (const entry of picked) {
+          const path = page().hostPathOf(entry)
+          if (path === undefined) continue
+          const copy = await rpcClient.files.duplicate.call({ path })
+          if (picked.length === 1) page().select([siblingPath(entry, copy.path)])
+        }
+        page().listing?.focus()
+      } catch (error) {
+        fileActionFailed(failed, error)
+      }
+      page().reread()
+    },
+
+    async copyFiles(entries: Entries): Promise<void> {
+      const paths = pathsOf(entries)
+      if (!paths.length) return
+      try {
+        await rpcClient.files.copyToClipboard.call({ paths })
+        setFilesCut([])
+        page().listing?.focus()
+      } catch (error) {
+        fileActionFailed('Couldn’t copy that', error)
+      }
+    },
+
+    /** Moves nothing by itself: that is the next paste's. */
+    async cutFiles(entries: Entries): Promise<void> {
+      const paths = pathsOf(entries)
+      if (!paths.length || isKept(entries, 'Couldn’t move that')) return
+      try {
+        await rpcClient.files.copyToClipboard.call({ paths })
+        setFilesCut(paths)
+        page().listing?.focus()
+      } catch (error) {
+        fileActionFailed('Couldn’t cut that', error)
+      }
+    },
+
+    async trash(entries: Entries): Promise<void> {
+      const { trash } = osConventions()
+      const failed = `Couldn’t move that to the ${trash}`
+      const picked = outermost(entries)
+      const paths = pathsOf(picked)
+      if (!paths.length || isKept(picked, failed)) return
+      const next = page().listing?.rowAfter(picked.map(({ path }) => path)) ?? null
+      let moved = 0
+      const journalIds: string[] = []
+      try {
+        await trashInTurn(paths, (journalId) => {
+          moved++
+          if (journalId !== null) journalIds.push(journalId)
+        })
+        page().select(next === null ? folderLeft(picked[0], page()) : [next])
+        page().listing?.focus()
+      } catch (error) {
+        fileActionFailed(failed, error)
+      }
+      page().reread()
+      if (!moved) return
+      const message = moved === 1 ? `Moved “${nameOf(paths[0])}” to the ${trash}` : `Moved ${moved} items to the ${trash}`
+      toastWithUndo(message, journalIds.length === moved ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
+    },
+
+    /** As text, one a line; without rows the folder on screen. */
+    async copyPath(entries: Entries): Promise<void> {
+      const { current, root } = page()
+      const paths = entries.length ? entries.flatMap((entry) => page().hostPathOf(entry) ?? []) : [hostPathIn(root, current) ?? '']
+      const text = paths.filter(Boolean).join('\n')
+      if (!text) return
+      await navigator.clipboard
+        .writeText(text)
+        .catch((cause: unknown) => toast.error(paths.length > 1 ? 'Couldn’t copy the paths' : 'Couldn’t copy the path', { cause }))
+    },
+
+    /** Its name is edited at once. */
+    async newFolder(): Promise<void> {
+      const { listing, root } = page()
+      const into = listing?.folderOnScreen() ?? page().current
+      const folder = hostPathIn(root, into)
+      if (folder === undefined) return
+      try {
+        const { path } = await rpcClient.files.newFolder.call({ folder })
+        page().reread()
+        const row = `${into}${nameOf(path)}/`
+        page().select([row])
+        page().listing?.rename(row)
+      } catch (error) {
+        fileActionFailed('Couldn’t make a folder', error)
+      }
+    },
+  }
+}
+
+/** One after the other, up to the first that fails. `onMoved` gets the recorded action of each, if there is one. */
+export async function trashInTurn(paths: readonly string[], onMoved: (journalId: string | null) => void): Promise<void> {
+  for (const path of paths) {
+    const { journalId } = await rpcClient.files.trash.call({ path })
+    onMoved(journalId)
+  }
+}
+
+/** What is picked once the last rows of a folder are gone: in columns the folder itself. */
+function folderLeft({ path }: ListingEntry, { current, view }: Pick<PageNow, 'current' | 'view'>): string[] {
+  const folder = pathParent(path)
+  return view === 'columns' && folder !== current && folder ? [folder] : []
+}

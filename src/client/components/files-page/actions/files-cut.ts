@@ -1,0 +1,24 @@
+import { atom, getDefaultStore } from 'jotai'
+
+/** The paths that the person cut last, in whichever window; none once something was copied. */
+export const filesCutAtom = atom<readonly string[]>([])
+
+type Message = { asks: true } | { cut: readonly string[] }
+
+/** All windows know the same cut, also one that opens after it. Called once in a window. */
+let channel: BroadcastChannel | undefined
+export function shareFilesCut(store = getDefaultStore()): void {
+  if (channel) return
+  channel = new BroadcastChannel('files-cut')
+  channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
+    if ('cut' in data) store.set(filesCutAtom, data.cut)
+    else if (store.get(filesCutAtom).length) channel?.postMessage({ cut: store.get(filesCutAtom) } satisfies Message)
+  })
+  channel.postMessage({ asks: true } satisfies Message)
+}
+
+export function setFilesCut(cut: readonly string[], store = getDefaultStore()): void {
+  shareFilesCut(store)
+  store.set(filesCutAtom, cut)
+  channel?.postMessage({ cut } satisfies Message)
+}

@@ -1,0 +1,81 @@
+import type { ClipboardEvent } from 'react'
+import { getDefaultStore } from 'jotai'
+import { rpcClient } from '../../../rpc/client.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { hostPathIn } from '../host-paths.ts'
+import { filesCutAtom, setFilesCut } from './files-cut.ts'
+import { fileActionFailed } from './failures.ts'
+import type { PageNow } from './page-now.ts'
+import { createPasteTarget } from './paste-target.ts'
+import { placeFiles } from './place-files.ts'
+
+/** A menu that closes gives the keyboard back over a few frames. */
+const KEYBOARD_BACK_WITHIN_MS = 1000
+
+/** Pasting into a page: by the keys, which bring the files along, and by menus, which have the window press them. */
+export function createPasting(page: () => PageNow) {
+  const target = createPasteTarget()
+  let movesNext = false
+
+  /** `into` is the listing path of a folder; without it, the one on screen is meant. */
+  async function pasteFromMenu(into: string | undefined, moves: boolean): Promise<void> {
+    const failed = moves ? 'Couldn’t move that here' : 'Couldn’t paste'
+    if (!(await keyboardIsBack(page))) return void toast.error(failed)
+    target.name(into ?? folderOnScreen(page()))
+    movesNext = moves
+    await rpcClient.window.paste.call().catch((error: unknown) => fileActionFailed(failed, error))
+  }
+
+  return {
+    paste: (into?: string) => void pasteFromMenu(into, false),
+    /** Moves what is on the clipboard, whether it was cut or copied. */
+    moveHere: (into?: string) => void pasteFromMenu(into, true),
+
+    /** For the element around the listing. */
+    async onPaste(event: ClipboardEvent): Promise<void> {
+      if (event.defaultPrevented || isTypingTarget(event.target)) return
+      event.preventDefault()
+      // They are only there during the event.
+      const files = Array.from(event.clipboardData.files)
+      const into = target.take() ?? folderOnScreen(page())
+      const moves = movesNext
+      movesNext = false
+      if (hostPathIn(page().root, into) === undefined) return void toast('Open a folder to paste into')
+      const paths = await pathsOfFiles(files)
+      if (!paths.length) return void toast('There are no copied files to paste')
+      const cut = getDefaultStore().get(filesCutAtom)
+      const isCut = isSameSet(cut, paths)
+      const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, paths }, page)
+      if (isPlaced && isCut) setFilesCut([])
+    },
+  }
+}
+export type Pasting = ReturnType<typeof createPasting>
+
+const folderOnScreen = ({ current, listing }: PageNow) => listing?.folderOnScreen() ?? current
+
+/** Where files lie that were dropped or pasted; what the page made itself lies nowhere. */
+export async function pathsOfFiles(files: readonly File[]): Promise<string[]> {
+  const paths = await Promise.all(files.map((file) => api?.getFilePath(file).catch(() => '') ?? ''))
+  return paths.filter(Boolean)
+}
+
+function isSameSet(one: readonly string[], other: readonly string[]): boolean {
+  const known = new Set(one)
+  return known.size === new Set(other).size && other.every((path) => known.has(path))
+}
+
+/** Whether the listing has the keyboard, for which a paste is meant. */
+async function keyboardIsBack(page: () => PageNow): Promise<boolean> {
+  const isBack = () => document.activeElement?.closest('[data-files-page]') !== null && !isTypingTarget(document.activeElement)
+  for (const until = performance.now() + KEYBOARD_BACK_WITHIN_MS; performance.now() < until;) {
+    page().listing?.focus()
+    await nextFrame()
+    await nextFrame()
+    if (isBack()) return true
+  }
+  return false
+}
+const nextFrame = () => new Promise(requestAnimationFrame)

@@ -1,0 +1,96 @@
+import { createElement } from 'react'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { hostPathIn } from '../host-paths.ts'
+import type { ClashAnswers, Clash } from '../placing/answer-clashes.ts'
+import { placedMessage } from '../placing/placed-message.ts'
+import { protectionBlocked } from '../placing/protection.ts'
+import { allowThroughProtection, fileActionFailed } from './failures.ts'
+import type { PageNow } from './page-now.ts'
+import { undoJournaled } from './undo.ts'
+import { toastWithUndo } from './undo-toast.ts'
+
+/** Work that takes longer says that it goes on. */
+const SLOW_MS = 1000
+
+type Placing = {
+  op: 'copy' | 'move'
+  /** The listing path of the folder. */
+  into: string
+  paths: readonly string[]
+}
+
+/** Copies or moves things of this computer into a folder of the page. Nothing is touched before every clash has its answer. */
+export async function placeFiles({ into, op, paths }: Placing, page: () => PageNow): Promise<boolean> {
+  const folder = hostPathIn(page().root, into)
+  if (folder === undefined || !paths.length) return false
+  const folderName = nameOf(folder)
+  const failed = op === 'copy' ? 'Couldn’t copy that' : 'Couldn’t move that'
+  const asked = { folder, paths: Array.from(paths) }
+  try {
+    const clashes = await rpcClient.files.clashes.call({ op, ...asked })
+    const answers = await page().ask(clashes, { folder: folderName, verb: op === 'copy' ? 'copying' : 'moving' })
+    if (!answers) return false
+    const work = { ...asked, resolutions: { ...answers }, replacing: agreedTo(clashes, answers) }
+    const what = paths.length === 1 ? `“${nameOf(paths[0])}”` : `${paths.length} items`
+    const running = `${op === 'copy' ? 'Copying' : 'Moving'} ${what} into “${folderName}”`
+    const result = await saidWhenSlow(running, () =>
+      op === 'copy' ? rpcClient.files.copyInto.call(work) : rpcClient.files.moveInto.call(work),
+    )
+
+    const { failure, journalId, placed, protection, skipped } = result
+    const message = placedMessage(folderName, placed, skipped.filter(({ why }) => why === 'answered').length)
+    const journalIds = journalId === null ? [] : [journalId]
+    if (message) toastWithUndo(message, journalIds.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
+    if (protection) protectionBlocked(protection, allowThroughProtection)
+    else if (failure !== null) toast.error(failed, { description: failure })
+    tellChanged(
+      skipped.flatMap(({ source, why }) => (why === 'changed' ? [source] : [])),
+      answers,
+    )
+    if (!placed.length && !message && failure === null && skipped.every(({ why }) => why === 'already-there'))
+      toast(paths.length === 1 ? `“${nameOf(paths[0])}” is already in “${folderName}”` : `These are already in “${folderName}”`)
+    if (placed.length) page().selectThere(placed.map(({ path }) => path))
+    return placed.length > 0
+  } catch (error) {
+    fileActionFailed(failed, error)
+    return false
+  } finally {
+    page().reread()
+  }
+}
+
+/** The very things that the person was asked about: another one that has come in their place meanwhile stays. */
+function agreedTo(clashes: readonly Clash[], answers: ClashAnswers) {
+  const replaced = clashes.flatMap(({ path, with: { identity } }) =>
+    answers[path] === 'replace' && identity ? [[path, identity] as const] : [],
+  )
+  return Object.fromEntries(replaced)
+}
+
+function tellChanged(sources: readonly string[], answers: ClashAnswers): void {
+  if (!sources.length) return
+  const [first] = sources
+  const what = sources.length === 1 ? `“${nameOf(first)}”` : `${sources.length} items`
+  if (answers[first] === 'replace')
+    toast.error(`Couldn’t replace ${what}`, { description: 'What is there has changed since you were asked, so it was left as it is.' })
+  else toast.error(`Couldn’t find ${what} any more`, { description: 'Something else moved or deleted it meanwhile.' })
+}
+
+let count = 0
+async function saidWhenSlow<Value>(running: string, work: () => Promise<Value>): Promise<Value> {
+  const id = `files-placing-${++count}`
+  let isSaid = false
+  const timer = setTimeout(() => {
+    isSaid = true
+    toast(running, { id, duration: Infinity, icon: createElement(Spinner, { delay: 0 }) })
+  }, SLOW_MS)
+  try {
+    return await work()
+  } finally {
+    clearTimeout(timer)
+    if (isSaid) toast.dismiss(id)
+  }
+}

@@ -1,0 +1,49 @@
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { reasonOf } from './failures.ts'
+import type { PageNow } from './page-now.ts'
+import { isNothingToUndo, undoInTurn, undoNewest, type UndoAnswer } from './undo-in-turn.ts'
+
+/** Ten undos in a row say one thing at a time. */
+const UNDONE_TOAST = 'files-undone'
+
+/** Takes back what a toast offered to. */
+export async function undoJournaled(journalIds: readonly string[], page: () => PageNow): Promise<void> {
+  const undone: UndoAnswer[] = []
+  try {
+    await undoInTurn(journalIds, (answer) => undone.push(answer))
+  } catch (error) {
+    undoFailed(error)
+  }
+  show(undone, page())
+}
+
+/** The keys for undo: takes back what was done last, in whichever window. */
+export async function undoLast(page: () => PageNow): Promise<void> {
+  try {
+    show([await undoNewest()], page())
+  } catch (error) {
+    if (isNothingToUndo(error)) toast('There is nothing to undo', { id: UNDONE_TOAST })
+    else undoFailed(error)
+  }
+}
+
+const undoFailed = (error: unknown) => {
+  const reason = reasonOf(error)
+  toast.error('Couldn’t undo that', { cause: error, ...(reason && { description: reason }) })
+}
+
+/** Picks what came back, or says where it is. */
+function show(undone: readonly UndoAnswer[], page: PageNow): void {
+  page.reread()
+  const back = undone.flatMap(({ path }) => path ?? [])
+  const [last] = undone.slice(-1)
+  if (!last || (back.length && page.selectThere(back))) return
+  toast(wordsFor(last), { id: UNDONE_TOAST })
+}
+
+function wordsFor({ kind, path }: UndoAnswer): string {
+  if (path !== null)
+    return kind === 'rename' ? `It is called “${nameOf(path)}” again` : `“${nameOf(path)}” is back in “${nameOf(folderOf(path))}”`
+  return kind === 'new-folder' ? 'Took the new folder away' : 'Took the copy away'
+}

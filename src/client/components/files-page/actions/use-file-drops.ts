@@ -1,0 +1,86 @@
+import { useCallback, useEffect, useMemo, useRef, useState, type DragEvent } from 'react'
+import { folderOf } from '../../../../shared/host-path.ts'
+import { endOwnFileDrag, ownFileDragInAir, releaseSelfFileDrag } from '../../../lib/file-drag/own-drag.ts'
+import { hostPathIn } from '../host-paths.ts'
+import type { PageNow } from './page-now.ts'
+import { pathsOfFiles } from './paste.ts'
+import { placeFiles } from './place-files.ts'
+
+/** A drag that rests so long on a folder opens it. */
+export const SPRING_AFTER_MS = 700
+
+type Places = {
+  dropIntoOf: (target: EventTarget | null) => string
+  springFolderOf: (target: EventTarget | null) => string | null
+}
+
+/** Takes files that are dropped on the listing, and opens the folders on which a drag rests. */
+export function useFileDrops(page: () => PageNow, places: Places) {
+  const [into, setInto] = useState<string | null>(null)
+  const rest = useRef<{ folder: string; timer: ReturnType<typeof setTimeout> } | null>(null)
+  const latest = useRef(places)
+  latest.current = places
+
+  const endRest = useCallback(() => {
+    clearTimeout(rest.current?.timer)
+    rest.current = null
+  }, [])
+  const leave = useCallback(() => {
+    endRest()
+    setInto(null)
+    page().go({ type: 'endSpring', dropped: false })
+  }, [endRest, page])
+  useEffect(() => {
+    // An own drag that ends elsewhere; others tell nothing.
+    addEventListener('dragend', leave)
+    return () => {
+      removeEventListener('dragend', leave)
+      endRest()
+    }
+  }, [endRest, leave])
+
+  const handlers = useMemo(() => {
+    const takes = ({ dataTransfer }: DragEvent) =>
+      hostPathIn(page().root, '') !== undefined && (ownFileDragInAir() || dataTransfer.types.includes('Files'))
+
+    function onDragOver(event: DragEvent) {
+      if (!takes(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      event.dataTransfer.dropEffect = ownFileDragInAir() ? 'move' : 'copy'
+      setInto(latest.current.dropIntoOf(event.target))
+      const folder = latest.current.springFolderOf(event.target)
+      if (folder === (rest.current?.folder ?? null)) return
+      endRest()
+      if (folder === null) return
+      const timer = setTimeout(() => page().go({ type: 'spring', path: folder }), SPRING_AFTER_MS)
+      rest.current = { folder, timer }
+    }
+
+    function onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) leave()
+    }
+
+    async function onDrop(event: DragEvent) {
+      if (!takes(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      const target = latest.current.dropIntoOf(event.target)
+      const files = Array.from(event.dataTransfer.files)
+      const isOwn = ownFileDragInAir()
+      const own = releaseSelfFileDrag()
+      endOwnFileDrag()
+      endRest()
+      setInto(null)
+      page().go({ type: 'endSpring', dropped: target === page().current })
+      const folder = hostPathIn(page().root, target)
+      // Let go where it lay.
+      if (isOwn && own.every((path) => folderOf(path) === folder)) return
+      const paths = isOwn ? own : await pathsOfFiles(files)
+      await placeFiles({ op: isOwn ? 'move' : 'copy', into: target, paths }, page)
+    }
+    return { onDragEnter: onDragOver, onDragLeave, onDragOver, onDrop: (event: DragEvent) => void onDrop(event) }
+  }, [endRest, leave, page])
+
+  return { dropTargetPath: into, handlers }
+}

@@ -1,0 +1,161 @@
+import type { OpenedFile } from '../../../../../main/browser-session/procedures.ts'
+import { ORPCError } from '@orpc/client'
+import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { useCallback, useMemo, useState } from 'react'
+import type { RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { computerFolderOptions } from '../../../lib/folders/computer-folder.ts'
+import { useComputerPlaces } from '../../../lib/folders/computer-places.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import type { ListingItem } from '../../file-system/contracts.ts'
+import { pathParent } from '../../file-system/model/listing-index.ts'
+import { tesselwickFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
+import { useTheme } from '../../theme-provider.tsx'
+import { hostPathIn, recentListingPath, RECENTS } from '../host-paths.ts'
+import { createFolderItems } from './folder-items.ts'
+import { previewOf } from './preview-of.ts'
+
+/** A folder that was just read is not read again because a row of it unfolds. */
+const REFRESH_MS = 5000
+const RECENT_FILES = 200
+
+type Opened = { root: string; prefixes: readonly string[] }
+
+/** The folders above and at a path of a listing, from the root down. */
+export function prefixesOf(path: string): string[] {
+  const prefixes = [path]
+  for (let at = path; at; at = pathParent(at)) prefixes.unshift(pathParent(at))
+  return prefixes
+}
+
+/** The rows of a page: of the folder on screen, those above it and those that the listing has opened, each kept up as it changes. */
+export function usePageFolders(root: string, current: string) {
+  const isUp = useIsActiveTab()
+  const client = useQueryClient()
+  const [opened, setOpened] = useState<Opened>({ root, prefixes: [] })
+  const isRecents = root === RECENTS
+
+  const prefixes = useMemo(() => {
+    if (hostPathIn(root, '') === undefined) return []
+    // What was unfolded elsewhere is followed no longer.
+    const unfolded = opened.root === root ? opened.prefixes.filter((path) => path.startsWith(current)) : []
+    return Array.from(new Set([...prefixesOf(current), ...unfolded]))
+  }, [current, opened, root])
+  const reads = useQueries({
+    queries: prefixes.map((prefix) => ({ ...computerFolderOptions({ id: WINDOW_ID, path: hostPathIn(root, prefix)! }), enabled: isUp })),
+  })
+  const recents = useQuery({
+    ...liveOptions(rpcClient.history.live.files)({ input: { limit: RECENT_FILES } }),
+    enabled: isRecents && isUp,
+  })
+
+  const itemsOf = useItemsOf()
+  const [lastItems] = useState(() => keepLast())
+  const folders = reads.map(({ data }) => data)
+  const { data: recentFiles } = recents
+  const recentItems = useMemo(() => recentFiles?.map((file) => itemsOf.recent(file)) ?? [], [itemsOf, recentFiles])
+  const items = isRecents
+    ? recentItems
+    : lastItems([itemsOf, ...prefixes, ...folders], () => prefixes.flatMap((prefix, at) => itemsOf.folder(prefix, folders[at])))
+
+  const onScreen = reads[prefixes.indexOf(current)]
+  const listing = onScreen?.data
+  const { refetch: askRecents } = recents
+
+  return {
+    items,
+    /** The folder on screen, once it is read. */
+    folder: listing,
+    isLoading: isRecents ? recents.isPending : (onScreen?.isPending ?? false),
+    /** The folder on screen is no longer there, or never was. */
+    isGone: onScreen?.error instanceof ORPCError && onScreen.error.code === 'NOT_FOUND',
+    error: isRecents ? recents.error : onScreen?.error,
+    refusalOf(path: string): RefusedFolder | undefined {
+      const folder = folders[prefixes.indexOf(path)]
+      return folder?.kind === 'refused' ? folder : undefined
+    },
+    isRead: (hostPath: string): boolean =>
+      client.getQueryData(computerFolderOptions({ id: WINDOW_ID, path: hostPath }).queryKey) !== undefined,
+
+    /** A folder unfolds, or folds again. */
+    onOpenFolderChange: useCallback(
+      (path: string, isOpen: boolean) =>
+        setOpened((before) => {
+          const known = before.root === root ? before.prefixes : []
+          if (isOpen) return known.includes(path) ? before : { root, prefixes: [...known, path] }
+          return { root, prefixes: known.filter((one) => !one.startsWith(path)) }
+        }),
+      [root],
+    ),
+    /** The rows come through `items`. */
+    loadChildren: useCallback(
+      async ({ path }: { path: string }) => {
+        const hostPath = hostPathIn(root, path)
+        if (root === RECENTS || hostPath === undefined) return { items: [] }
+        setOpened((before) => {
+          const known = before.root === root ? before.prefixes : []
+          return known.includes(path) ? before : { root, prefixes: [...known, path] }
+        })
+        await client.fetchQuery(computerFolderOptions({ id: WINDOW_ID, path: hostPath }, { staleMs: REFRESH_MS }))
+        return { items: [] }
+      },
+      [client, root],
+    ),
+    prefetch: useCallback(
+      (path: string) => {
+        const hostPath = hostPathIn(root, path)
+        if (hostPath !== undefined)
+          void client.prefetchQuery(computerFolderOptions({ id: WINDOW_ID, path: hostPath }, { staleMs: REFRESH_MS }))
+      },
+      [client, root],
+    ),
+    /** Reads what does not keep up by itself. */
+    reread: useCallback(() => {
+      void client.refetchQueries({ queryKey: rpcClient.workspace.computer.list.key(), stale: true, type: 'active' })
+      if (isRecents) void askRecents()
+    }, [askRecents, client, isRecents]),
+  }
+}
+export type PageFolders = ReturnType<typeof usePageFolders>
+
+function useItemsOf() {
+  const { resolvedTheme } = useTheme()
+  const output = useComputerPlaces()?.pinned.find(({ kind }) => kind === 'output')?.path
+  const workspace = useWorkspaceFolder()
+  return useMemo(() => {
+    const glyphOf = (hostPath: string) =>
+      tesselwickFolderGlyphUrl(hostPath, { ...(output && { outputFolder: output }), ...(workspace && { workspace }) })
+    const preview = (entry: Parameters<typeof previewOf>[0]) => previewOf(entry, resolvedTheme)
+    return {
+      folder: createFolderItems({ glyphOf, previewOf: preview }),
+      recent({ createdAt, mimeType, modifiedAt, name, openedAt, path, size }: OpenedFile): ListingItem {
+        return {
+          kind: 'file',
+          path: recentListingPath(path),
+          name,
+          size,
+          contentType: mimeType,
+          createdAt: new Date(createdAt).toISOString(),
+          updatedAt: new Date(modifiedAt).toISOString(),
+          openedAt: new Date(openedAt).toISOString(),
+          ...preview({ kind: 'file', createdAt, mimeType, modifiedAt, name, path, size }),
+        }
+      },
+    }
+  }, [output, resolvedTheme, workspace])
+}
+/** The open workspace's folder. */
+export function useWorkspaceFolder(): string | undefined {
+  const { data } = useQuery({ ...rpcClient.workspaces.folder.queryOptions(), staleTime: Number.POSITIVE_INFINITY })
+  return data?.path ?? undefined
+}
+
+/** The same list for the same folders, as any number of them. */
+function keepLast() {
+  let last: { from: readonly unknown[]; items: ListingItem[] } | undefined
+  return (from: readonly unknown[], make: () => ListingItem[]): ListingItem[] => {
+    if (last?.from.length !== from.length || from.some((one, at) => one !== last?.from[at])) last = { from, items: make() }
+    return last!.items
+  }
+}

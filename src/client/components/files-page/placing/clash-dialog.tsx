@@ -1,0 +1,73 @@
+import { useId, useState } from 'react'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { AlertDialogDescription, AlertDialogFooter, AlertDialogHeader, AlertDialogTitle } from '../../ui/alert-dialog.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Checkbox } from '../../ui/checkbox.tsx'
+import type { Clash, ClashAnswer } from './answer-clashes.ts'
+
+/** What a placing does, in the words of its questions. */
+export type PlacingVerb = 'copying' | 'moving'
+
+type ClashDialogProps = {
+  clash: Clash
+  /** What the destination is called. */
+  folder: string
+  verb: PlacingVerb
+  /** How many questions are left, with this one. */
+  remaining: number
+  onAnswer: (answer: ClashAnswer, toAll: boolean) => void
+  onStop: () => void
+}
+
+/** Asks what happens to one thing whose name is taken. It stands in an alert dialog, and is made anew for each question. */
+export function ClashDialog({ clash, folder, onAnswer, onStop, remaining, verb }: ClashDialogProps) {
+  const [toAll, setToAll] = useState(false)
+  const id = useId()
+  const answer = (chosen: ClashAnswer) => () => onAnswer(chosen, toAll)
+  const { name, replaceable } = clash
+  return (
+    <>
+      <AlertDialogHeader>
+        <AlertDialogTitle>
+          {clash.with.by === 'entry' ? `“${name}” is already in “${folder}”` : `Several of these are named “${name}”`}
+        </AlertDialogTitle>
+        <AlertDialogDescription>{descriptionOf(clash, verb)}</AlertDialogDescription>
+      </AlertDialogHeader>
+      {remaining > 1 && (
+        <label className="flex items-center gap-2 justify-self-start text-sm" htmlFor={id}>
+          <Checkbox checked={toAll} id={id} onCheckedChange={(checked) => setToAll(checked === true)} />
+          Apply to all {remaining}
+        </label>
+      )}
+      <AlertDialogFooter>
+        <Button className="@[40rem]:mr-auto" onClick={onStop} variant="outline">
+          {verb === 'copying' ? 'Stop copying' : 'Stop moving'}
+        </Button>
+        <Button onClick={answer('skip')} variant="outline">
+          Skip
+        </Button>
+        {replaceable && (
+          <Button onClick={answer('replace')} variant="outline">
+            Replace
+          </Button>
+        )}
+        <Button onClick={answer('keep-both')} ref={focusOnArrival} variant="brand">
+          Keep both
+        </Button>
+      </AlertDialogFooter>
+    </>
+  )
+}
+
+/** The harmless answer has the keyboard, also in the questions after the first. */
+function focusOnArrival(button: HTMLButtonElement | null) {
+  button?.focus()
+}
+
+function descriptionOf({ replaceable, with: holder }: Clash, verb: PlacingVerb): string {
+  if (!replaceable) return `Keep both, and the one you are ${verb} gets a number.`
+  const { trash } = osConventions()
+  return holder.kind === 'folder'
+    ? `If you replace it, the folder that is there goes to the ${trash} with everything in it.`
+    : `If you replace it, the one that is there goes to the ${trash}.`
+}

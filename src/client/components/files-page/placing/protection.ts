@@ -1,0 +1,34 @@
+import { ORPCError } from '@orpc/client'
+import type { ProtectionBlock } from '../../../../../main/files/write-or-block.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { lastNameOf } from './placed-message.ts'
+
+export type { ProtectionBlock }
+
+/** What Windows' ransomware protection kept the app from, as a failed file action tells it; nothing for any other failure. */
+export function protectionOf(error: unknown): ProtectionBlock | undefined {
+  if (!(error instanceof ORPCError) || error.code !== 'WINDOWS_PROTECTION') return undefined
+  const { folder, programs } = (error.data ?? {}) as Partial<Record<keyof ProtectionBlock, unknown>>
+  if (typeof folder !== 'string' || !Array.isArray(programs)) return undefined
+  return { folder, programs: programs.filter((program): program is string => typeof program === 'string') }
+}
+
+/** Lets programs through after the administrator's yes. */
+export type AllowThrough = (programs: readonly string[]) => Promise<'allowed' | 'canceled' | 'failed'>
+
+/** Tells of the block and offers to let the app through. Nothing is tried again: the person does anew what they were doing. */
+export function protectionBlocked({ folder, programs }: ProtectionBlock, allow: AllowThrough | undefined): void {
+  const name = lastNameOf(folder)
+  const onClick = async () => {
+    const outcome = await allow!(programs).catch(() => 'failed' as const)
+    if (outcome === 'allowed') toast(`Tesselwick can change “${name}” now. Try that again.`)
+    if (outcome === 'failed')
+      toast.error(`Couldn’t let Tesselwick into “${name}”`, {
+        description: 'You can allow it under Ransomware protection in Windows Security.',
+      })
+  }
+  toast.error(`Windows is blocking Tesselwick from changing “${name}”`, {
+    description: 'Ransomware protection only lets programs it trusts change this folder.',
+    ...(allow && { action: { label: 'Allow', onClick: () => void onClick() } }),
+  })
+}

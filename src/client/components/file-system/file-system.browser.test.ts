@@ -3,22 +3,34 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 const open = (name: string) => openScene(import.meta.url, name)
+const rows = (page: Page) => page.locator('[data-file-system-item]')
+/** Scrolls what holds the rows. */
+const scrollTo = (page: Page, top: number) =>
+  rows(page)
+    .first()
+    .evaluate((row, to) => {
+      let viewport = row.parentElement!
+      while (getComputedStyle(viewport).overflowY !== 'auto') viewport = viewport.parentElement!
+      viewport.scrollTo(0, to)
+    }, top)
 const selected = (page: Page) =>
   page.locator('[aria-selected="true"]').evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.fileSystemItem))
 const focused = (page: Page) => page.evaluate(() => (document.activeElement as HTMLElement | null)?.dataset.fileSystemItem)
 const told = (page: Page) => page.evaluate(() => window.told.splice(0))
 
+const nameOf = (page: Page, name: string) => page.getByText(name, { exact: true })
+const field = (page: Page) => page.getByRole('textbox', { name: 'Name' })
+
 test('walks, selects, types ahead and opens by keys alone', async () => {
   const page = await open('Tour')
-  await page.keyboard.press('Tab')
-  await page.keyboard.press('Tab')
-  await page.keyboard.press('Tab')
+  for (let presses = 0; presses < 15 && !(await focused(page)); presses++) await page.keyboard.press('Tab')
   expect(await focused(page)).toBe('Photos/')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('ArrowDown')
   expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
   await page.keyboard.press('Enter')
-  expect(await page.getByRole('option').allTextContents()).toEqual(['Alto.pdf', 'Bass.pdf'])
+  await nameOf(page, 'Alto.pdf').waitFor()
+  expect(await rows(page).count()).toBe(2)
   // The keyboard goes on in the folder, though the row that had it is gone.
   expect(await focused(page)).toBe('Scores/Alto.pdf')
   await page.keyboard.press('Alt+ArrowUp')
@@ -41,11 +53,9 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
     ['look', 'damson.md'],
   ])
   await page.keyboard.press('Control+h')
-  expect(await page.getByRole('option').count()).toBe(7)
+  expect(await rows(page).count()).toBe(7)
 })
 
-const nameOf = (page: Page, name: string) => page.getByText(name, { exact: true })
-const field = (page: Page) => page.getByRole('textbox', { name: 'Name' })
 /** Longer than the wait of a slow second click. */
 const SLOW_MS = 700
 
@@ -59,7 +69,7 @@ test('a press selects, held keys add and extend, and a double click opens what i
   expect(await told(page)).toEqual([['open', 'damson.md']])
   await nameOf(page, 'Scores').dblclick()
   expect(await told(page)).toEqual([['walk', 'Scores/', null]])
-  expect(await page.getByRole('option').count()).toBe(2)
+  expect(await rows(page).count()).toBe(2)
 })
 
 test('a slow second click on the name renames, unless it brings the keyboard back or the person goes on', async () => {
@@ -116,7 +126,6 @@ test('the name of a folder just made is edited as soon as it is listed', async (
 
 test('a box picks the rows that it meets, and scrolls on at the edge', async () => {
   const page = await open('Hundred')
-  const rows = page.getByRole('listbox')
   const [first, third] = [await nameOf(page, 'note 00000.txt').boundingBox(), await nameOf(page, 'note 00002.txt').boundingBox()]
   await page.mouse.move(400, first!.y + 5)
   await page.mouse.down()
@@ -129,14 +138,14 @@ test('a box picks the rows that it meets, and scrolls on at the edge', async () 
   await page.mouse.up()
   expect(await page.getByRole('status').textContent()).toBe('100 of 100 selected')
   expect(await page.locator('[data-file-system-marquee]').count()).toBe(0)
-  await rows.evaluate((list) => list.parentElement!.scrollTo(0, 0))
+  await scrollTo(page, 0)
   await nameOf(page, 'note 00003.txt').click({ modifiers: ['Control'] })
   expect(await page.getByRole('status').textContent()).toBe('99 of 100 selected')
 })
 
 test('rows that come, move and go leave the selection, the scrolling and a name being edited where they are', async () => {
   const page = await open('Hundred')
-  await page.getByRole('listbox').evaluate((list) => list.parentElement!.scrollTo(0, 1500))
+  await scrollTo(page, 1500)
   await nameOf(page, 'note 00055.txt').click()
   await page.keyboard.press('F2')
   await page.keyboard.type('my wor')
@@ -160,7 +169,7 @@ test('rows that come, move and go leave the selection, the scrolling and a name 
 test('the keyboard stays in a listing whose row is scrolled away or deleted', async () => {
   const page = await open('Many')
   await nameOf(page, 'note 00003.txt').click()
-  await page.getByRole('listbox').evaluate((list) => list.parentElement!.scrollTo(0, 300_000))
+  await scrollTo(page, 300_000)
   await expect.poll(() => nameOf(page, 'note 10001.txt').count()).toBe(1)
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => focused(page)).toBe('note 00004.txt')

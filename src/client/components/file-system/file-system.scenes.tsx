@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
+import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem } from './contracts.ts'
 import { FileSystem } from './file-system.tsx'
-import { THIN_VIEWS } from './thin-view.fixture.tsx'
 
 const file = (path: string, more: Partial<ListingItem> = {}): ListingItem => ({ kind: 'file', path, size: 1200, ...more })
 const folder = (path: string): ListingItem => ({ kind: 'folder', path, hasChildren: true })
@@ -48,6 +48,7 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
     }
   return (
     <TooltipProvider>
+      <FileSystemIconSpriteSheet />
       <div className="flex h-120 w-150 flex-col">
         <input aria-label="Address" className="border" />
         <FileSystem
@@ -55,7 +56,6 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
           items={items}
           renderHeader={(header) => <div className="flex h-10 items-center px-2">{header.search}</div>}
           rootTitle="Tour"
-          views={THIN_VIEWS}
           onCopy={tell('copy')}
           onFileOpen={tell('open')}
           onLeaveRoot={tell('leave')}

@@ -21,7 +21,6 @@ import type {
   ListingIndex,
   ListingView,
   ListingViewProps,
-  ListingViews,
 } from './contracts.ts'
 import { useFocusWhenDrawn } from './hooks/use-focus-when-drawn.ts'
 import { usePacedItems } from './hooks/use-paced-items.ts'
@@ -40,6 +39,7 @@ import { FileSystemNameField } from './pieces/name-field.tsx'
 import { SearchControl } from './pieces/search-field.tsx'
 import { StagePreviews } from './pieces/stage-previews.tsx'
 import { FileSystemStatusBar } from './pieces/status-bar.tsx'
+import { LISTING_VIEWS } from './views/listing-views.ts'
 
 /** So long a file stays selected before the pictures beside it are loaded. */
 const LOAD_BESIDE_AFTER_MS = 250
@@ -49,7 +49,7 @@ const SLOW_FOLDER_MS = 1000
  * The listing of a file browser: it draws folders in one of five views, holds the selection, walks, types ahead and renames in place. It
  * reads no folder and changes no file: its host does, asked through the callbacks of `FileSystemProps` and `FileSystemHandle`.
  */
-export function FileSystem({ ref, views, ...props }: FileSystemProps & { ref?: Ref<FileSystemHandle>; views: ListingViews }) {
+export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<FileSystemHandle> }) {
   const [{ controls, gestures, keys, listing, marquee, renaming }] = useState(() => createInput(props))
   const state = useSyncExternalStore(listing.subscribe, listing.getState)
   const { columnsFrom, edited, isSearchOpen, layout, loaded, loading, look, previews, rename, selection } = state
@@ -216,11 +216,11 @@ export function FileSystem({ ref, views, ...props }: FileSystemProps & { ref?: R
           clearSearch={controls.clearSearch}
           found={searches ? text.trim() : null}
           props={props}
-          View={views[view]}
+          View={LISTING_VIEWS[view]}
           view={viewProps}
           viewName={view}
         />
-        <StagePreviews elements={listing.stageElements} entryAt={entryAt} paths={previews.paths} Stage={views.stage} />
+        <StagePreviews elements={listing.stageElements} entryAt={entryAt} paths={previews.paths} Stage={LISTING_VIEWS.stage} />
       </div>
       <ListingCount index={index} listing={listing} partialFolder={props.partialFolder} selection={selected} />
     </div>

@@ -330,8 +330,9 @@ export class Listing {
   }
 
   readonly focus = (): void => {
-    const { lead } = this.#state.selection
     this.root.current?.focus({ preventScroll: true })
+    this.keepKeyboard()
+    const { lead } = this.#state.selection
     if (lead !== null) this.drawn.focusRow(lead)
   }
 

@@ -4,7 +4,6 @@ import { TooltipProvider } from '../../ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from '../contracts.ts'
 import { FileSystem } from '../file-system.tsx'
 import type { FileSystemGrouping } from '../model/sorting.ts'
-import { LISTING_VIEWS } from './listing-views.ts'
 
 const HOUR = 3_600_000
 const ago = (hours: number) => new Date(Date.now() - hours * HOUR).toISOString()
@@ -95,7 +94,6 @@ function Staged({ items: first, ...more }: { items: readonly ListingItem[] } & P
           renderUnreadable={(path) => path === 'Locked/' && 'You may not look into this folder.'}
           rootTitle="Tour 2027"
           view={view}
-          views={LISTING_VIEWS}
           {...more}
         />
       </div>

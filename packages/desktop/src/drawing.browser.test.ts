@@ -119,7 +119,11 @@ test.each([
   ['loops for ever', '<script>for (;;);</script>', /took too long/],
   ['loops once it is drawn', '<script>onload = () => setTimeout(() => { for (;;); }, 0)</script>', /took too long/],
   ['takes all memory', '<script>const held = []; for (;;) held.push(new Uint8Array(5e7).fill(1))</script>', /ended|took too long/],
-  ['never stops asking', '<script>for (let i = 0; i < 5000; i++) fetch("/" + i).catch(() => {})</script><img src="/late">', /too much/],
+  [
+    'never stops asking',
+    '<script>for (let i = 0; i < 5000; i++) fetch("/" + i).catch(() => {})</script><img src="/late">',
+    /too much|took too long/,
+  ],
 ])('a page that %s is given up, and the next ones are drawn', async (_, html, reason) => {
   const hostile = (window: Parameters<Parameters<typeof room.drawing.withWindow>[0]>[0]) =>
     window

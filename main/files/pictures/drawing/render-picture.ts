@@ -2,7 +2,6 @@ import type { Drawing, DrawingWindow } from '@tesselwick/desktop/types/drawing.t
 import { PAGE_ASPECT } from '../../../../src/shared/app-files.ts'
 import { renderedKindOf } from '../../../../src/shared/rendered-kinds.ts'
 import type { LocalPageServices } from '../../local-pages.ts'
-import { documentOf } from './document-of.ts'
 import { filesOfPage, readStart, urlPathOf } from './page-files.ts'
 import { documentPolicy } from './sheet.ts'
 
@@ -62,9 +61,10 @@ export async function renderPicture(hostPath: string, theme: PictureTheme, servi
     if (kind === 'picture') return drawPicture(window, hostPath, theme, services)
     const isPage = kind === 'page'
     const viewport = isPage ? PAGE_VIEWPORT : DOCUMENT_VIEWPORT
+    // What reads Markdown and colours code takes a while to load: the app's start does without.
     const source = isPage
       ? { path: urlPathOf(hostPath), read: filesOfPage(hostPath, services), hasScripts: true }
-      : onlyDocument(await documentOf(hostPath, kind, theme, services))
+      : onlyDocument(await (await import('./document-of.ts')).documentOf(hostPath, kind, theme, services))
     const complete = await window.load({ ...source, ...viewport, theme, withinMs: LOAD_TIMEOUT_MS })
     if (complete) {
       await window.run(SETTLE_SCRIPT, SETTLE_TIMEOUT_MS).catch(() => {}) // It is drawn as it stands.

@@ -21,7 +21,11 @@ export type DrawingSettings = {
 /** A browser that takes longer to start and open one, on however busy a computer, does not answer at all. */
 const WINDOW_MS = 90_000
 
-export type DrawingRoom = { drawing: Drawing; stop(): Promise<void> }
+export type DrawingRoom = {
+  drawing: Drawing
+  /** Ends the browser; nothing is drawn any more. */
+  stop(): Promise<void>
+}
 
 type Drawer = { window: Promise<OwnDrawingWindow>; isBusy: boolean }
 
@@ -32,9 +36,11 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
   const waiting: (() => void)[] = []
   let idle: NodeJS.Timeout | undefined
   let browser: Promise<DrawingBrowser> | undefined
+  let isStopped = false
 
   /** The private session that the windows share: one browser, which keeps nothing. */
   function drawingSession(): Promise<DrawingBrowser> {
+    if (isStopped) return Promise.reject(new Error('The desktop has stopped'))
     if (browser) return browser
     const started = startDrawingBrowser(settings)
     const forget = () => {
@@ -46,7 +52,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     return (browser = started)
   }
 
-  async function stop() {
+  async function rest() {
     clearTimeout(idle)
     const leaving = browser
     browser = undefined
@@ -62,6 +68,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
       const free = Array.from(drawers).find(({ isBusy }) => !isBusy)
       const drawer = free ?? (drawers.size < mostWindows ? { window: drawingSession().then(makeWindow), isBusy: true } : undefined)
       if (drawer) {
+        clearTimeout(idle)
         drawers.add(drawer)
         drawer.isBusy = true
         return drawer
@@ -71,7 +78,6 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
   }
 
   async function withWindow<Value>(work: (window: DrawingWindow) => Promise<Value>): Promise<Value> {
-    clearTimeout(idle)
     const drawer = await takeDrawer()
     let isUsable = false
     try {
@@ -87,7 +93,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
       if (!isUsable) close(drawer)
       // Who asked last is served first: what a person looks at now is what was asked for last.
       waiting.pop()?.()
-      if (!Array.from(drawers).some(({ isBusy }) => isBusy)) idle = setTimeout(() => void stop(), idleMs).unref()
+      if (!Array.from(drawers).some(({ isBusy }) => isBusy)) idle = setTimeout(() => void rest(), idleMs).unref()
     }
   }
 
@@ -100,5 +106,11 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     )
   }
 
-  return { drawing: { withWindow }, stop }
+  return {
+    drawing: { withWindow },
+    stop() {
+      isStopped = true
+      return rest()
+    },
+  }
 }

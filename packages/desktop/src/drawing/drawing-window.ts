@@ -12,6 +12,9 @@ export type OwnDrawingWindow = {
   close(): void
 }
 
+/** Nothing of the page runs before it has come: only a slow disk or a busy computer can take so long. */
+const OPENING_MS = 20_000
+
 /** A window with a store of its own, so that it shares no process with another one and its end is the end of all that ran in it. */
 export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDrawingWindow> {
   const { browser } = pipe
@@ -51,11 +54,10 @@ export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDr
         if (isThere && isOver) loaded.resolve(true)
       })
       const url = requests.begin(document)
-      const late = wait(withinMs, false, { ref: false })
       try {
-        const { errorText } = await soon(page.send('Page.navigate', { url }), withinMs, 'Opening the document')
+        const { errorText } = await soon(page.send('Page.navigate', { url }), OPENING_MS, 'Opening the document')
         if (errorText) throw new Error(`The document does not open: ${errorText}`)
-        const isLoaded = await Promise.race([loaded.promise, broken.promise, late])
+        const isLoaded = await Promise.race([loaded.promise, broken.promise, wait(withinMs, false, { ref: false })])
         if (!isLoaded) isClean = false
         return isLoaded
       } finally {

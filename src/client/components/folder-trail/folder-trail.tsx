@@ -1,6 +1,7 @@
 import { createElement, type ReactNode } from 'react'
 import { api } from '../../lib/bridge-api.ts'
 import { cn } from '../../lib/cn.ts'
+import { SystemFolderIcon } from '../icons/folder-glyph.tsx'
 import { ContextMenu, ContextMenuTrigger } from '../ui/context-menu.tsx'
 import { FoldingTrail } from '../window/folding-trail/folding-trail.tsx'
 import { pathCrumbs, type Crumb, type Volume } from './crumbs.ts'
@@ -33,11 +34,12 @@ export function FolderTrail({ className, lastHasMenu = false, muteParents = fals
       className={className}
       labels={crumbs.map(({ label }) => label)}
       marks={[mark]}
-      separator={<PathSeparator />}
+      foldMark={<SystemFolderIcon className="size-3.5" />}
+      separator={<PathSeparator className="mx-1.5" />}
       trail={path}
       wrapPart={(content, index) => (
         <PartMenu crumb={crumbs[index]} hasMenu={index < last || lastHasMenu}>
-          <span className={cn('flex min-w-0', muteParents && index < last && 'text-muted-foreground')}>{content}</span>
+          <span className={cn('flex', muteParents && index < last && 'text-muted-foreground')}>{content}</span>
         </PartMenu>
       )}
     />
@@ -53,7 +55,7 @@ function PartMenu({ children, crumb: { label, path }, hasMenu }: { children: Rea
   if (!hasMenu || path === undefined) return children
   return (
     <ContextMenu>
-      <ContextMenuTrigger className="flex min-w-0">{children}</ContextMenuTrigger>
+      <ContextMenuTrigger className="flex">{children}</ContextMenuTrigger>
       <FolderPartMenu hostPath={path} name={label} />
     </ContextMenu>
   )

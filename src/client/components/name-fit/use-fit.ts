@@ -1,5 +1,5 @@
 import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from 'react'
-import { flushSync } from 'react-dom'
+import { layoutWidth, observeWidth } from './layout-width.ts'
 import { fontOf, forgetWidths, textWidth, type Font } from './text-width.ts'
 
 type Fitted = { text: string; lines: readonly string[] }
@@ -31,7 +31,7 @@ export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement
     const refit = (available = layoutWidth(element)) =>
       show({ text, lines: natural <= available + TOLERANCE ? [text] : fit(text, (available - SLACK) / scale, font) })
     refit(room)
-    const stopObserving = observe(line, refit)
+    const stopObserving = observeWidth(line, refit)
     const onFonts = () => {
       natural = textWidth(text, font)
       scale = 1
@@ -50,32 +50,12 @@ export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement
 const isSame = (one: Fitted, other: Fitted) =>
   one.text === other.text && one.lines.length === other.lines.length && one.lines.every((line, index) => line === other.lines[index])
 
-/** An element's width in its own CSS pixels, whatever zoom or movement it is drawn with. */
-export const layoutWidth = (element: Element): number => Number.parseFloat(getComputedStyle(element).width) || 0
-
 /** How wide the text of a line is, also where the line clips it. */
 function textWidthOf(line: Element, box: Element): number {
   const range = document.createRange()
   range.selectNodeContents(line)
   const onScreen = box.getBoundingClientRect().width
   return onScreen ? (range.getBoundingClientRect().width * layoutWidth(box)) / onScreen : 0
-}
-
-const resizes = new Map<Element, () => void>()
-let observer: ResizeObserver | undefined
-
-/**
- * One observer for all names, which are cut anew in the frame that gave them another room. `element` must keep its height when that
- * happens.
- */
-function observe(element: Element, onResize: () => void): () => void {
-  observer ??= new ResizeObserver((entries) => flushSync(() => entries.forEach(({ target }) => resizes.get(target)?.())))
-  resizes.set(element, onResize)
-  observer.observe(element)
-  return () => {
-    resizes.delete(element)
-    observer?.unobserve(element)
-  }
 }
 
 /** Every name on screen. */

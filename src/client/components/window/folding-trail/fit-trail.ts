@@ -4,10 +4,12 @@
 /** One part as it is laid out whole. */
 export type CrumbSize = {
   name: number
-  /** Between the mark and the name. */
+  /** Between a mark and the name. */
   gap: number
   /** The part without its name: its mark and the space around it. */
   markOnly: number
+  /** The mark of a part that wears one only while it is folded. */
+  foldMark?: number
 }
 /** Folded shows the mark alone. */
 export type CrumbFit = { kind: 'whole' } | { kind: 'folded' } | { kind: 'cut'; width: number }
@@ -25,6 +27,10 @@ const WHOLE: CrumbFit = { kind: 'whole' }
 const FOLDED: CrumbFit = { kind: 'folded' }
 /** Halves the longest name's width to less than any pixel. */
 const HALVINGS = 24
+
+const foldedWidth = ({ foldMark = 0, markOnly }: CrumbSize) => markOnly + foldMark
+/** A part that is not folded, less its name. */
+const aroundName = ({ foldMark, gap, markOnly }: CrumbSize) => markOnly + (foldMark === undefined ? gap : 0)
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
@@ -61,7 +67,7 @@ export function fitTrail(sizes: readonly CrumbSize[], { hasMark, ...room }: Trai
   const stages = foldStages(sizes.length).map((stage) => new Set(stage.filter((index) => hasMark[index])))
   for (const folded of stages) {
     const shared = sizes.flatMap((_, index) => (index === last || folded.has(index) ? [] : [index]))
-    const fixed = sum(sizes.map(({ gap, markOnly }, index) => markOnly + (folded.has(index) ? 0 : gap))) + sizes[last].name
+    const fixed = sum(sizes.map((size, index) => (folded.has(index) ? foldedWidth(size) : aroundName(size)))) + sizes[last].name
     const names = shared.map((index) => sizes[index].name)
     const widths = shareWidths(
       names,
@@ -71,8 +77,8 @@ export function fitTrail(sizes: readonly CrumbSize[], { hasMark, ...room }: Trai
     if (widths) return sizes.map(({ name }, index) => (folded.has(index) ? FOLDED : shownAt(name, widths[shared.indexOf(index)] ?? name)))
   }
   const folded = stages.at(-1)!
-  const others = sizes.slice(0, last).map((size, index) => size.markOnly + (folded.has(index) ? 0 : size.gap + floorOf(size)))
-  const rest = inside - sum(others) - sizes[last].markOnly - sizes[last].gap
+  const others = sizes.slice(0, last).map((size, index) => (folded.has(index) ? foldedWidth(size) : aroundName(size) + floorOf(size)))
+  const rest = inside - sum(others) - aroundName(sizes[last])
   return sizes.map((size, index) => {
     if (index === last) return shownAt(size.name, Math.max(rest, floorOf(size)))
     return folded.has(index) ? FOLDED : shownAt(size.name, floorOf(size))
@@ -81,19 +87,25 @@ export function fitTrail(sizes: readonly CrumbSize[], { hasMark, ...room }: Trai
 
 const shownAt = (name: number, width: number): CrumbFit => (width < name ? { kind: 'cut', width } : WHOLE)
 
+const shownName = (fit: CrumbFit, size: CrumbSize) => (fit.kind === 'cut' ? fit.width : size.name)
+
+/** How wide a trail is with these fits: wider than its room where even the shortest is too much. */
+export function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], { reserve, separator }: TrailRoom): number {
+  const parts = fits.map((fit, index) =>
+    fit.kind === 'folded' ? foldedWidth(sizes[index]) : aroundName(sizes[index]) + shownName(fit, sizes[index]),
+  )
+  return reserve + Math.max(0, fits.length - 1) * separator + sum(parts)
+}
+
 /** The fits while a part shows its whole name. The last part gives up the room, so that nothing moves under the pointer. */
 export function fitPointed(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], pointed: number, room: TrailRoom): readonly CrumbFit[] {
   const last = fits.length - 1
   if (pointed < 0 || pointed >= last) return fits
-  const nameAt = (index: number) => {
-    const fit = fits[index]
-    return fit.kind === 'cut' ? fit.width : sizes[index].name
-  }
-  const widthAt = (index: number) => sizes[index].markOnly + (fits[index].kind === 'folded' ? 0 : sizes[index].gap + nameAt(index))
-  const { gap, markOnly, name } = sizes[pointed]
-  const growth = markOnly + gap + name - widthAt(pointed)
-  const used = room.reserve + last * room.separator + sum(fits.map((_, index) => widthAt(index)))
-  const shown = nameAt(last)
-  const width = Math.max(shown - Math.max(0, used + growth - room.width), Math.min(sizes[last].name, room.floor))
+  // A folded part keeps its mark, which is under the pointer.
+  const { gap, name } = sizes[pointed]
+  const growth = fits[pointed].kind === 'folded' ? gap + name : name - shownName(fits[pointed], sizes[pointed])
+  const shown = shownName(fits[last], sizes[last])
+  const overflow = Math.max(0, trailWidth(fits, sizes, room) + growth - room.width)
+  const width = Math.max(shown - overflow, Math.min(sizes[last].name, room.floor))
   return width < shown ? fits.with(last, { kind: 'cut', width }) : fits
 }

@@ -1,44 +1,209 @@
-import type { ReactNode } from 'react'
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { useCallback, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
+import { fitMiddle } from '../../name-fit/fit-name.ts'
+import { layoutWidth, observeWidth } from '../../name-fit/layout-width.ts'
+import { fontOf, textWidth, type Font } from '../../name-fit/text-width.ts'
+import { fitPointed, fitTrail, trailWidth, type CrumbFit, type CrumbSize, type TrailRoom } from './fit-trail.ts'
 
 type FoldingTrailProps = {
   className?: string
   /** Whether a part that is too long loses its end and not its middle. */
   cutsAtEnd?: (index: number) => boolean
-  labelClassName?: string
+  /** What the parts without a mark of their own fold to. A part that has neither never folds. */
+  foldMark?: ReactNode
+  /** The look of a part, with the space around it: what `wrapPart` adds must take no room. */
+  labelClassName?: string | ((index: number) => string)
   labels: readonly string[]
-  /** What a part folds to. A part without a mark never folds. */
-  marks: readonly ReactNode[]
+  marks?: readonly ReactNode[]
   /** Pixels kept free at the trail's end. */
   reserve?: number
   separator: ReactNode
-  /** Tells one trail from the next: what was measured and pointed at is the trail's own. */
+  /** Tells one trail from the next. */
   trail: string
-  /** Puts a part's content into the host's button, menu or plain text. */
+  /** Puts a part into the host's button, menu or plain text. */
   wrapPart?: (content: ReactNode, index: number) => ReactNode
 }
 
-/** A trail of names on one line. */
-export const FoldingTrail = ({
-  className,
-  labelClassName,
-  labels,
-  marks,
-  separator,
-  wrapPart = (content) => content,
-}: FoldingTrailProps) => (
-  <span className={cn('flex min-w-0 items-center gap-1 overflow-clip', className)}>
-    {labels.map((label, index) => (
-      <span className="flex min-w-0 items-center gap-1" key={index}>
-        {index > 0 && separator}
-        {wrapPart(
-          <span className={cn('flex min-w-0 items-center gap-1', labelClassName)}>
-            {marks[index]}
-            <span className="truncate">{label}</span>
-          </span>,
-          index,
+type Measured = Pick<TrailRoom, 'floor' | 'separator' | 'width'> & { fonts: Font[]; sizes: CrumbSize[]; trail: string }
+/** `moving` are the parts that change their width for it. It holds for the trail and the width at which it was made. */
+type Pointed = { index?: number; moving: readonly number[]; trail: string; width?: number }
+
+const WHOLE: CrumbFit = { kind: 'whole' }
+/** Names shorten to this many times the size of their letters. */
+const FLOOR_EMS = 4
+const USUAL_FONT_SIZE = 13
+/** A cut name leaves this much free: layouts round. */
+const SLACK = 0.5
+/** Between a mark and its name, in pixels. */
+const GAP = 4
+
+const ROW = 'flex w-max items-center'
+
+/** A trail of names on one line. Pointing at a part shows its whole name, and moves nothing before it. */
+export function FoldingTrail(props: FoldingTrailProps) {
+  const { className, cutsAtEnd, foldMark, labelClassName, labels, marks = [], reserve = 0, separator, trail, wrapPart = asItIs } = props
+  const { box, copy, measured } = useMeasured(labels, trail)
+  const [pointed, setPointed] = useState<Pointed>()
+  const last = labels.length - 1
+  const room = measured && { ...measured, reserve }
+  const fits = room ? fitTrail(room.sizes, { ...room, hasMark: labels.map((_, index) => Boolean(marks[index] ?? foldMark)) }) : undefined
+
+  const held = pointed?.trail === trail ? pointed : undefined
+  // The last part has all the room that is left already.
+  const at = held?.index === last ? undefined : held?.index
+  const shown = room && fits && at !== undefined ? fitPointed(fits, room.sizes, at, room) : fits
+  // After a resize, everything stands where it belongs at once.
+  const moving = held?.width === measured?.width ? (held?.moving ?? []) : []
+  const point = (index?: number) => {
+    if (index === held?.index) return
+    const parts = [held?.index, index, last].filter((part) => part !== undefined)
+    setPointed({ ...(index !== undefined && { index }), moving: parts, trail, ...(measured && { width: measured.width }) })
+  }
+
+  // Where not even marks have room, those of the first parts go: the last name says where one is.
+  const hidden = room && fits ? Math.max(0, trailWidth(fits, room.sizes, room) - room.width - 1) : 0
+
+  const classOf = (index: number) =>
+    cn('flex shrink-0 items-center', typeof labelClassName === 'function' ? labelClassName(index) : labelClassName)
+  return (
+    <span
+      className={cn('inline-grid max-w-full min-w-0 grid-cols-[minmax(0,max-content)] overflow-x-clip', className)}
+      data-slot="folding-trail"
+      onBlur={() => point()}
+      onPointerLeave={() => point()}
+      ref={box}
+    >
+      {/* What everything is measured on, and what gives the trail its own width. */}
+      <span aria-hidden className={cn(ROW, 'invisible h-0 overflow-y-clip')} inert ref={copy} style={{ paddingInlineEnd: reserve }}>
+        {labels.map((label, index) => (
+          <span className="contents" key={index}>
+            {index > 0 && <span data-separator>{separator}</span>}
+            <span className={classOf(index)} data-crumb>
+              {marks[index] && <span className="flex shrink-0">{marks[index]}</span>}
+              <span className="whitespace-pre" data-name style={{ marginInlineStart: marks[index] ? GAP : 0 }}>
+                {label}
+              </span>
+            </span>
+          </span>
+        ))}
+        {foldMark && (
+          <span className="absolute" data-fold-mark>
+            {foldMark}
+          </span>
         )}
       </span>
-    ))}
-  </span>
-)
+      <span className={ROW} style={{ marginInlineStart: -hidden }}>
+        {labels.map((label, index) => (
+          <span
+            className="flex shrink-0 items-center"
+            data-part
+            key={index}
+            onFocus={() => point(index)}
+            onPointerEnter={() => point(index)}
+          >
+            {index > 0 && <span className="flex shrink-0 items-center">{separator}</span>}
+            {wrapPart(
+              <span className={classOf(index)}>
+                <Part
+                  cutsAtEnd={cutsAtEnd?.(index) ?? false}
+                  fit={shown?.[index] ?? WHOLE}
+                  font={measured?.fonts[index]}
+                  isMoving={moving.includes(index)}
+                  isPointed={index === at}
+                  label={label}
+                  mark={marks[index] ?? (fits?.[index].kind === 'folded' && foldMark)}
+                  name={measured?.sizes[index].name}
+                />
+              </span>,
+              index,
+            )}
+          </span>
+        ))}
+      </span>
+    </span>
+  )
+}
+
+type PartProps = {
+  cutsAtEnd: boolean
+  fit: CrumbFit
+  font?: Font
+  isMoving: boolean
+  isPointed: boolean
+  label: string
+  mark: ReactNode
+  /** The width of the whole name, once it is measured. */
+  name?: number
+}
+
+function Part({ cutsAtEnd, fit, font, isMoving, isPointed, label, mark, name }: PartProps) {
+  const isFolded = fit.kind === 'folded' && !isPointed
+  const isCut = fit.kind === 'cut' && !isPointed
+  // What the page draws a little wider than it measures stays so in a cut.
+  const scale = (name && font && name / textWidth(label, font)) || 1
+  const cut = isCut && font && !cutsAtEnd ? fitMiddle(label, (fit.width - SLACK) / scale, font) : undefined
+  const text = isFolded ? '' : (cut ?? label)
+  // The next part follows close behind the cut name.
+  const width = isFolded ? 0 : isCut ? Math.min(fit.width, cut && font ? textWidth(cut, font) * scale + SLACK : fit.width) : name
+  return (
+    <>
+      {mark && <span className="flex shrink-0">{mark}</span>}
+      <span
+        aria-hidden={text !== label || undefined}
+        className={cn(
+          'shrink-0 overflow-x-clip whitespace-pre',
+          isCut && cutsAtEnd && 'text-ellipsis',
+          isMoving && 'transition-[width,margin] duration-(--time-settle) ease-out',
+        )}
+        style={{ marginInlineStart: mark && !isFolded ? GAP : 0, width }}
+      >
+        {text}
+      </span>
+      {text !== label && <span className="sr-only">{label}</span>}
+    </>
+  )
+}
+
+const asItIs = (content: ReactNode) => content
+
+/** Measures the copy before the trail is painted, and whenever its names, its fonts or its room change. */
+function useMeasured(labels: readonly string[], trail: string) {
+  const box = useRef<HTMLSpanElement>(null)
+  const copy = useRef<HTMLSpanElement>(null)
+  const [measured, setMeasured] = useState<Measured>()
+  const words = labels.join('\n')
+  const measure = useCallback(() => {
+    if (!box.current || !copy.current) return
+    const next = { ...measuredIn(copy.current), trail, width: layoutWidth(box.current) }
+    setMeasured((last) => (deepEqual(last, next) ? last : next))
+  }, [trail])
+  useLayoutEffect(measure, [measure, words])
+  useLayoutEffect(() => {
+    const ends = [box.current, copy.current].map((element) => element && observeWidth(element, measure))
+    return () => ends.forEach((end) => end?.())
+  }, [measure])
+  // Until this trail's own measures are there, all of it is drawn whole.
+  return { box, copy, measured: measured?.trail === trail && measured.sizes.length === labels.length ? measured : undefined }
+}
+
+function measuredIn(copy: HTMLElement): Omit<Measured, 'trail' | 'width'> {
+  const find = (selector: string, within: Element = copy) => within.querySelector(selector)
+  const separator = find('[data-separator]')
+  const folded = find('[data-fold-mark]')
+  const foldMark = folded ? layoutWidth(folded) : undefined
+  const crumbs = Array.from(copy.querySelectorAll('[data-crumb]'), (crumb) => {
+    const element = find('[data-name]', crumb)!
+    const name = layoutWidth(element)
+    const hasMark = element.previousElementSibling !== null
+    const gap = hasMark || foldMark !== undefined ? GAP : 0
+    const markOnly = layoutWidth(crumb) - name - (hasMark ? GAP : 0)
+    return { font: fontOf(element), size: { name, gap, markOnly, ...(!hasMark && foldMark !== undefined && { foldMark }) } }
+  })
+  return {
+    floor: FLOOR_EMS * (Number.parseFloat(getComputedStyle(copy).fontSize) || USUAL_FONT_SIZE),
+    fonts: crumbs.map(({ font }) => font),
+    separator: separator ? layoutWidth(separator) : 0,
+    sizes: crumbs.map(({ size }) => size),
+  }
+}

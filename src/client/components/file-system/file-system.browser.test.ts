@@ -184,3 +184,27 @@ test('beside an open file one click walks, and the second of a habitual double c
   expect(await told(page)).toEqual([['walk', 'Scores/', null]])
   expect(await selected(page)).toEqual([])
 })
+
+test('a drag takes all that is picked, and only its own click is lost', async () => {
+  const page = await open('Draggable')
+  await nameOf(page, 'banana.txt').click()
+  await nameOf(page, 'damson.md').click({ modifiers: ['Control'] })
+  await page.waitForTimeout(SLOW_MS)
+  const from = (await nameOf(page, 'damson.md').boundingBox())!
+  await page.mouse.move(from.x + 10, from.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(from.x + 60, from.y - 90, { steps: 8 })
+  await page.mouse.up()
+  expect(await page.evaluate(() => [window.dragged, window.dropped])).toEqual([
+    [['/tour/damson.md', '/tour/banana.txt']],
+    [[true, '/tour/damson.md', '/tour/banana.txt']],
+  ])
+  expect(await selected(page)).toEqual(['banana.txt', 'damson.md'])
+  await nameOf(page, 'apple.txt').click()
+  expect(await selected(page)).toEqual(['apple.txt'])
+  // One that is not selected is, and goes alone.
+  await nameOf(page, 'cherry.tar.gz').dragTo(nameOf(page, 'Scores'))
+  expect(await page.evaluate(() => window.dragged.at(-1))).toEqual(['/tour/cherry.tar.gz'])
+  expect(await selected(page)).toEqual(['cherry.tar.gz'])
+  expect(await told(page)).toEqual([])
+})

@@ -2,7 +2,17 @@ import { useEffect, useRef, useState } from 'react'
 import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem } from './contracts.ts'
-import { FileSystem } from './file-system.tsx'
+
+/** As in a window of the app, where rows drag out to other programs. */
+const api = {
+  startFileDrag(files: string[], carrier: Pick<DataTransfer, 'setData'>) {
+    window.dragged.push(files)
+    carrier.setData('text/uri-list', files.map((path) => `file://${path}`).join('\r\n'))
+  },
+}
+Object.assign(globalThis, { api })
+const { isSelfFileDrag, releaseSelfFileDrag } = await import('../../lib/file-drag/own-drag.ts')
+const { FileSystem } = await import('./file-system.tsx')
 
 const file = (path: string, more: Partial<ListingItem> = {}): ListingItem => ({ kind: 'file', path, size: 1200, ...more })
 const folder = (path: string): ListingItem => ({ kind: 'folder', path, hasChildren: true })
@@ -28,6 +38,8 @@ declare global {
     change: (change: (items: readonly ListingItem[]) => readonly ListingItem[]) => void
     listing: FileSystemHandle
     finishRename: (isSaved: boolean) => void
+    dragged: string[][]
+    dropped: unknown[][]
   }
 }
 
@@ -35,7 +47,7 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
   const [items, setItems] = useState(first)
   const handle = useRef<FileSystemHandle>(null)
   useEffect(() => {
-    window.told = []
+    Object.assign(window, { told: [], dragged: [], dropped: [] })
     window.change = setItems
     window.listing = handle.current!
   }, [])
@@ -49,7 +61,11 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
   return (
     <TooltipProvider>
       <FileSystemIconSpriteSheet />
-      <div className="flex h-120 w-150 flex-col">
+      <div
+        className="flex h-120 w-150 flex-col"
+        onDragOver={(event) => event.preventDefault()}
+        onDrop={() => window.dropped.push([isSelfFileDrag(), ...releaseSelfFileDrag()])}
+      >
         <input aria-label="Address" className="border" />
         <FileSystem
           ref={handle}
@@ -80,6 +96,8 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
     </TooltipProvider>
   )
 }
+
+export const Draggable = () => <Hosted hostPathOfItem={({ path }) => `/tour/${path}`} items={TOUR} />
 
 export const Tour = () => <Hosted items={TOUR} />
 export const BesideFile = () => <Hosted items={TOUR} openBesidePath="apple.txt" />

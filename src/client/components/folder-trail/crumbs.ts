@@ -41,6 +41,7 @@ export function locationCrumbs(location: TrailLocation, places: Places = {}): Cr
     case 'folder': {
       const { path, picked } = location
       if (path === 'computer:') return [{ label: osConventions().computer }]
+      if (path === 'recents:') return [{ label: 'Recents' }]
       if (picked === undefined) return pathCrumbs(path, places)
       return [...(path ? pathCrumbs(path, { ...places, linksLast: true }) : []), { label: `${picked} items` }]
     }

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { locationCrumbs, pathCrumbs, type Crumb, type TrailLocation } from './crumbs.ts'
+
+const home = '/home/maren'
+const volumes = [
+  { kind: 'drive', name: 'Disk', path: '/' },
+  { kind: 'drive', name: 'Photos', path: '/media/photos' },
+  { kind: 'cloud', name: 'Family cloud', path: '/home/maren/Cloud' },
+]
+const words = (crumbs: readonly Crumb[]) =>
+  crumbs.map(({ label, path, to }) => `${label}${path ? ` (${path})` : ''}${to ? ' →' : ''}`).join(' | ')
+
+test.each([
+  ['~/Documents/Choir', 'maren (/home/maren) → | Documents (/home/maren/Documents) → | Choir (/home/maren/Documents/Choir)'],
+  ['/home/maren/', 'maren (/home/maren)'],
+  ['~/Cloud/Trips', 'Family cloud (/home/maren/Cloud) → | Trips (/home/maren/Cloud/Trips)'],
+  ['/media/photos/2026', 'Photos (/media/photos) → | 2026 (/media/photos/2026)'],
+  ['/usr/bin', 'Disk (/) → | usr (/usr) → | bin (/usr/bin)'],
+  ['/', 'Disk (/)'],
+  ['Choir/Tour', 'Choir | Tour'],
+])('%s reads from where the person knows it', (path, crumbs) => {
+  expect(words(pathCrumbs(path, { home, volumes }))).toBe(crumbs)
+})
+
+test('a path has its own names while no place is known', () => {
+  expect(words(pathCrumbs('/'))).toBe('')
+  expect(words(pathCrumbs('/usr/bin'))).toBe('usr (/usr) → | bin (/usr/bin)')
+  expect(words(pathCrumbs('~/x'))).toBe('~ | x')
+})
+
+test('Windows paths begin at their drive or share', () => {
+  const windows = { home: 'C:\\Users\\Maren', volumes: [{ kind: 'drive', name: 'Backup (D:)', path: 'D:\\' }] }
+  expect(words(pathCrumbs('~\\Music', windows))).toBe('Maren (C:\\Users\\Maren) → | Music (C:\\Users\\Maren\\Music)')
+  expect(words(pathCrumbs('D:\\2026\\May', windows))).toBe('Backup (D:) (D:\\) → | 2026 (D:\\2026) → | May (D:\\2026\\May)')
+  expect(words(pathCrumbs('C:\\Temp', windows))).toBe('C: (C:\\) → | Temp (C:\\Temp)')
+  expect(words(pathCrumbs('\\\\nas\\team\\plans', windows))).toBe('\\\\nas\\team (\\\\nas\\team\\) → | plans (\\\\nas\\team\\plans)')
+})
+
+test.each<[TrailLocation, string]>([
+  [{ kind: 'app', name: 'Calendar' }, 'Apps → | Calendar'],
+  [{ kind: 'chat', title: 'Tour' }, 'Tour'],
+  [{ kind: 'folder', path: '~/Documents', picked: 3 }, 'maren (/home/maren) → | Documents (/home/maren/Documents) → | 3 items'],
+  [{ kind: 'folder', path: '', picked: 2 }, '2 items'],
+  [{ kind: 'folder', path: 'recents:' }, 'Recents'],
+  [{ kind: 'page' }, ''],
+])('%o reads as a trail', (location, crumbs) => {
+  expect(words(locationCrumbs(location, { home, volumes }))).toBe(crumbs)
+})

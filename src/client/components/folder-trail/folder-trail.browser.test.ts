@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+test('a folder reads by its places and has a menu on each part above it', async () => {
+  const page = await openScene(import.meta.url, 'Trails', { size: { width: 1100, height: 300 } })
+  await expect
+    .poll(() => page.locator('[data-wrapping]').allTextContents())
+    .toEqual(['marenDocumentsChoirTour 2027', 'Backup diskPhotos2026Summer at the sea', 'Family cloudTrips', 'usrsharedoc'])
+  await page.screenshot({ path: '/tmp/b3/folder-trails.png' })
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.locator('[data-part]', { hasText: 'Documents' }).first().click({ button: 'right' })
+  const items = page.getByRole('menuitem')
+  await expect.poll(() => items.allTextContents()).toEqual(['Show in File Manager', 'Copy path of “Documents”'])
+  await items.last().click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('/home/maren/Documents')
+  await page.locator('[data-part]', { hasText: 'Tour 2027' }).first().click({ button: 'right' })
+  expect(await items.count()).toBe(0)
+})

@@ -227,6 +227,21 @@ test('a choice’s number pressed in the empty reply box answers the card, and b
   expect((await box.innerText()).trim()).toBe('')
 })
 
+test('several choices are picked from the empty reply box by their numbers, and sent by Return', async () => {
+  const { box, page } = await openChat()
+  await page.evaluate(() => window.main.asks([window.question('a', 2)]))
+  await page.getByText('Where do we sing first?').waitFor()
+  await page.keyboard.press('1')
+  await page.getByText('Which songs are in the first half?').waitFor()
+  for (const key of ['1', '2', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => page.locator('[data-choice][aria-pressed=true]').count()).toBe(2)
+  expect((await box.innerText()).trim()).toBe('')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => page.evaluate(() => window.main.answers))
+    .toMatchObject([{ answer: { replies: [{ picked: ['Sint-Pieters'] }, { picked: { length: 2 } }] } }])
+})
+
 test('the keys that turn pages read the chat from the reply box, and the words there once they are longer than it', async () => {
   const { box, page } = await openChat('LongChat')
   const top = () => page.getByRole('region', { name: 'Messages' }).evaluate(({ scrollTop }) => scrollTop)

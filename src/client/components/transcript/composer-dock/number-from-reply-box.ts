@@ -9,16 +9,20 @@ type NumberKeys = {
   /** How many numbers the card shows. */
   count: number
   onNumber: (number: number) => void
+  /** Sends what is picked; missing while there is nothing to send. */
+  onReturn: (() => void) | undefined
+  /** Several can be picked, one press after the other. */
+  takesSeveral: boolean
 }
 
 /**
  * The keyboard rests in the reply box, so a choice's number that is pressed there while nothing is written answers the card above.
  * Answers the number that is about to, for as long as more letters can still make it the beginning of a reply.
  */
-export function useNumberFromReplyBox({ card, count, onNumber }: NumberKeys): number | undefined {
+export function useNumberFromReplyBox({ card, ...given }: NumberKeys): number | undefined {
   const [pressed, setPressed] = useState<number>()
-  const latest = useRef({ count, onNumber })
-  useLayoutEffect(() => void (latest.current = { count, onNumber }))
+  const latest = useRef(given)
+  useLayoutEffect(() => void (latest.current = given))
   useEffect(() => {
     let held: { number: number; timer: ReturnType<typeof setTimeout> } | undefined
     const letGo = () => {
@@ -36,6 +40,11 @@ export function useNumberFromReplyBox({ card, count, onNumber }: NumberKeys): nu
       event.preventDefault()
       event.stopPropagation()
     }
+    const hold = (event: KeyboardEvent) => {
+      take(event)
+      held = { number: Number(event.key), timer: setTimeout(choose, CHOOSES_AFTER_MS) }
+      setPressed(held.number)
+    }
     const onKey = (event: KeyboardEvent) => {
       const { altKey, ctrlKey, key, metaKey, repeat, target } = event
       const box = target instanceof Element ? target.closest(REPLY_BOX) : null
@@ -43,8 +52,13 @@ export function useNumberFromReplyBox({ card, count, onNumber }: NumberKeys): nu
       const isOpen = card.current?.closest('[inert]') === null
       const isHere = isOpen && box && card.current?.closest('[data-slot=chat-conversation]')?.contains(box)
       if (!isHere || altKey || ctrlKey || metaKey || event.isComposing || key === 'Shift') return
+      const isNumber = /^[1-9]$/.test(key) && Number(key) <= latest.current.count
       if (held) {
         if (repeat) return take(event)
+        if (isNumber && latest.current.takesSeveral) {
+          choose()
+          return hold(event)
+        }
         if (key === 'Enter') {
           take(event)
           return choose()
@@ -55,10 +69,12 @@ export function useNumberFromReplyBox({ card, count, onNumber }: NumberKeys): nu
         document.execCommand('insertText', false, String(number))
         return
       }
-      if (repeat || !/^[1-9]$/.test(key) || Number(key) > latest.current.count || !box.hasAttribute('data-empty')) return
-      take(event)
-      held = { number: Number(key), timer: setTimeout(choose, CHOOSES_AFTER_MS) }
-      setPressed(Number(key))
+      if (repeat || !box.hasAttribute('data-empty')) return
+      if (isNumber) return hold(event)
+      if (key === 'Enter' && !event.shiftKey && latest.current.onReturn) {
+        take(event)
+        latest.current.onReturn()
+      }
     }
     addEventListener('keydown', onKey, { capture: true })
     return () => {

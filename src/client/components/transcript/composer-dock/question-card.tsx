@@ -92,8 +92,13 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
     else if (canSettle(draft))
       done(settle(state, { ...draft, picked: isMulti ? draft.picked : draft.own.trim() ? [] : draft.picked, skipped: false }))
   }
+  const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
+  const hasOwn = draft.own.trim() !== ''
+  const offersSend = isAnswered(state) || (!draft.isSettled && (isMulti ? canSettle(draft) : hasOwn))
   const pressed = useNumberFromReplyBox({
     card,
+    takesSeveral: isMulti,
+    onReturn: isOpen && offersSend ? confirm : undefined,
     count: question.choices.length + 1,
     onNumber: (number) => {
       const choice = question.choices[number - 1]
@@ -101,9 +106,6 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, status }
       else list.current?.querySelector('textarea')?.focus()
     },
   })
-  const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
-  const hasOwn = draft.own.trim() !== ''
-  const offersSend = isAnswered(state) || (!draft.isSettled && (isMulti ? canSettle(draft) : hasOwn))
 
   return (
     <div

@@ -1,0 +1,24 @@
+import { toast } from '../ui/toast/index.ts'
+
+type Downloaded = { filename: string; url: string }
+
+/** Saves a file's bytes as a download. The person is told of a failure before it is thrown. */
+export async function downloadFile({ filename, url }: Downloaded): Promise<void> {
+  try {
+    const response = await fetch(url)
+    if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
+    downloadBlob(await response.blob(), filename)
+  } catch (cause) {
+    toast.error('Couldn’t save the file', { cause })
+    throw cause
+  }
+}
+
+/** The browser reads the address once it has begun to save. */
+const KEPT_FOR_MS = 60_000
+
+function downloadBlob(blob: Blob, filename: string): void {
+  const href = URL.createObjectURL(blob)
+  Object.assign(document.createElement('a'), { download: filename, href }).click()
+  setTimeout(() => URL.revokeObjectURL(href), KEPT_FOR_MS)
+}

@@ -1,0 +1,76 @@
+import { Copy, Download, Ellipsis, FolderOpen } from 'lucide-react'
+import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { showInFileManager, showInFolderLabel } from '../folder-trail/show-in-folder.ts'
+import { Button } from '../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
+import { dropdownMenuComponents, type MenuComponents } from '../ui/menu-components.ts'
+import { toast } from '../ui/toast/index.ts'
+import { downloadFile } from './download-file.ts'
+import { OpenInAppMenuItems } from './open-in-app-menu-items.tsx'
+
+/** A file to act on; `hostPath` where it lies on this computer. */
+export type ActedOnFile = { filename: string; url: string; hostPath?: string }
+
+/** What can be done with a file: one that lies on this computer need not be saved there. */
+export const fileActionsOf = ({ hostPath, url }: ActedOnFile) => ({
+  canCopy: hostPath !== undefined,
+  canDownload: hostPath === undefined && url !== '',
+  canReveal: hostPath !== undefined,
+})
+
+/** The button with a file's actions; nothing where there are none. */
+export function FileActionsMenu({ file }: { file: ActedOnFile }) {
+  const { canCopy, canDownload, canReveal } = fileActionsOf(file)
+  const { showOpen } = useFileOpenTarget(file.hostPath === undefined ? undefined : { hostPath: file.hostPath })
+  if (!canCopy && !canDownload && !canReveal && !showOpen) return null
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button aria-label={`Actions for ${file.filename}`} size="icon-sm" type="button" variant="ghost">
+          <Ellipsis size={16} strokeWidth={2} />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <FileActionsMenuItems file={file} menuComponents={dropdownMenuComponents} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+export function FileActionsMenuItems({ file, menuComponents }: { file: ActedOnFile; menuComponents: MenuComponents }) {
+  const { Item, Separator } = menuComponents
+  const { canCopy, canDownload } = fileActionsOf(file)
+  const { hostPath } = file
+  return (
+    <>
+      {hostPath !== undefined && (
+        <>
+          <OpenInAppMenuItems defaultRow menuComponents={menuComponents} target={{ hostPath }} />
+          <Separator />
+        </>
+      )}
+      {canCopy && hostPath !== undefined && (
+        <Item onClick={() => copyFile(hostPath)}>
+          <Copy size={16} />
+          Copy
+        </Item>
+      )}
+      {canDownload && (
+        <Item onClick={() => void downloadFile(file).catch(() => {})}>
+          <Download size={16} />
+          Download
+        </Item>
+      )}
+      {hostPath !== undefined && (
+        <Item onClick={() => showInFileManager(hostPath)}>
+          <FolderOpen size={16} />
+          {showInFolderLabel('file', false)}
+        </Item>
+      )}
+    </>
+  )
+}
+
+const copyFile = (hostPath: string) =>
+  void rpcClient.files.copyToClipboard.call({ paths: [hostPath] }).catch((cause: unknown) => toast.error('Couldn’t copy that', { cause }))

@@ -1,0 +1,48 @@
+import { skipToken, useQuery } from '@tanstack/react-query'
+import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
+import { openExternalLink, openFile, openFileWith } from '../../hooks/open-files/open-outside.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { showInFileManager } from '../folder-trail/show-in-folder.ts'
+
+/** What another program would open. `reveal` is shown in the file manager in its place, as what is selected in a folder. */
+export type OutsideTarget = { hostPath: string; reveal?: string } | { url: string }
+
+/** The way out of the app for one thing. */
+export type WayOut = {
+  /** Null where the system cannot name the program; the way is open all the same. */
+  appName: string | null
+  iconUrl: string | null
+  isPending: boolean
+  label: string
+  open: () => void
+}
+
+export function useOpenInApp(target: OutsideTarget | undefined): WayOut {
+  const file = target && 'hostPath' in target ? target : undefined
+  const url = target && 'url' in target ? target.url : undefined
+  const program = useFileOpenTarget(file)
+  const browser = useQuery(
+    rpcClient.utils.browserOpenTarget.queryOptions({
+      ...(url === undefined && { input: skipToken }),
+      refetchOnMount: false,
+      refetchOnReconnect: false,
+      refetchOnWindowFocus: false,
+      staleTime: Infinity,
+    }),
+  )
+  const isPage = url !== undefined
+  const appName = (isPage ? browser.data?.appName : program.appName) ?? null
+  const iconUrl = isPage ? browser.data?.iconUrl : program.iconUrl
+  return {
+    appName,
+    iconUrl: (appName !== null && iconUrl) || null,
+    isPending: isPage ? browser.isPending : program.isPending,
+    label: appName === null ? (isPage ? 'Open in browser' : 'Open in default app') : `Open in ${appName}`,
+    open() {
+      if (url !== undefined) openExternalLink(url)
+      else if (file?.reveal !== undefined) showInFileManager(file.reveal)
+      else if (file && program.launchAppPath) openFileWith(file, program.launchAppPath)
+      else if (file) openFile(file)
+    },
+  }
+}

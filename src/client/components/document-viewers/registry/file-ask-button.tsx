@@ -1,0 +1,24 @@
+import { useContext } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { TesselwickGlyph } from '../../ui/glyph-button.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { WindowContext } from '../../window/context.ts'
+
+/** Begins a draft about what is on screen. */
+export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: string }) => (
+  <Tooltip>
+    <TooltipTrigger asChild>
+      <Button onClick={onAsk} size="sm" variant="ghost">
+        <TesselwickGlyph size={14} />
+        <span className="sr-only @xl:not-sr-only">Ask</span>
+      </Button>
+    </TooltipTrigger>
+    <TooltipContent>{title}</TooltipContent>
+  </Tooltip>
+)
+
+/** None where no draft can be opened, such as in a draft. */
+export function FileAskButton({ name, path }: { name: string; path: string }) {
+  const askAbout = useContext(WindowContext)?.askAbout
+  return askAbout && <AskButton onAsk={() => askAbout([{ kind: 'file', path }])} title={`Ask about “${name}”`} />
+}

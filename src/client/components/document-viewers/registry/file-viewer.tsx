@@ -1,0 +1,82 @@
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
+import { cn } from '../../../lib/cn.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+import { FilePreviewFallback } from '../states/file-fallback.tsx'
+import { UpdatedNote } from '../states/updated-note.tsx'
+import { UpdatedNoteContext, useUpdatedNote } from '../states/use-updated-note.ts'
+import { FileAskButton } from './file-ask-button.tsx'
+import type { FileRef, ViewerContext } from './types.ts'
+import { useFileType } from './use-file-type.ts'
+import { VIEWERS } from './viewers.tsx'
+
+export type FileViewerProps = {
+  /** Callers key the viewer by its `hostPath`. */
+  file: FileRef
+  /** Whether this is the file's own place, in which it may be edited. */
+  editable?: boolean
+  className?: string
+  /** Where the file's own actions go, in the row above; none are drawn without it. */
+  actionsInto?: HTMLElement | null
+  /** Stands before them. */
+  actionsLead?: ReactNode
+  /** Opens the file's information. */
+  onInfo?: () => void
+  /** Given while the tab shows the source of a file that has more than its text: the way back. */
+  onLeaveSource?: () => void
+  /** Drawn for a picture of the file, and not for use. */
+  silent?: boolean
+}
+
+/** Draws any file: by the view of its kind, or as a card that names the program which can. */
+export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, silent = false }: FileViewerProps) {
+  const fileType = useFileType(file)
+  const [imageLoadError, setImageLoadError] = useState(false)
+  const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
+  const { mark, ...note } = useUpdatedNote()
+  useMarkNewVersions(file.url, mark)
+  const context = useMemo(
+    (): ViewerContext => ({
+      file,
+      editable,
+      fallback: <FilePreviewFallback file={file} />,
+      wrapLines: true,
+      imageControlsInto,
+      imageLoadError,
+      onImageError: () => setImageLoadError(true),
+    }),
+    [editable, file, imageControlsInto, imageLoadError],
+  )
+  const row = fileType && VIEWERS[fileType]
+  return (
+    <UpdatedNoteContext value={mark}>
+      <div className={cn('relative min-h-0 min-w-0', className)} inert={silent}>
+        <div className="absolute inset-0 overflow-auto" {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}>
+          {!fileType ? <FileLoading /> : row ? row.render(context) : context.fallback}
+        </div>
+        {!silent && <UpdatedNote {...note} />}
+      </div>
+      {actionsInto &&
+        createPortal(
+          <>
+            {actionsLead}
+            <span className="contents" ref={setImageControlsInto} />
+            <FileAskButton name={file.filename} path={file.hostPath} />
+          </>,
+          actionsInto,
+        )}
+    </UpdatedNoteContext>
+  )
+}
+
+/** The view was handed another version of its file, which its address tells. */
+function useMarkNewVersions(url: string, mark: (at?: number) => void): void {
+  const shown = useRef(url)
+  useEffect(() => {
+    if (shown.current === url) return
+    shown.current = url
+    const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))
+    mark(Number.isFinite(written) && written > 0 ? written : undefined)
+  }, [mark, url])
+}

@@ -1,0 +1,27 @@
+import { TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from '../../ui/button.tsx'
+
+export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
+export const UNSAVEABLE_TEXT_NOTE = `${CANT_SAVE_TEXT_FORMAT}, so this one opens read only.`
+
+/** Over an editor whose file cannot be written: why. */
+export const ReadOnlyNote = ({ children }: { children: ReactNode }) => (
+  <div className="border-b border-border px-4 py-1.5 text-xs text-muted-foreground">{children}</div>
+)
+
+/** At the foot of an editor whose last save failed. */
+export const SaveFailedPill = ({ onRetry }: { onRetry: () => void }) => (
+  <div className="pointer-events-none absolute inset-x-0 bottom-4 z-10 flex justify-center">
+    <div
+      className="pointer-events-auto flex items-center gap-2 rounded-full bg-popover py-1 pr-1 pl-3 text-sm shadow-md-soft inset-ring inset-ring-border"
+      role="alert"
+    >
+      <TriangleAlert className="size-4 text-warning-ink" />
+      Your changes aren’t saved.
+      <Button className="rounded-full" onClick={onRetry} size="sm" variant="ghost">
+        Try again
+      </Button>
+    </div>
+  </div>
+)

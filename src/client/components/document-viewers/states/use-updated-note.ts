@@ -1,0 +1,63 @@
+import { createContext, useContext, useEffect, useRef, useState } from 'react'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { formatRelativeTime } from '../../../lib/relative-time.ts'
+import { whenWindowSeen } from '../../../lib/window-seen.ts'
+
+const UPDATED_NOTE_MS = 3000
+/** A write that is told this late is told with its age. */
+const SAY_AGO_MS = 60_000
+/** What a view takes in so soon after its tab came back, it missed while the tab was away. */
+const RETURN_MS = 2000
+
+export type UpdatedNoteState = { shown: boolean; ago?: string; /** Counts the notes of one run of writes. */ turn: number }
+/** Says that the view took in a write, with when that was. */
+export type MarkUpdated = (at?: number) => void
+
+/** Tells the person that the file which they look at, or come back to, was rewritten. */
+export function useUpdatedNote(): UpdatedNoteState & { mark: MarkUpdated } {
+  const isActive = useIsActiveTab()
+  const tab = useRef<{ leftAt?: number; backAt?: number }>({})
+  const [unsaid, setUnsaid] = useState<{ at: number; markedAt: number }>()
+  const [note, setNote] = useState<{ ago?: string; turn: number }>()
+
+  useEffect(() => {
+    tab.current = { ...tab.current, [isActive ? 'backAt' : 'leftAt']: Date.now() }
+  }, [isActive])
+
+  useEffect(() => {
+    if (!unsaid || !isActive) return undefined
+    return whenWindowSeen(() => {
+      const now = Date.now()
+      const ageMs = now - momentOf(unsaid, tab.current)
+      const ago = ageMs >= SAY_AGO_MS ? formatRelativeTime(now - ageMs, now) : undefined
+      setUnsaid(undefined)
+      setNote((before) => ({ turn: (before?.turn ?? 0) + 1, ...(ago !== undefined && { ago }) }))
+    })
+  }, [isActive, unsaid])
+
+  useEffect(() => {
+    if (!note) return undefined
+    const over = setTimeout(() => setNote(undefined), UPDATED_NOTE_MS)
+    return () => clearTimeout(over)
+  }, [note])
+
+  const [mark] = useState((): MarkUpdated => (at) => {
+    const markedAt = Date.now()
+    setUnsaid({ at: at ?? markedAt, markedAt })
+  })
+  return { mark, shown: note !== undefined, turn: note?.turn ?? 0, ...(note?.ago !== undefined && { ago: note.ago }) }
+}
+
+/** When the person would say the write happened: one that was missed while the tab was away keeps its own time. */
+function momentOf(
+  { at, markedAt }: { at: number; markedAt: number },
+  { backAt = 0, leftAt }: { leftAt?: number; backAt?: number },
+): number {
+  const isMissed = leftAt !== undefined && backAt > leftAt && markedAt >= backAt && markedAt - backAt < RETURN_MS
+  return isMissed ? Math.min(Math.max(at, leftAt), markedAt) : markedAt
+}
+
+export const UpdatedNoteContext = createContext<MarkUpdated | undefined>(undefined)
+/** For a live editor that merged another writer's change. It does nothing where no viewer tells of updates. */
+export const useMarkUpdated = (): MarkUpdated => useContext(UpdatedNoteContext) ?? nothing
+const nothing = () => {}

@@ -1,0 +1,29 @@
+import { createContext } from 'react'
+
+/** The engine refused to open a PDF. `reason` is "other" for a fault, and else lies in the file. */
+export class PdfOpenError extends Error {
+  override readonly name = 'PdfOpenError'
+  readonly code: number
+  readonly details: string
+  readonly reason: string
+
+  constructor({ code, details, reason }: { code: number; details: string; reason: string }) {
+    super('This PDF could not be opened.')
+    this.code = code
+    this.details = details
+    this.reason = reason
+  }
+}
+
+/** What the viewer around the caller failed with; nothing where it did not. */
+export const ViewerErrorContext = createContext<unknown>(undefined)
+
+/** The line under the name of a file that is not shown. */
+export const describeViewerError = (error?: unknown): string =>
+  error instanceof PdfOpenError && error.reason === 'password' ? 'This PDF is password protected' : 'Preview unavailable in Tesselwick'
+
+/** What a report of a failed viewer says besides the error; nothing where the file itself explains the failure. */
+export function viewerErrorReport(error: unknown): { pdfErrorCode?: number } | undefined {
+  if (!(error instanceof PdfOpenError)) return {}
+  return error.reason === 'other' ? { pdfErrorCode: error.code } : undefined
+}

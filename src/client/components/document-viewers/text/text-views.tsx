@@ -1,0 +1,62 @@
+import { isMessageDocument, parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
+import type { ReactNode } from 'react'
+import { getLanguageFromFilePath } from '../../../../shared/syntax-highlight-names.ts'
+import { cn } from '../../../lib/cn.ts'
+import { UNTRUSTED_TASK_FILE_IMAGE_KINDS } from '../../markdown/image-policy.ts'
+import { MessageCard } from '../../markdown/message-card/message-card.tsx'
+import { SessionMarkdown } from '../../transcript/session-markdown.tsx'
+import { CodeBlock } from '../code/code-block.tsx'
+import { FileLoading } from '../states/file-loading.tsx'
+import { FileTextError, useFileText } from './use-file-text.tsx'
+
+/** Breaks lines at the view's width and keeps everything else as the file has it. */
+const wrapLinesClassName = 'whitespace-pre-wrap wrap-anywhere'
+const wholeLinesClassName = 'whitespace-pre'
+
+type TextViewProps = { url: string; wrapLines: boolean }
+
+/** A code file as coloured source. */
+export const CodeView = ({ filename, url, wrapLines }: TextViewProps & { filename: string }) => (
+  <FileText url={url}>
+    {(text) => (
+      <div
+        className={cn(
+          'min-h-full p-4 text-sm [&_pre]:font-mono',
+          wrapLines ? '[&_pre]:whitespace-pre-wrap [&_pre]:wrap-anywhere' : 'w-max',
+        )}
+      >
+        <CodeBlock code={text} language={getLanguageFromFilePath(filename)} />
+      </div>
+    )}
+  </FileText>
+)
+
+/** A plain text file, set to be read. */
+export const PlainTextView = ({ url, wrapLines }: TextViewProps) => (
+  <FileText url={url}>
+    {(text) => (
+      <div className={cn('p-8 text-sm leading-relaxed', wrapLines ? wrapLinesClassName : `w-max ${wholeLinesClassName}`)}>{text}</div>
+    )}
+  </FileText>
+)
+
+/** A Markdown file as it reads; one that holds a message, as that message. */
+export const MarkdownPreview = ({ url }: { url: string }) => (
+  <FileText url={url}>
+    {(text) =>
+      isMessageDocument(text) ? (
+        <div className="mx-auto max-w-180 p-8">
+          <MessageCard message={parseMessage(text)} />
+        </div>
+      ) : (
+        <SessionMarkdown className="p-8" documentUrl={url} imageKinds={UNTRUSTED_TASK_FILE_IMAGE_KINDS} markdown={text} />
+      )
+    }
+  </FileText>
+)
+
+function FileText({ children, url }: { children: (text: string) => ReactNode; url: string }) {
+  const { data, error, isLoading } = useFileText({ url })
+  if (isLoading) return <FileLoading />
+  return error ? <FileTextError error={error} /> : children(data ?? '')
+}

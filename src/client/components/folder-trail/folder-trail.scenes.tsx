@@ -27,7 +27,7 @@ export const Trails = () => (
       {PATHS.map((path) => (
         <div className="flex items-center gap-6" key={path}>
           {[420, 200, 130].map((width) => (
-            <div className="flex" key={width} style={{ width }}>
+            <div className="flex" data-wide={width > 400 || undefined} key={width} style={{ width }}>
               <FolderTrail muteParents path={path} />
             </div>
           ))}

@@ -33,6 +33,8 @@ const WHOLE: CrumbFit = { kind: 'whole' }
 /** Names shorten to this many times the size of their letters. */
 const FLOOR_EMS = 4
 const USUAL_FONT_SIZE = 13
+/** Widths that were rounded each by itself add up to a little more than the whole. */
+const TOLERANCE = 0.25
 /** A cut name leaves this much free: layouts round. */
 const SLACK = 0.5
 /** Between a mark and its name, in pixels. */
@@ -175,7 +177,7 @@ function useMeasured(labels: readonly string[], trail: string) {
   const words = labels.join('\n')
   const measure = useCallback(() => {
     if (!box.current || !copy.current) return
-    const next = { ...measuredIn(copy.current), trail, width: layoutWidth(box.current) }
+    const next = { ...measuredIn(copy.current), trail, width: layoutWidth(box.current) + TOLERANCE }
     setMeasured((last) => (deepEqual(last, next) ? last : next))
   }, [trail])
   useLayoutEffect(measure, [measure, words])

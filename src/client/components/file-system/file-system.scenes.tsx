@@ -103,3 +103,34 @@ export const Tour = () => <Hosted items={TOUR} />
 export const BesideFile = () => <Hosted items={TOUR} openBesidePath="apple.txt" />
 export const Many = () => <Hosted items={manyItems(20_000)} />
 export const Hundred = () => <Hosted items={manyItems(100)} />
+
+/** A host that holds the folder on screen, as a tab does with its address. */
+export function WithHistory() {
+  const [steps, setSteps] = useState([{ path: '', select: null as string | null }])
+  const [arrivals, setArrivals] = useState(0)
+  const [offsets] = useState(() => new Map<string, number>())
+  const [picked, setPicked] = useState<string | null>(null)
+  const items = Array.from({ length: 100 }, (_, index) => [folder(`Box ${index + 100}/`), file(`Box ${index + 100}/list.txt`)]).flat()
+  return (
+    <>
+      <button
+        onClick={() => {
+          setSteps((now) => now.slice(0, -1))
+          setArrivals((now) => now + 1)
+        }}
+        type="button"
+      >
+        Back
+      </button>
+      <Hosted
+        arrivals={arrivals}
+        items={items}
+        onSelectionChange={(lead) => setPicked(lead?.path ?? null)}
+        onWalk={(path, select) => setSteps((now) => [...now.slice(0, -1), { ...now.at(-1)!, select: picked }, { path, select }])}
+        path={steps.at(-1)!.path}
+        scrollOffsets={offsets}
+        select={steps.at(-1)!.select}
+      />
+    </>
+  )
+}

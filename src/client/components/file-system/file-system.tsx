@@ -13,15 +13,7 @@ import { getFileType } from '../../lib/file-kinds.ts'
 import { cn } from '../../lib/cn.ts'
 import { preloadPicture } from '../file-visuals/preload-picture.ts'
 import { Spinner } from '../ui/spinner.tsx'
-import type {
-  FileSystemHandle,
-  FileSystemProps,
-  ListingEntry,
-  ListingHeader,
-  ListingIndex,
-  ListingView,
-  ListingViewProps,
-} from './contracts.ts'
+import type { FileSystemHandle, FileSystemProps, ListingEntry, ListingHeader, ListingView, ListingViewProps } from './contracts.ts'
 import { useFocusWhenDrawn } from './hooks/use-focus-when-drawn.ts'
 import { usePacedItems } from './hooks/use-paced-items.ts'
 import { useSettledValue } from './hooks/use-settled-value.ts'
@@ -222,7 +214,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
         />
         <StagePreviews elements={listing.stageElements} entryAt={entryAt} paths={previews.paths} Stage={LISTING_VIEWS.stage} />
       </div>
-      <ListingCount index={index} listing={listing} partialFolder={props.partialFolder} selection={selected} />
+      <ListingCount listing={listing} partialFolder={props.partialFolder} selection={selected} />
     </div>
   )
 }
@@ -320,12 +312,12 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
   return <View key={viewName === 'table' || viewName === 'list' ? `${viewName}:${folder}` : viewName} {...view} />
 }
 
-type CountProps = Pick<FileSystemProps, 'partialFolder'> & { index: ListingIndex; listing: Listing; selection: ReadonlySet<string> }
+type CountProps = Pick<FileSystemProps, 'partialFolder'> & { listing: Listing; selection: ReadonlySet<string> }
 
 /** Counts the rows that the view on screen draws, which it may unfold by itself. */
-function ListingCount({ index, listing, partialFolder, selection }: CountProps) {
-  const count = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows.length)
+function ListingCount({ listing, partialFolder, selection }: CountProps) {
+  const rows = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows)
   let selected = 0
-  for (const path of selection) if (index.files.has(path) || index.folders.has(path)) selected++
-  return <FileSystemStatusBar count={count} partialFolder={partialFolder} selected={selected} />
+  if (selection.size) for (const { path } of rows) if (selection.has(path)) selected++
+  return <FileSystemStatusBar count={rows.length} partialFolder={partialFolder} selected={selected} />
 }

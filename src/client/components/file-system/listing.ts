@@ -158,13 +158,19 @@ export class Listing {
   get lead(): ListingEntry | undefined {
     return this.entryAt(this.#state.selection.lead)
   }
+  /** The row that leads, where the person sees it: a search or a folded folder can hide what is selected. */
+  get leadRow(): ListingEntry | undefined {
+    const { lead } = this.#state.selection
+    return lead === null ? undefined : this.nav.rows.find(({ path }) => path === lead)
+  }
   /** In the order in which they were picked. */
   get selected(): readonly ListingEntry[] {
     return selectedPathsOf(this.#state.selection).flatMap((path) => this.entryAt(path) ?? [])
   }
-  /** What an action is about: things inside a picked folder go with it. */
+  /** What an action is about: nothing that is out of sight, and what lies inside a picked folder goes with it. */
   get picked(): readonly ListingEntry[] {
-    return outermost(this.selected)
+    const listed = new Set(this.nav.rows.map(({ path }) => path))
+    return outermost(this.selected.filter(({ path }) => listed.has(path)))
   }
 
   /** One click then walks into a folder. */

@@ -29,7 +29,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
 
   function move(direction: Direction, extend: boolean): boolean {
     // The row that led was deleted: the way goes on from where it was.
-    const beside = listing.lead ? null : listing.nav.besideGone(listing.getState().selection.lead)
+    const beside = listing.leadRow ? null : listing.nav.besideGone(listing.getState().selection.lead)
     const next = beside && (direction === 'up' || direction === 'left' ? beside.above : beside.below)
     if (next && listing.entryAt(next.path)) {
       moveTo(next)
@@ -59,7 +59,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
 
   function run(command: ListingCommand): boolean {
     const { props, showsHidden } = listing.drawn
-    const { lead } = listing
+    const lead = listing.leadRow
     switch (command.type) {
       case 'select-all': {
         const paths = listing.nav.rows.map(({ path }) => path)

@@ -18,6 +18,8 @@ export function createLookControls(listing: Listing) {
   const clearSearch = () => {
     listing.update({ isSearchOpen: false, search: { text: '', kinds: [] } })
     listing.drawn.props.onSearchChange?.('')
+    // The field or the button that had the keyboard goes.
+    listing.focus()
   }
   return {
     setView(view: ListingView): void {

@@ -40,7 +40,7 @@ export function FileSystemNameField({ caret, className, draft, inputRef, onAccep
       aria-label="Name"
       autoComplete="off"
       className={cn(
-        'field-sizing-content -mx-1 max-w-full min-w-4 rounded-xs bg-card px-1 text-foreground outline-2 outline-ring',
+        'field-sizing-content -mx-1 max-w-full min-w-4 rounded-xs bg-card px-1 text-foreground outline-3 outline-ring/50',
         readOnly && 'text-muted-foreground',
         className,
       )}

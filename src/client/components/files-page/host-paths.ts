@@ -1,5 +1,5 @@
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
-import { joinHostPath } from '../../../shared/host-path.ts'
+import { folderOf, joinHostPath } from '../../../shared/host-path.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { listingPathIn } from '../../routes/_app/files/steps.ts'
 
@@ -26,4 +26,11 @@ export function listingPathOf(root: string, hostPath: string, isFolder: boolean)
   const from = rootHostPathOf(root)
   const path = from === undefined ? undefined : listingPathIn(from, hostPath)
   return path ? `${path}${isFolder ? '/' : ''}` : undefined
+}
+
+/** The folder above a root, with the one left selected; nothing above the top of a disk. */
+export function rootAbove(rootHostPath: string): { root: string; select: string } | undefined {
+  const root = folderOf(rootHostPath)
+  const select = listingPathIn(root, rootHostPath)
+  return select ? { root, select: `${select}/` } : undefined
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState, type DragEvent } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type DragEvent } from 'react'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { endOwnFileDrag, ownFileDragInAir, releaseSelfFileDrag } from '../../../lib/file-drag/own-drag.ts'
 import { hostPathIn } from '../host-paths.ts'
@@ -19,7 +19,9 @@ export function useFileDrops(page: () => PageNow, places: Places) {
   const [into, setInto] = useState<string | null>(null)
   const rest = useRef<{ folder: string; timer: ReturnType<typeof setTimeout> } | null>(null)
   const latest = useRef(places)
-  latest.current = places
+  useLayoutEffect(() => {
+    latest.current = places
+  })
 
   const endRest = useCallback(() => {
     clearTimeout(rest.current?.timer)

@@ -1,9 +1,8 @@
-import type { OpenedFile } from '../../../../../main/browser-session/procedures.ts'
 import { ORPCError } from '@orpc/client'
 import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { useCallback, useMemo, useState } from 'react'
-import type { RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
+import type { ComputerEntry, RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import { computerFolderOptions } from '../../../lib/folders/computer-folder.ts'
 import { useComputerPlaces } from '../../../lib/folders/computer-places.ts'
@@ -145,6 +144,12 @@ function useItemsOf() {
     }
   }, [output, resolvedTheme, workspace])
 }
+type OpenedFile = Omit<Extract<ComputerEntry, { kind: 'file' }>, 'kind'> & {
+  createdAt: number
+  modifiedAt: number
+  openedAt: number
+}
+
 /** The open workspace's folder. */
 export function useWorkspaceFolder(): string | undefined {
   const { data } = useQuery({ ...rpcClient.workspaces.folder.queryOptions(), staleTime: Number.POSITIVE_INFINITY })

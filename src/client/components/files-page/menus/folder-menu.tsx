@@ -1,0 +1,84 @@
+import { ArrowDownUp, Ellipsis } from 'lucide-react'
+import { Button } from '../../ui/button.tsx'
+import {
+  ContextMenuContent,
+  ContextMenuRadioGroup,
+  ContextMenuRadioItem,
+  ContextMenuSeparator,
+  ContextMenuSub,
+  ContextMenuSubContent,
+  ContextMenuSubTrigger,
+} from '../../ui/context-menu.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { contextMenuComponents, dropdownMenuComponents } from '../../ui/menu-components.ts'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
+import type { SortKey } from '../../file-system/model/sorting.ts'
+import { SORT_BY } from '../sort-by.ts'
+import { FolderMenuItems } from './folder-menu-items.tsx'
+import type { MenuActions } from './menu-actions.ts'
+
+type MenuProps = {
+  actions: MenuActions
+  /** The keyboard goes where this puts it, and not back to what opened the menu. */
+  onClosed: () => void
+}
+
+const closing = (onClosed: () => void) => (event: Event) => {
+  event.preventDefault()
+  onClosed()
+}
+
+type FolderMenuProps = MenuProps & { isRecents?: boolean; onSortKey?: (key: SortKey) => void; sort?: { key: SortKey } }
+
+/** The menu of the row under the pointer, or of the folder on screen. */
+export const FolderMenu = ({ actions, isRecents = false, onClosed, onSortKey, sort }: FolderMenuProps) => (
+  <ContextMenuContent className="min-w-56" onCloseAutoFocus={closing(onClosed)}>
+    <FolderMenuItems actions={actions} menuComponents={contextMenuComponents} />
+    {!actions.item && onSortKey && sort && (
+      <>
+        {Object.keys(actions).length > 0 && <ContextMenuSeparator />}
+        <ContextMenuSub>
+          <ContextMenuSubTrigger>
+            <ArrowDownUp absoluteStrokeWidth size={16} strokeWidth={1.5} />
+            Sort By
+          </ContextMenuSubTrigger>
+          <ContextMenuSubContent>
+            <ContextMenuRadioGroup
+              onValueChange={(chosen: unknown) => {
+                const option = SORT_BY.find(({ key }) => key === chosen)
+                if (option) onSortKey(option.key)
+              }}
+              value={sort.key}
+            >
+              {SORT_BY.filter(({ recentsOnly }) => isRecents || !recentsOnly).map(({ key, label }) => (
+                <ContextMenuRadioItem key={key} value={key}>
+                  {label}
+                </ContextMenuRadioItem>
+              ))}
+            </ContextMenuRadioGroup>
+          </ContextMenuSubContent>
+        </ContextMenuSub>
+      </>
+    )}
+  </ContextMenuContent>
+)
+
+/** The same rows at the end of the toolbar; nothing where there is nothing to offer. */
+export function FolderOverflowMenu({ actions, onClosed }: MenuProps) {
+  const { item, onNewDraft, onNewFolder, paste } = actions
+  if (!item && !onNewFolder && !onNewDraft && !paste) return null
+  return (
+    <DropdownMenu>
+      <ToolbarTooltip label="More">
+        <DropdownMenuTrigger asChild>
+          <Button aria-label="More" size="icon" variant="ghost-toolbar">
+            <Ellipsis absoluteStrokeWidth size={16} strokeWidth={1.5} />
+          </Button>
+        </DropdownMenuTrigger>
+      </ToolbarTooltip>
+      <DropdownMenuContent align="end" className="min-w-56" onCloseAutoFocus={closing(onClosed)}>
+        <FolderMenuItems actions={actions} menuComponents={dropdownMenuComponents} newFolderFirst />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

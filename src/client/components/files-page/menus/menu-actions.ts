@@ -1,0 +1,153 @@
+import { nameOf } from '../../../../shared/host-path.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { togglePinned } from '../../../lib/folders/computer-places.ts'
+import type { ListingEntry } from '../../file-system/contracts.ts'
+import { showInFileManager } from '../../folder-trail/show-in-folder.ts'
+import type { OutsideTarget } from '../../open-elsewhere/use-open-in-app.ts'
+import type { AskedItem, WindowContextValue } from '../../window/context.ts'
+import type { FilesPage } from '../contracts.ts'
+import { infoItemOf, tabHrefOf } from './row-facts.ts'
+
+/** What the rows of a menu do. One that is absent has no row. */
+export type MenuActions = {
+  /** The row that the menu is of; without it, it is of the folder on screen. */
+  item?: ListingEntry
+  /** The picked rows, where the menu's is one of several. */
+  group?: readonly ListingEntry[]
+  /** Why these stay where they are, and as they are. */
+  kept?: string
+
+  onOpen?: () => void
+  onOpenInNewTab?: () => void
+  onOpenInNewWindow?: () => void
+  opensOutside?: OutsideTarget
+  onShowInFolder?: () => void
+
+  onTrash?: () => void
+
+  onNewFolder?: () => void
+  onInfo?: () => void
+  onRename?: () => void
+  onDuplicate?: () => void
+  onQuickLook?: () => void
+  onCut?: () => void
+  onCopy?: () => void
+  paste?: () => void
+  moveHere?: () => void
+  /** The files that an agent could convert. */
+  converts?: readonly string[]
+  onNewDraft?: () => void
+
+  onCopyPath?: () => void
+  onShowInFileManager?: () => void
+  pin?: { isPinned: boolean; onToggle: () => void }
+}
+
+export type MenuServices = Pick<WindowContextValue, 'askAbout' | 'openScreen'> & {
+  openInNewWindow: (...addresses: readonly string[]) => void
+  isPinned: (hostPath: string) => boolean
+}
+
+/** A menu of one of several picked rows is one of them all. */
+export const pickedBy = ({ selectedItems }: Pick<FilesPage, 'selectedItems'>, entry: ListingEntry | undefined): readonly ListingEntry[] =>
+  !entry ? [] : selectedItems.length > 1 && selectedItems.some(({ path }) => path === entry.path) ? selectedItems : [entry]
+
+/** The actions of a row's menu, or of the folder on screen without one. */
+export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined, services: MenuServices): MenuActions {
+  const { actions, folderOnScreenPath, onInfoShow } = page
+  const picked = pickedBy(page, entry)
+  const hostPaths = picked.flatMap((one) => page.hostPathOf(one) ?? [])
+  const ask = draftAbout(page, picked, services)
+  if (!entry) {
+    return {
+      ...(actions.newFolder && { onNewFolder: actions.newFolder }),
+      ...(actions.paste && { paste: () => actions.paste?.() }),
+      ...(actions.moveHere && { moveHere: () => actions.moveHere?.() }),
+      ...(ask && { onNewDraft: ask }),
+      ...(folderOnScreenPath !== undefined && { onCopyPath: () => actions.copyPath([]) }),
+    }
+  }
+  const kept = page.keptReasonOf(picked)
+  const all: MenuActions = {
+    item: entry,
+    ...(kept && { kept }),
+    onOpenInNewTab: () => openInTabs(page, picked, { behind: true }, services),
+    onOpenInNewWindow: () => openInWindow(page, picked, services),
+    onTrash: () => actions.trash(picked),
+    ...(onInfoShow && { onInfo: () => onInfoShow(picked.flatMap((one) => infoItemOf(one, page.hostPathOf(one)))) }),
+    onDuplicate: () => actions.duplicate(picked),
+    ...(osConventions().files.cutKey && { onCut: () => actions.cutFiles(picked) }),
+    onCopy: () => actions.copyFiles(picked),
+    ...(picked.every(({ kind }) => kind === 'file') && { converts: hostPaths }),
+    ...(ask && { onNewDraft: ask }),
+    onCopyPath: () => actions.copyPath(picked),
+  }
+  if (picked.length > 1) return { ...all, group: picked, onOpen: () => actions.openSeveral(picked) }
+  return { ...all, ...actionsForOne(page, entry, services) }
+}
+
+function actionsForOne(page: FilesPage, entry: ListingEntry, { isPinned }: MenuServices): MenuActions {
+  const { actions, onQuickLook } = page
+  const hostPath = page.hostPathOf(entry)
+  const isFolder = entry.kind === 'folder'
+  return {
+    onOpen: () => actions.open(entry),
+    onRename: () => actions.rename(entry),
+    ...(onQuickLook && { onQuickLook: () => onQuickLook(entry) }),
+    ...(isFolder && actions.paste && { paste: () => actions.paste?.(entry) }),
+    ...(isFolder && actions.moveHere && { moveHere: () => actions.moveHere?.(entry) }),
+    ...(actions.showInFolder && { onShowInFolder: () => actions.showInFolder?.(entry) }),
+    ...(hostPath !== undefined && {
+      opensOutside: { hostPath },
+      onShowInFileManager: () => showInFileManager(hostPath),
+      ...(isFolder && { pin: { isPinned: isPinned(hostPath), onToggle: () => void togglePinned(hostPath, isPinned(hostPath)) } }),
+    }),
+  }
+}
+
+/** Begins a draft about the picked rows, or about the folder on screen; nothing where no draft can begin. */
+export function draftAbout(
+  { folderOnScreenPath, hostPathOf }: FilesPage,
+  picked: readonly ListingEntry[],
+  { askAbout }: Pick<MenuServices, 'askAbout'>,
+): (() => void) | undefined {
+  const items = picked.flatMap((entry): AskedItem[] => {
+    const path = hostPathOf(entry)
+    return path === undefined ? [] : [{ kind: entry.kind, path }]
+  })
+  if (!items.length && folderOnScreenPath !== undefined) items.push({ kind: 'folder', path: folderOnScreenPath })
+  return askAbout && items.length ? () => askAbout(items) : undefined
+}
+
+/** What the Ask button says it is about. */
+export function askTitle({ folderOnScreenPath, hostPathOf, selectedItem, selectedItems }: FilesPage): string {
+  if (selectedItems.length > 1) return `Ask about “${selectedItems.length} items”`
+  const path = (selectedItem && hostPathOf(selectedItem)) ?? folderOnScreenPath
+  return `Ask about “${path === undefined ? 'this folder' : nameOf(path)}”`
+}
+
+const hrefsOf = ({ folderOnScreenPath, hostPathOf }: FilesPage, entries: readonly ListingEntry[]): string[] =>
+  entries.flatMap((entry) => {
+    const hostPath = hostPathOf(entry)
+    return hostPath === undefined ? [] : [tabHrefOf(entry, hostPath, folderOnScreenPath)]
+  })
+
+/** A tab for each row, in their order. The first comes to the front unless all are to stay behind. */
+export function openInTabs(
+  page: FilesPage,
+  entries: readonly ListingEntry[],
+  { behind }: { behind: boolean },
+  { openScreen }: Pick<MenuServices, 'openScreen'>,
+): void {
+  hrefsOf(page, entries).forEach((href, index) => openScreen(href, { newTab: true, behind: behind || index > 0 }))
+}
+
+/** One new window with a tab for each row. */
+export function openInWindow(
+  page: FilesPage,
+  entries: readonly ListingEntry[],
+  { openInNewWindow }: Pick<MenuServices, 'openInNewWindow'>,
+) {
+  const hrefs = hrefsOf(page, entries)
+  if (hrefs.length) openInNewWindow(...hrefs)
+}

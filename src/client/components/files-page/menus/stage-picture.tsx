@@ -1,0 +1,63 @@
+import { useState, type ReactNode } from 'react'
+import { PAGE_ASPECT } from '../../../../shared/app-files.ts'
+import { cn } from '../../../lib/cn.ts'
+import { getFileType } from '../../../lib/file-kinds.ts'
+import type { ListingEntry } from '../../file-system/contracts.ts'
+import { fileTabOf } from './row-facts.ts'
+
+const PHOTO_ASPECT = 4 / 3
+const LARGE_PX = '1024'
+
+/** The large picture of a file in the last of the columns; nothing for one that has none. */
+export function stageOf(entry: ListingEntry, hostPath: string | undefined): ReactNode {
+  const tab = fileTabOf(entry, hostPath)
+  if (!tab) return null
+  const { contentType, previewImageUrl, previewIsIcon, url } = entry
+  if (url && getFileType(tab) === 'image') return <StagePicture fallbackAspect={PHOTO_ASPECT} key={tab.hostPath} src={url} />
+  if (!previewImageUrl) return null
+  if (previewIsIcon) return <StagePicture bare fallbackAspect={1} key={tab.hostPath} src={previewImageUrl} />
+  const aspect = contentType?.startsWith('image/') ? PHOTO_ASPECT : PAGE_ASPECT
+  return <StagePicture fallbackAspect={aspect} key={tab.hostPath} src={largeThumbnail(previewImageUrl)} />
+}
+
+/** The same picture as a row shows, for more room. */
+function largeThumbnail(address: string): string {
+  const large = new URL(address, location.href)
+  large.searchParams.set('thumbnail', LARGE_PX)
+  return large.href
+}
+
+type StagePictureProps = {
+  /** Without a frame, for an icon. */
+  bare?: boolean
+  /** The width over the height, until the picture says it. */
+  fallbackAspect: number
+  src: string
+}
+
+/** A picture that keeps its place before it is there, so that what stands under it does not move. */
+export function StagePicture({ bare = false, fallbackAspect, src }: StagePictureProps) {
+  const [loaded, setLoaded] = useState<string>()
+  const [failed, setFailed] = useState<string>()
+  if (failed === src) return null
+  const isThere = loaded === src
+  return (
+    <span
+      className={cn(
+        'relative block w-full overflow-clip',
+        !bare && 'rounded-md shadow-sm dark:brightness-[0.88]',
+        !bare && !isThere && 'bg-muted',
+      )}
+      style={isThere ? undefined : { aspectRatio: fallbackAspect }}
+    >
+      <img
+        alt=""
+        className={cn('w-full', !isThere && 'absolute inset-0 h-full opacity-0')}
+        draggable={false}
+        onError={() => setFailed(src)}
+        onLoad={() => setLoaded(src)}
+        src={src}
+      />
+    </span>
+  )
+}

@@ -1,0 +1,75 @@
+import { useRef, type MouseEvent } from 'react'
+import { togglePinned, usePinnedPlaces } from '../../../lib/folders/computer-places.ts'
+import { AskButton } from '../../document-viewers/registry/file-ask-button.tsx'
+import type { ListingEntry } from '../../file-system/contracts.ts'
+import { useStripActions } from '../../window/app-tabs/use-app-tabs.ts'
+import { useWindow } from '../../window/context.ts'
+import type { FilesMenus, FilesPage } from '../contracts.ts'
+import { FolderMenu, FolderOverflowMenu } from './folder-menu.tsx'
+import { askTitle, draftAbout, menuActionsFor, type MenuActions, type MenuServices } from './menu-actions.ts'
+import { PlaceMenu, placeMenuOf } from './place-menu.tsx'
+import { stageOf } from './stage-picture.tsx'
+
+const MIDDLE_BUTTON = 1
+/** What draws something that takes the keyboard, which a closing menu would take back. */
+const AFTER_CLOSING = ['onNewFolder', 'onQuickLook', 'onRename'] as const satisfies readonly (keyof MenuActions)[]
+
+/** The menus around the listing of a Files page. */
+export function useFilesMenus(page: FilesPage): FilesMenus {
+  const { actions, isRecents, selectedItem, selectedItems, sort, sortBy } = page
+  const { askAbout, openScreen } = useWindow()
+  const { openInNewWindow } = useStripActions()
+  const pinned = usePinnedPlaces()
+  const services: MenuServices = {
+    askAbout,
+    isPinned: (hostPath) => pinned.some(({ path }) => path === hostPath),
+    openInNewWindow,
+    openScreen,
+  }
+
+  const chosen = useRef<() => void>(undefined)
+  const onClosed = () => {
+    actions.focusBrowser()
+    chosen.current?.()
+    chosen.current = undefined
+  }
+  function actionsFor(entry: ListingEntry | undefined): MenuActions {
+    const given = menuActionsFor(page, entry, services)
+    const late = AFTER_CLOSING.flatMap((name) => (given[name] ? [[name, () => void (chosen.current = given[name])]] : []))
+    return { ...given, ...Object.fromEntries(late) }
+  }
+
+  const ask = draftAbout(page, selectedItems, services)
+  return {
+    contextMenu: (entry) => (
+      <FolderMenu actions={actionsFor(entry)} isRecents={isRecents} onClosed={onClosed} onSortKey={sortBy} sort={sort} />
+    ),
+    placeMenu: ({ name, ...place }) => (
+      <PlaceMenu
+        name={name}
+        {...placeMenuOf(place, {
+          askAbout,
+          openInNewTab: (href) => openScreen(href, { newTab: true, behind: true }),
+          openInNewWindow: (href) => openInNewWindow(href),
+          unpin: (hostPath) => void togglePinned(hostPath, true),
+        })}
+      />
+    ),
+    ask: ask && <AskButton onAsk={ask} title={askTitle(page)} />,
+    overflow: (
+      <FolderOverflowMenu
+        actions={{ ...actionsFor(selectedItem), ...(actions.newFolder && { onNewFolder: actionsFor(undefined).onNewFolder }) }}
+        onClosed={onClosed}
+      />
+    ),
+    onAuxClick(event: MouseEvent) {
+      if (event.button !== MIDDLE_BUTTON || !(event.target instanceof Element)) return
+      const path = event.target.closest('[data-file-system-item]')?.getAttribute('data-file-system-item')
+      const entry = path ? page.entryAt(path) : undefined
+      if (!entry) return
+      event.preventDefault()
+      menuActionsFor(page, entry, services).onOpenInNewTab?.()
+    },
+    stageOf: (entry) => stageOf(entry, page.hostPathOf(entry)),
+  }
+}

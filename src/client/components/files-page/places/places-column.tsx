@@ -1,0 +1,106 @@
+import { useId, type ReactNode } from 'react'
+import { joinHostPath } from '../../../../shared/host-path.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { folderHref } from '../../../../shared/screen-routes.ts'
+import { openClickGestures } from '../../../hooks/open-files/click-gestures.ts'
+import { cn } from '../../../lib/cn.ts'
+import { useComputerPlaces, usePinnedPlaces } from '../../../lib/folders/computer-places.ts'
+import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { useWindow } from '../../window/context.ts'
+import type { FilesMenus } from '../contracts.ts'
+import { COMPUTER, RECENTS } from '../host-paths.ts'
+import { PlaceMark, type PlaceKind } from './place-mark.tsx'
+
+type Place = { kind: PlaceKind; name: string; path: string }
+type PlacesColumnProps = {
+  /** The folder on screen by its path on this computer, or the root that is none. */
+  here: string | undefined
+  /** Goes there in this tab. */
+  onPlace: (root: string) => void
+  placeMenu: FilesMenus['placeMenu']
+  className?: string
+}
+
+/** The places from which the computer is walked. */
+export function PlacesColumn({ className, here, onPlace, placeMenu }: PlacesColumnProps) {
+  const places = useComputerPlaces()
+  const pinned = usePinnedPlaces()
+  const output = places?.pinned.filter(({ kind }) => kind === 'output') ?? []
+  const own: Place[] = [
+    ...output,
+    { kind: 'recents', name: 'Recents', path: RECENTS },
+    { kind: 'computer', name: osConventions().computer, path: COMPUTER },
+  ]
+  const rowOf = (isPinned: boolean) => (place: Place) => (
+    <PlaceRow
+      isHere={here !== undefined && samePlace(here, place.path)}
+      key={place.path}
+      menu={place.path === RECENTS || place.path === COMPUTER ? null : placeMenu({ hostPath: place.path, isPinned, name: place.name })}
+      onPlace={onPlace}
+      place={place}
+    />
+  )
+  const volumes = places?.volumes ?? []
+  return (
+    <nav
+      aria-label="Places in Files"
+      className={cn('flex w-52 flex-none flex-col overflow-y-auto overscroll-contain bg-shell px-2 pb-2 text-sm', className)}
+    >
+      <Section title="Places">{own.map(rowOf(false))}</Section>
+      {pinned.length > 0 && <Section title="Pinned">{pinned.map(rowOf(true))}</Section>}
+      {volumes.length > 0 && <Section title="Drives">{volumes.map(rowOf(false))}</Section>}
+    </nav>
+  )
+}
+
+function Section({ children, title }: { children: ReactNode; title: string }) {
+  const id = useId()
+  return (
+    <section aria-labelledby={id}>
+      <h2 className="px-2 pt-3.5 pb-1.25 text-xs font-medium text-muted-foreground" id={id}>
+        {title}
+      </h2>
+      <ul className="flex flex-col gap-px">{children}</ul>
+    </section>
+  )
+}
+
+type PlaceRowProps = { isHere: boolean; menu: ReactNode; onPlace: (root: string) => void; place: Place }
+
+function PlaceRow({ isHere, menu, onPlace, place: { kind, name, path } }: PlaceRowProps) {
+  const { openScreen } = useWindow()
+  const href = folderHref(path)
+  const row = (
+    <button
+      aria-current={isHere ? 'page' : undefined}
+      className={cn(
+        'flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left -outline-offset-3',
+        isHere ? 'bg-background font-medium shadow-xs-soft' : 'hover:bg-accent data-popup-open:bg-accent',
+      )}
+      title={name}
+      type="button"
+      {...openClickGestures({
+        open: () => onPlace(path),
+        openInNewTab: () => openScreen(href, { newTab: true, behind: true }),
+        openInNewWindow: () => openScreen(href, { newWindow: true }),
+      })}
+    >
+      <PlaceMark kind={kind} path={path} />
+      <span className="truncate">{name}</span>
+    </button>
+  )
+  return (
+    <li>
+      {menu ? (
+        <ContextMenu>
+          <ContextMenuTrigger asChild>{row}</ContextMenuTrigger>
+          {menu}
+        </ContextMenu>
+      ) : (
+        row
+      )}
+    </li>
+  )
+}
+
+const samePlace = (one: string, other: string) => one === other || joinHostPath(one, '') === joinHostPath(other, '')

@@ -1,0 +1,18 @@
+import { useLayoutEffect, useState } from 'react'
+
+/** Under this width of the frame, in its own pixels, the places have no room beside the folder. */
+export const NARROW_FINDER_PX = 672
+
+/** Whether a page's frame is too narrow for the places to stand beside the folder. Measured, since their toggle stands outside of it. */
+export function useIsNarrow(frame: HTMLElement | null): boolean {
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    if (!frame) return undefined
+    const measure = () => setNarrow(frame.clientWidth < NARROW_FINDER_PX)
+    measure()
+    const resized = new ResizeObserver(measure)
+    resized.observe(frame)
+    return () => resized.disconnect()
+  }, [frame])
+  return isNarrow
+}

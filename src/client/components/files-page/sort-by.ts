@@ -1,0 +1,19 @@
+import type { FileSystemGrouping, SortKey } from '../file-system/model/sorting.ts'
+
+/** What a folder can be sorted by, as menus list it. */
+export const SORT_BY: readonly { key: SortKey; label: string; recentsOnly?: true }[] = [
+  { key: 'name', label: 'Name' },
+  { key: 'openedAt', label: 'Date last opened', recentsOnly: true },
+  { key: 'updatedAt', label: 'Date modified' },
+  { key: 'createdAt', label: 'Date created' },
+  { key: 'kind', label: 'Kind' },
+  { key: 'size', label: 'Size' },
+]
+
+export const GROUP_BY: readonly { group: FileSystemGrouping | null; label: string }[] = [
+  { group: null, label: 'None' },
+  { group: 'updatedAt', label: 'Date modified' },
+  { group: 'createdAt', label: 'Date created' },
+  { group: 'kind', label: 'Kind' },
+  { group: 'size', label: 'Size' },
+]

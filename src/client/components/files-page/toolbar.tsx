@@ -1,0 +1,112 @@
+import { ChevronDown, Columns3, GalleryThumbnails, LayoutGrid, List, Table2, type LucideIcon } from 'lucide-react'
+import type { ListingHeader, ListingView } from '../file-system/contracts.ts'
+import { Button } from '../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '../ui/dropdown-menu.tsx'
+import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
+import type { FilesMenus } from './contracts.ts'
+import { GROUP_BY, SORT_BY } from './sort-by.ts'
+
+const LAYOUTS: readonly { view: ListingView; label: string; icon: LucideIcon; isToggle?: true }[] = [
+  { view: 'icons', label: 'Icons', icon: LayoutGrid, isToggle: true },
+  { view: 'list', label: 'List', icon: List },
+  { view: 'table', label: 'Table', icon: Table2, isToggle: true },
+  { view: 'columns', label: 'Columns', icon: Columns3, isToggle: true },
+  { view: 'gallery', label: 'Gallery', icon: GalleryThumbnails },
+]
+
+type FilesToolbarProps = Pick<FilesMenus, 'ask' | 'overflow'> & { header: ListingHeader; isRecents: boolean }
+
+/** What is done to the folder on screen as a whole: how it looks, what is searched for in it, and what is asked about it. */
+export function FilesToolbar({ ask, header, isRecents, overflow }: FilesToolbarProps) {
+  const { isSearchOpen, layout, search, setView, view } = header
+  // There is no room for both.
+  if (layout === 'minimal' && isSearchOpen) return search
+  return (
+    <>
+      {search}
+      {layout === 'full' &&
+        LAYOUTS.filter(({ isToggle }) => isToggle).map(({ icon: Icon, label, view: own }) => (
+          <ToolbarTooltip key={own} label={`As ${label.toLowerCase()}`}>
+            <Button
+              aria-label={`As ${label.toLowerCase()}`}
+              aria-pressed={view === own}
+              onClick={() => setView(own)}
+              size="icon"
+              variant="ghost-toolbar"
+            >
+              <Icon absoluteStrokeWidth size={16} strokeWidth={1.5} />
+            </Button>
+          </ToolbarTooltip>
+        ))}
+      <ViewMenu header={header} isRecents={isRecents} />
+      {ask}
+      {overflow}
+    </>
+  )
+}
+
+function ViewMenu({ header, isRecents }: { header: ListingHeader; isRecents: boolean }) {
+  const { group, setGroup, setShowsHiddenFiles, setView, showsHiddenFiles, sort, sortBy, view } = header
+  const { icon: Icon } = LAYOUTS.find((one) => one.view === view)!
+  return (
+    <DropdownMenu>
+      <ToolbarTooltip label="View">
+        <DropdownMenuTrigger asChild>
+          <Button aria-label="View" className="w-auto gap-0.5 px-1.5" size="icon" variant="ghost-toolbar">
+            <Icon absoluteStrokeWidth size={16} strokeWidth={1.5} />
+            <ChevronDown absoluteStrokeWidth size={12} strokeWidth={1.5} />
+          </Button>
+        </DropdownMenuTrigger>
+      </ToolbarTooltip>
+      <DropdownMenuContent align="end" className="min-w-48">
+        <DropdownMenuRadioGroup onValueChange={(next: ListingView) => setView(next)} value={view}>
+          {LAYOUTS.map(({ label, view: own }) => (
+            <DropdownMenuRadioItem key={own} value={own}>
+              {label}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+        <DropdownMenuSeparator />
+        <DropdownMenuSub>
+          <DropdownMenuSubTrigger inset>Sort by</DropdownMenuSubTrigger>
+          <DropdownMenuSubContent>
+            <DropdownMenuRadioGroup value={sort.key}>
+              {SORT_BY.filter(({ recentsOnly }) => isRecents || !recentsOnly).map(({ key, label }) => (
+                <DropdownMenuRadioItem key={key} onClick={() => sortBy(key)} value={key}>
+                  {label}
+                </DropdownMenuRadioItem>
+              ))}
+            </DropdownMenuRadioGroup>
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+        <DropdownMenuSub>
+          <DropdownMenuSubTrigger inset>Group by</DropdownMenuSubTrigger>
+          <DropdownMenuSubContent>
+            <DropdownMenuRadioGroup onValueChange={setGroup} value={group}>
+              {GROUP_BY.map(({ group: own, label }) => (
+                <DropdownMenuRadioItem key={label} value={own}>
+                  {label}
+                </DropdownMenuRadioItem>
+              ))}
+            </DropdownMenuRadioGroup>
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+        <DropdownMenuSeparator />
+        <DropdownMenuCheckboxItem className="pl-8" checked={showsHiddenFiles} onCheckedChange={setShowsHiddenFiles}>
+          Show hidden files
+        </DropdownMenuCheckboxItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

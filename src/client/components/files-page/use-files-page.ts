@@ -1,0 +1,341 @@
+import { useAtom } from 'jotai'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react'
+import { folderOf, nameOf } from '../../../shared/host-path.ts'
+import { currentOs, osConventions } from '../../../shared/os-conventions.ts'
+import { keptInPlaceReason } from '../../../shared/tesselwick-folders.ts'
+import { useIsActiveTab } from '../../hooks/active-tab.ts'
+import { api } from '../../lib/bridge-api.ts'
+import { ownDraggedPaths, ownFileDragInAir } from '../../lib/file-drag/own-drag.ts'
+import { macosAsksFirst } from '../../lib/folders/macos-asks-first.ts'
+import { isTypingTarget } from '../../lib/is-typing-target.ts'
+import { listingPathIn } from '../../routes/_app/files/steps.ts'
+import type { FileSystemHandle, ListingEntry, ListingItem } from '../file-system/contracts.ts'
+import { pathName, pathParent } from '../file-system/model/listing-index.ts'
+import type { FileSystemSort } from '../file-system/model/sorting.ts'
+import { toast } from '../ui/toast/index.ts'
+import { createFileChanges } from './actions/change-files.ts'
+import { dropIntoOf, folderRowAt, maySpring } from './actions/drop-places.ts'
+import { shareFilesCut } from './actions/files-cut.ts'
+import type { PageNow } from './actions/page-now.ts'
+import { createPasting } from './actions/paste.ts'
+import { undoLast } from './actions/undo.ts'
+import { useFileDrops } from './actions/use-file-drops.ts'
+import type { ComputerPageProps, FilesActions, FilesPage } from './contracts.ts'
+import { usePageFolders, useWorkspaceFolder } from './folders/use-page-folders.ts'
+import { COMPUTER, hostPathIn, listingPathOf, RECENTS, rootAbove, rootHostPathOf } from './host-paths.ts'
+import { arrivalViewOf, FIRST_SORT, folderKeyOf, folderLooksAtom, RECENTS_SORT, viewAtom, withLook, type FolderLook } from './looks.ts'
+import { useClashQuestions } from './placing/use-clash-questions.tsx'
+
+/** Rows that an action brought are picked once they are listed, if that is soon. */
+const LISTED_WITHIN_MS = 3000
+
+type Awaited = { hostPaths: readonly string[]; until: number }
+
+/** The state of a Files page and all that is done there. */
+export function useFilesPage(props: ComputerPageProps) {
+  const { onOpenFile, onSelectionChange, way } = props
+  const { go, step } = way
+  const { path: current, root, view = 'table' } = step
+  const isRecents = root === RECENTS
+  const rootHostPath = rootHostPathOf(root)
+  const folderOnScreenPath = hostPathIn(root, current)
+  const isUp = useIsActiveTab()
+  const workspace = useWorkspaceFolder()
+  const folders = usePageFolders(root, current)
+  const { ask, dialog } = useClashQuestions()
+  const [held] = useState(createHeld)
+  const [frame, setFrame] = useState<HTMLElement | null>(null)
+
+  /** The page brought the person somewhere by itself. */
+  const [brought, bring] = useReducer((times: number) => times + 1, 0)
+  const arrivals = way.arrivals + brought
+
+  // What is picked holds until the person arrives somewhere.
+  const [picked, setPicked] = useState<{ at: number; paths: readonly string[] }>({ at: -1, paths: [] })
+  const selected = useMemo(
+    () => (picked.at === arrivals ? picked.paths : step.select === undefined ? [] : [step.select]),
+    // A selection that is written into the address comes from here.
+    // oxlint-disable-next-line react/exhaustive-deps
+    [arrivals, picked],
+  )
+  const entryAt = useEntryAt(folders.items)
+  const selectedItems = useMemo(() => selected.flatMap((path) => entryAt(path) ?? []), [entryAt, selected])
+
+  const hostPathOf = useCallback((entry: ListingEntry) => hostPathIn(root, entry.path), [root])
+  const keptReasonOf = (entries: readonly ListingEntry[]) => {
+    const facts = { home: api?.homeDir ?? '', os: currentOs(), ...(workspace && { workspace }) }
+    for (const entry of entries) {
+      const hostPath = hostPathOf(entry)
+      const reason = hostPath === undefined ? undefined : keptInPlaceReason(hostPath, facts)
+      if (reason) return reason
+    }
+    return undefined
+  }
+
+  const awaited = useRef<Awaited | null>(null)
+  const isSelecting = useRef(false)
+  function select(paths: readonly string[]) {
+    isSelecting.current = true
+    held.listing()?.select(paths)
+    isSelecting.current = false
+    awaited.current = null
+    setPicked({ at: arrivals, paths })
+    go({ type: 'select', path: paths[0] ?? null, several: paths.length > 1 })
+  }
+  /** As soon as all of them are listed, or those that are when the time is up. */
+  function selectAwaited() {
+    if (!awaited.current) return
+    const { hostPaths, until } = awaited.current
+    const rows = hostPaths.flatMap((hostPath) => {
+      const paths = [listingPathOf(root, hostPath, true), listingPathOf(root, hostPath, false)]
+      return paths.find((path) => path !== undefined && entryAt(path)) ?? []
+    })
+    if (rows.length === hostPaths.length || (rows.length && Date.now() > until)) select(rows)
+    else if (Date.now() > until) awaited.current = null
+  }
+  function selectThere(hostPaths: readonly string[]): boolean {
+    const there = hostPaths.filter((path) => isRecents || folderOf(path) === hostPathIn(root, held.listing()?.folderOnScreen() ?? current))
+    if (!there.length) return false
+    awaited.current = { hostPaths: there, until: Date.now() + LISTED_WITHIN_MS }
+    selectAwaited()
+    return true
+  }
+
+  const now: Omit<PageNow, 'listing'> = {
+    ask,
+    current,
+    go,
+    hostPathOf,
+    keptReasonOf,
+    reread: folders.reread,
+    root,
+    select,
+    selected,
+    selectThere,
+    view,
+  }
+  useLayoutEffect(() => held.drew(now))
+  useEffect(selectAwaited)
+  useEffect(shareFilesCut, [])
+
+  const { changes, page, pasting } = held
+
+  /** Goes somewhere in a way that the listing has not gone by itself. */
+  function bringTo(intent: Parameters<typeof go>[0]) {
+    go(intent)
+    bring()
+  }
+  const arriveAt = (to: string, selectThere?: string) =>
+    bringTo({ type: 'arrive', root: to, view: arrivalViewOf(to, ''), ...(selectThere !== undefined && { select: selectThere }) })
+  function leaveRoot() {
+    if (rootHostPath === undefined) return
+    const above = rootAbove(rootHostPath)
+    if (above) bringTo({ type: 'arrive', root: above.root, select: above.select, view })
+    else arriveAt(COMPUTER, rootHostPath)
+  }
+
+  function open(entry: ListingEntry) {
+    const hostPath = hostPathOf(entry)
+    if (entry.kind === 'folder') bringTo({ type: 'walk', path: entry.path })
+    else if (hostPath !== undefined) onOpenFile(entry, hostPath, folderOnScreenPath)
+  }
+
+  // A folder that goes while it is looked at leaves the person in the one that held it.
+  const { folder, isGone } = folders
+  const wasTold = useRef(false)
+  useEffect(() => {
+    if (folder && !isGone) wasTold.current = false
+    if (!isGone || folderOnScreenPath === undefined) return
+    if (!wasTold.current) toast(`“${nameOf(folderOnScreenPath)}” is no longer there`)
+    wasTold.current = true
+    const above = folderOf(folderOnScreenPath)
+    bringTo({ type: 'leaveGone', root: above === folderOnScreenPath ? COMPUTER : above })
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [folder, folderOnScreenPath, isGone])
+
+  useEffect(() => onSelectionChange?.(selectedItems, hostPathOf), [hostPathOf, onSelectionChange, selectedItems])
+  const { onFolderChange } = props
+  useEffect(() => onFolderChange?.(folderOnScreenPath), [folderOnScreenPath, onFolderChange])
+
+  useEffect(() => {
+    if (!isUp || !frame) return undefined
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { altKey, defaultPrevented, key, shiftKey, target } = event
+      if (defaultPrevented || key.toLowerCase() !== 'z' || altKey || shiftKey || !event[osConventions().commandKey]) return
+      const isHere = target === document.body || (target instanceof Node && frame.contains(target))
+      if (!isHere || isTypingTarget(target)) return
+      event.preventDefault()
+      void undoLast(page)
+    }
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [frame, isUp, page])
+
+  const isFolder = (path: string) => path.endsWith('/') && entryAt(path) !== undefined
+  const drops = useFileDrops(page, {
+    dropIntoOf: (target) => dropIntoOf(target, { current, isFolder }),
+    springFolderOf(target) {
+      const row = folderRowAt(target, { isFolder })
+      const hostPath = row === null ? undefined : hostPathIn(root, row)
+      if (row === null || hostPath === undefined) return null
+      const isSprung = maySpring({
+        asksFirst: macosAsksFirst(hostPath) && !macosAsksFirst(folderOf(hostPath)) && !folders.isRead(hostPath),
+        carried: ownFileDragInAir(),
+        carriedPaths: ownDraggedPaths(),
+        folder: row,
+        hostPath,
+        onScreen: current,
+        refused: folders.refusalOf(row) !== undefined,
+      })
+      return isSprung ? row : null
+    },
+  })
+
+  const look = useFolderLook(root, view === 'columns' ? pathParent(selected[0] ?? current) : current, view)
+
+  const canPut = rootHostPath !== undefined
+  const actions: FilesActions = {
+    open,
+    openSeveral(entries) {
+      for (const entry of entries) if (entry.kind === 'file') open(entry)
+    },
+    rename: ({ path }) => held.listing()?.rename(path),
+    duplicate: (entries) => void changes.duplicate(entries),
+    copyFiles: (entries) => void changes.copyFiles(entries),
+    cutFiles: (entries) => void changes.cutFiles(entries),
+    trash: (entries) => void changes.trash(entries),
+    copyPath: (entries) => void changes.copyPath(entries),
+    focusBrowser: () => held.listing()?.focus(),
+    ...(canPut && {
+      newFolder: () => void changes.newFolder(),
+      paste: (into) => pasting.paste(into?.path),
+      ...(osConventions().files.moveHereKey && { moveHere: (into) => pasting.moveHere(into?.path) }),
+    }),
+    ...(isRecents && {
+      showInFolder(entry) {
+        const hostPath = hostPathOf(entry)
+        const holder = hostPath === undefined ? undefined : folderOf(hostPath)
+        if (holder !== undefined) arriveAt(holder, listingPathIn(holder, hostPath!))
+      },
+    }),
+  }
+  const { onInfoShow, onQuickLook } = props
+  const filesPage: FilesPage = {
+    root,
+    isRecents,
+    view,
+    current,
+    folderOnScreenPath,
+    selectedItems,
+    selectedItem: selectedItems[0],
+    entryAt,
+    hostPathOf,
+    keptReasonOf,
+    sort: look.sort,
+    sortBy: (key) =>
+      look.keep({ ...look, sort: { key, direction: look.sort.key === key && look.sort.direction === 'asc' ? 'desc' : 'asc' } }),
+    actions,
+    ...(onInfoShow && { onInfoShow }),
+    ...(onQuickLook && {
+      onQuickLook(entry) {
+        const hostPath = hostPathOf(entry)
+        const row = () => frame?.querySelector(`[data-file-system-item=${CSS.escape(entry.path)}]`) ?? null
+        if (hostPath !== undefined) onQuickLook(entry, hostPath, row)
+      },
+    }),
+  }
+
+  return {
+    arrivals,
+    arriveAt,
+    bringTo,
+    changes,
+    dialog,
+    drops,
+    filesPage,
+    folders,
+    frame,
+    leaveRoot,
+    look,
+    open,
+    pasting,
+    rootHostPath,
+    setFrame,
+    takeListing: held.takeListing,
+    onSelectionChange(lead: ListingEntry | undefined, entries: readonly ListingEntry[]) {
+      if (isSelecting.current) return
+      awaited.current = null
+      setPicked({ at: arrivals, paths: entries.map(({ path }) => path) })
+      go({ type: 'select', path: lead?.path ?? null, several: entries.length > 1 })
+    },
+    onWalk(path: string, selectThere: string | null) {
+      setPicked({ at: arrivals, paths: selectThere === null ? [] : [selectThere] })
+      go({ type: 'walk', path, ...(selectThere !== null && { select: selectThere }) })
+    },
+  }
+}
+
+/** What a page does, and the page as it was drawn last. */
+function createHeld() {
+  let listing: FileSystemHandle | null = null
+  let drawn: Omit<PageNow, 'listing'> | undefined
+  let hadKeyboard = false
+  const page = (): PageNow => {
+    if (!drawn) throw new Error('The page is not drawn yet')
+    return { ...drawn, listing }
+  }
+  return {
+    page,
+    changes: createFileChanges(page),
+    pasting: createPasting(page),
+    drew: (now: Omit<PageNow, 'listing'>) => void (drawn = now),
+    listing: () => listing,
+    /** Another root has a listing of its own. The keyboard stays with the one on screen. */
+    takeListing(next: FileSystemHandle | null) {
+      if (!next) hadKeyboard = document.activeElement?.closest('[data-files-listing]') != null
+      else if (hadKeyboard) queueMicrotask(next.focus)
+      listing = next
+    },
+  }
+}
+
+/** The rows by their listing paths, found only once somebody asks. */
+function useEntryAt(items: readonly ListingItem[]) {
+  return useMemo(() => {
+    let byPath: Map<string, ListingItem> | undefined
+    return (path: string): ListingEntry | undefined => {
+      byPath ??= new Map(items.map((item) => [item.path, item]))
+      const item = byPath.get(path)
+      return item && { ...item, name: item.name ?? pathName(path), parentPath: pathParent(path) }
+    }
+  }, [items])
+}
+
+/** How the folder on screen is sorted and grouped. In columns, what holds for one holds for all until the person goes elsewhere. */
+function useFolderLook(root: string, folder: string, view: FolderLook['view']) {
+  const [looks, setLooks] = useAtom(folderLooksAtom)
+  const [, setView] = useAtom(viewAtom)
+  const key = folderKeyOf(root, folder)
+  const first: FolderLook = { sort: root === RECENTS ? RECENTS_SORT : FIRST_SORT }
+  const [shown, setShown] = useState<{ key: string; look: FolderLook }>({ key, look: looks[key] ?? first })
+  const look = shown.key === key || view === 'columns' ? shown.look : (looks[key] ?? first)
+  if (shown.key !== key && view !== 'columns') setShown({ key, look })
+  const keep = (next: { sort: FileSystemSort; group?: FolderLook['group'] | null; view?: FolderLook['view'] }) => {
+    const kept: FolderLook = {
+      sort: next.sort,
+      ...(next.group && { group: next.group }),
+      ...((next.view ?? view) && { view: next.view ?? view }),
+    }
+    setShown({ key, look: kept })
+    setLooks((before) => withLook(before, key, kept))
+  }
+  return {
+    sort: look.sort,
+    group: look.group ?? null,
+    keep,
+    keepView(next: NonNullable<FolderLook['view']>) {
+      setView(next)
+      keep({ sort: look.sort, group: look.group, view: next })
+    },
+  }
+}

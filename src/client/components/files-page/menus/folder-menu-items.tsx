@@ -41,6 +41,7 @@ export function FolderMenuItems({ actions, menuComponents, newFolderFirst = fals
   const keys = listingKeys()
   const { showInFileManager, trash } = osConventions()
   const isOff = kept !== undefined
+  const isInto = item?.kind === 'folder' && !group
   const row = (label: string, icon: LucideIcon, run: (() => void) | undefined, more: Partial<RowProps> = {}) =>
     run && <Row icon={icon} key={label} label={label} menuComponents={menuComponents} run={run} {...more} />
 
@@ -63,8 +64,8 @@ export function FolderMenuItems({ actions, menuComponents, newFolderFirst = fals
       row('Quick Look', Eye, actions.onQuickLook, { shortcut: keys.preview }),
       row('Cut', Scissors, actions.onCut, { isOff, shortcut: keys.cut }),
       row('Copy', Copy, actions.onCopy, { shortcut: keys.copy }),
-      row(item ? 'Paste into this folder' : 'Paste', ClipboardPaste, actions.paste, { shortcut: item ? undefined : keys.paste }),
-      row('Move here', FolderInput, actions.moveHere, { shortcut: item ? undefined : keys.moveHere }),
+      row(isInto ? 'Paste into this folder' : 'Paste', ClipboardPaste, actions.paste, { shortcut: isInto ? undefined : keys.paste }),
+      row('Move here', FolderInput, actions.moveHere, { shortcut: isInto ? undefined : keys.moveHere }),
       converts && <ConvertMenuItem hostPaths={converts} key="convert" menuComponents={menuComponents} />,
       item && <AskRow key="ask" menuComponents={menuComponents} run={actions.onNewDraft} />,
     ],

@@ -40,6 +40,7 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
   }
 
   const ask = draftAbout(page, selectedItems, services)
+  const ofFolder = actionsFor(undefined)
   return {
     contextMenu: (entry) => (
       <FolderMenu actions={actionsFor(entry)} isRecents={isRecents} onClosed={onClosed} onSortKey={sortBy} sort={sort} />
@@ -56,12 +57,7 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
       />
     ),
     ask: ask && <AskButton onAsk={ask} title={askTitle(page)} />,
-    overflow: (
-      <FolderOverflowMenu
-        actions={{ ...actionsFor(selectedItem), ...(actions.newFolder && { onNewFolder: actionsFor(undefined).onNewFolder }) }}
-        onClosed={onClosed}
-      />
-    ),
+    overflow: <FolderOverflowMenu actions={{ ...ofFolder, ...(selectedItem && actionsFor(selectedItem)) }} onClosed={onClosed} />,
     onAuxClick(event: MouseEvent) {
       if (event.button !== MIDDLE_BUTTON || !(event.target instanceof Element)) return
       const path = event.target.closest('[data-file-system-item]')?.getAttribute('data-file-system-item')

@@ -1,3 +1,8 @@
+import type { Font } from './text-width.ts'
+
+/** How wide a name may be, in layout pixels, and what it is set in. */
+export type KnownRoom = { width: number; font: Font }
+
 /**
  * One cell, shared by an unseen copy of the whole text, which makes the box as wide as that where there is room, and by what is shown
  * of it. `data-text` holds the text.

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 import { cutOf, fitMiddle } from './fit-name.ts'
 import type { Font } from './text-width.ts'
-import { asOneLine, FIT_BOX, FIT_LINE } from './fit-box.ts'
+import { asOneLine, FIT_BOX, FIT_LINE, type KnownRoom } from './fit-box.ts'
 import { useFit } from './use-fit.ts'
 
 type MiddleTruncateProps = {
@@ -11,16 +11,36 @@ type MiddleTruncateProps = {
   extension?: boolean
   /** Draws a piece of the text that begins at `start` in the whole, for marking up parts of a name. */
   renderText?: (piece: string, start: number) => ReactNode
+  /** Where it is known, nothing is measured on the page: for rows that come by the hundred as they are scrolled. */
+  room?: KnownRoom
   text: string
 }
 
 /** A name on one line, without letters from its middle where it has no room. */
-export function MiddleTruncate({ className, extension = false, renderText = plainly, text: name }: MiddleTruncateProps) {
+export function MiddleTruncate({ room, text: name, ...props }: MiddleTruncateProps) {
   const text = asOneLine(name)
+  return room ? <InKnownRoom room={room} text={text} {...props} /> : <Measured text={text} {...props} />
+}
+
+function Measured({ className, extension, renderText, text }: MiddleTruncateProps) {
   const { box, lines } = useFit(text, extension ? fitFile : fitPlain)
-  const cut = cutOf(text, lines[0])
   return (
     <span className={cn(FIT_BOX, className)} data-text={text} ref={box}>
+      <Line line={lines[0]} renderText={renderText} text={text} />
+    </span>
+  )
+}
+
+const InKnownRoom = ({ className, extension, renderText, room, text }: MiddleTruncateProps & { room: KnownRoom }) => (
+  <span className={cn('relative block min-w-0', className)}>
+    <Line line={fitMiddle(text, room.width, room.font, { extension })} renderText={renderText} text={text} />
+  </span>
+)
+
+function Line({ line, renderText = plainly, text }: Pick<MiddleTruncateProps, 'renderText' | 'text'> & { line: string }) {
+  const cut = cutOf(text, line)
+  return (
+    <>
       <span aria-hidden={cut && true} className={FIT_LINE} data-fit-line={cut ? undefined : ''}>
         {cut ? (
           <>
@@ -31,7 +51,7 @@ export function MiddleTruncate({ className, extension = false, renderText = plai
         )}
       </span>
       {cut && <span className="sr-only">{text}</span>}
-    </span>
+    </>
   )
 }
 

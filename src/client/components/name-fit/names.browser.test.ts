@@ -67,3 +67,9 @@ test('a cut name keeps its marks in place and is read whole', async () => {
   expect(await page.locator('[data-fit-line]').textContent()).toBe('Minutes.md')
   expect(await page.locator('.sr-only').count()).toBe(0)
 })
+
+test('a name that was drawn out of sight fits once it is shown', async () => {
+  const page = await openScene(import.meta.url, 'Hidden')
+  await page.evaluate(() => (window as unknown as { show: () => void }).show())
+  await expect.poll(() => page.locator('[data-text] > [aria-hidden=true]').textContent()).toMatch(/^Practi.*….*\.mp3$/)
+})

@@ -79,3 +79,16 @@ export function Marked() {
     </div>
   )
 }
+
+/** Drawn before its tab is shown. */
+export function Hidden() {
+  const [isShown, setShown] = useState(false)
+  Object.assign(window, { show: () => setShown(true) })
+  return (
+    <div className="text-sm">
+      <div className="w-30" hidden={!isShown}>
+        <MiddleTruncate extension text="Practice track, second alto.mp3" />
+      </div>
+    </div>
+  )
+}

@@ -24,13 +24,16 @@ export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement
     const line = element?.querySelector<HTMLElement>('[data-fit-line]')
     if (!element || !line) return undefined
     const font = fontOf(line)
-    const room = layoutWidth(element)
-    let natural = textWidthOf(line, element)
-    let scale = natural / textWidth(text, font) || 1
-    if (!Number.isFinite(scale)) scale = 1
-    const refit = (available = layoutWidth(element)) =>
-      show({ text, lines: natural <= available + TOLERANCE ? [text] : fit(text, (available - SLACK) / scale, font) })
-    refit(room)
+    const measured = textWidth(text, font)
+    // What is drawn in a hidden tab has no width yet.
+    let natural = textWidthOf(line, element) || measured
+    let scale = measured ? natural / measured : 1
+    const refit = () => {
+      const available = layoutWidth(element)
+      const fits = !available || natural <= available + TOLERANCE
+      show({ text, lines: fits ? [text] : fit(text, (available - SLACK) / scale, font) })
+    }
+    refit()
     const stopObserving = observeWidth(line, refit)
     const onFonts = () => {
       natural = textWidth(text, font)

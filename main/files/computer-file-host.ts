@@ -33,8 +33,8 @@ export function createComputerFileHost(services: ComputerFileServices): OriginHa
     if (isRefusedByName(asked, rule)) return REFUSED
     const hostPath = await resolveThroughAliases(asked, folderServices({ disk, viewRule }))
     if (isRefusedByName(await disk.look('realPath', { at: hostPath }), rule)) return REFUSED
-    const preview = query.has('storyboard') ? previews.storyboard : query.has('thumbnail') ? previews.thumbnail : undefined
-    if (preview) return preview({ hostPath, query, signal })
+    const preview = (['storyboard', 'thumbnail'] as const).find((kind) => query.has(kind))
+    if (preview) return previews[preview]({ hostPath, query, signal })
     const isFile = await disk.look('regularFile', { at: hostPath })
     return isFile ? answerFile(hostPath, query.get('version')) : NOT_FOUND
   }

@@ -58,7 +58,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     browser = undefined
     drawers.clear()
     await leaving?.then(
-      ({ end }) => end(),
+      (running) => running.end(),
       () => {}, // It never started, as its drawings were told.
     )
   }

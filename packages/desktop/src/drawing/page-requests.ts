@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../chromium/pipe.ts'
 import type { DrawnDocument } from '../types/drawing.ts'
 
@@ -19,7 +20,7 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
   let bytes = 0
   let isOpening = false
 
-  page.on('Fetch.requestPaused', async ({ requestId, request, frameId, resourceType }) => {
+  async function answer({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     if (++requests > MOST_REQUESTS) return onTooMany()
     const refuse = (errorReason: 'AccessDenied' | 'Aborted') => {
       // A frame would show the browser's own words for what went wrong.
@@ -50,7 +51,8 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
       // Not to be read, or no address that a program wrote: the page goes without it.
       refuse('AccessDenied')
     }
-  })
+  }
+  page.on('Fetch.requestPaused', (paused) => void answer(paused))
   page.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
 
   return {

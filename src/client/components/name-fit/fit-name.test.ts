@@ -25,7 +25,8 @@ test.each([
   ['after a space past the middle', 'Letter to  parents.docx', 12, ['Letter to', 'parents.docx']],
   ['within a word when its only space comes early', 'My accommodations.txt', 12, ['My accommoda', 'tions.txt']],
   ['a long rest loses its middle', 'Practice track of the second alto.mp3', 14, ['Practice track', 'of th…alto.mp3']],
-  ['an extension stays with its dot', 'Travel-insurance.zip', 18, ['Travel-insurance', '.zip']],
+  ['an extension stays with a word', 'Tour budget.xlsx', 12, ['Tour', 'budget.xlsx']],
+  ['an extension stays with its dot', 'Accommodation.docx', 14, ['Accommodation', '.docx']],
 ])('two lines: %s', (_, name, letters, lines) => {
   expect(fitTwoLines(name, letters * 10, font, { extension: true })).toEqual(lines)
 })

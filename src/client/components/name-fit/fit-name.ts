@@ -45,9 +45,12 @@ export function fitTwoLines(
   const most = letters.length - ((options.extension && graphemes(extensionIn(text)).length) || 1)
   // A space at the line's end takes no room.
   const fitting = largest(1, most, (count) => textWidth(start(count).trimEnd(), font) <= width)
-  let first = fitting
-  while (first > fitting / 2 && !BREAK_AFTER.test(letters[first - 1])) first--
-  if (first <= fitting / 2) first = fitting
+  let word = fitting
+  while (word > 0 && !BREAK_AFTER.test(letters[word - 1])) word--
+  // A break far from the line's end wastes it, except to keep an extension from standing alone.
+  const endsWithWord =
+    word > fitting / 2 || (options.extension && fitting === most && word > 0 && textWidth(letters.slice(word).join(''), font) <= width)
+  const first = endsWithWord ? word : fitting
   const second = letters.slice(first).join('').trimStart()
   return second ? [start(first).trimEnd(), fitMiddle(second, width, font, options)] : [text]
 }

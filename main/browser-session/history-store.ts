@@ -5,10 +5,10 @@ import { inTransaction, openWorkspaceDb } from '@tesselwick/workspace/lib/databa
 import { captureServerException } from '../base/capture-exception.ts'
 
 /** How a file was opened: "external" is by another program. */
-export type FileOpening = { path: string; at: number; via: string; app?: string }
+type FileOpening = { path: string; at: number; via: string; app?: string }
 /** A file that the person opened, with the last time they did, in milliseconds. It may be gone. */
-export type OpenedPath = { path: string; openedAt: number }
-export type HistoryTopics = { files: null }
+type OpenedPath = { path: string; openedAt: number }
+type HistoryTopics = { files: null }
 
 export type HistoryStore = {
   addFileOpen: (opening: FileOpening) => void
@@ -49,7 +49,7 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
   const filesWithin = database.prepare('SELECT id, path FROM files WHERE path = :folder OR substr(path, 1, length(:inside)) = :inside')
   const removeFile = database.prepare('DELETE FROM files WHERE path = ? AND id <> ?')
   const moveFile = database.prepare('UPDATE files SET path = ? WHERE id = ?')
-  const { publish, subscribe } = createPublisher<HistoryTopics>((error) => captureServerException(error, { area: 'history' }))
+  const changes = createPublisher<HistoryTopics>((error) => captureServerException(error, { area: 'history' }))
 
   return {
     addFileOpen({ app, at, path: file, via }) {
@@ -57,7 +57,7 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
         const { id } = countOpening.get(file, at) as { id: number }
         addOpening.run(id, at, via, app ?? null)
       })
-      publish('files', null)
+      changes.publish('files', null)
     },
     openedFiles: (limit, after = 0) =>
       lastOpened.all(limit, after).map((row) => ({ path: String(row.path), openedAt: Number(row.last_open) })),
@@ -71,10 +71,10 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
           moveFile.run(now, id)
         }
       })
-      publish('files', null)
+      changes.publish('files', null)
       return moved.length
     },
-    subscribe: (topic, onChange) => subscribe(topic, onChange),
+    subscribe: (topic, onChange) => changes.subscribe(topic, onChange),
   }
 }
 type MovedRow = { id: number; path: string }

@@ -9,7 +9,7 @@ import type { ViewRule } from '../files/view-rule.ts'
 import type { HistoryStore } from './history-store.ts'
 
 /** A file that the person opened, as it is now. Times are in milliseconds, the size in bytes. */
-export type OpenedFile = {
+type OpenedFile = {
   path: string
   name: string
   openedAt: number

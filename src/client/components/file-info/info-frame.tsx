@@ -61,7 +61,7 @@ export const Calculating = () => (
 )
 
 /** A walk through a folder that counts what is in it. `complete`: it could count everything. */
-export type SizeWalk = { isFetching: boolean; data?: { bytes: number; complete: boolean } | null }
+type SizeWalk = { isFetching: boolean; data?: { bytes: number; complete: boolean } | null }
 
 export function WalkedSize({ walk: { data, isFetching } }: { walk: SizeWalk }) {
   if (isFetching) return <Calculating />

@@ -1,11 +1,11 @@
 import { useAtomValue } from 'jotai'
-import { useCallback, useMemo, type ReactNode } from 'react'
+import { useCallback, useContext, useMemo, type ReactNode } from 'react'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { siteGroupOf } from '../../../shared/tab-groups.ts'
 import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 import { putAwaySitesAtom } from './app-tabs/sites.ts'
 import { useStripActions } from './app-tabs/use-app-tabs.ts'
-import { useFileTabTitles } from './file-tab-titles.ts'
+import { useFileTabTitles, VolumesContext } from './file-tab-titles.ts'
 import { PlaceIcon } from './place-icon.tsx'
 import type { ScreenNames } from '../../routes/screens/window-screen.ts'
 import { screenPresentation } from '../../routes/screens/window-screens.tsx'
@@ -22,6 +22,7 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
   const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
   // Closed tabs are offered by the name they wore.
   const fileTitles = useFileTabTitles([...tabs, ...recentlyClosed].map(({ pathname }) => pathname))
+  const volumes = useContext(VolumesContext)
   const windowTabs = useAtomValue(windowTabsAtom)
   const putAway = useAtomValue(putAwaySitesAtom)
   return useMemo(() => {
@@ -29,6 +30,7 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
       ...(chatTitles && { chatTitles }),
       ...(childTitles && { taskTitles: childTitles }),
       ...(fileTitles && { fileTitles }),
+      ...(volumes && { volumes }),
     }
     const present = (address: string): TabPresentation => {
       const screen = matchScreen(address)
@@ -41,7 +43,7 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
       return { title: title || hostOf(url) || 'Page', icon: <PlaceIcon place="browser" />, ...(url !== undefined && { url }) }
     }
     return answeredOnce(present)
-  }, [chatTitles, childTitles, fileTitles, putAway, windowTabs])
+  }, [chatTitles, childTitles, fileTitles, putAway, volumes, windowTabs])
 }
 
 /** The same address gets the same presentation, so that its tab is not drawn anew. */

@@ -3,10 +3,14 @@ import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { createContext, useContext } from 'react'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { api } from '../../lib/bridge-api.ts'
+import type { Volume } from '../../routes/screens/window-screen.ts'
 
 /** Answers the titles that files give themselves, by path. Whoever reads files provides it; until then files are called by their names. */
 export type ReadFileTitles = (paths: readonly string[]) => Promise<Readonly<Record<string, string | undefined>>>
 export const FileTitlesContext = createContext<ReadFileTitles | undefined>(undefined)
+
+/** The disks and cloud folders that folders' tabs are called by; none until they are known. */
+export const VolumesContext = createContext<readonly Volume[] | undefined>(undefined)
 
 /** The titles of the files that addresses name, by the path in the address; none until they are read. */
 export function useFileTabTitles(addresses: readonly string[]): Readonly<Record<string, string>> | undefined {

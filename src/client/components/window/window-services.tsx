@@ -10,6 +10,7 @@ import { ComposerServicesContext, type ComposerServices } from '../composer/comp
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
+import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
 
 const hostPaths = createHostPathReads(({ filePaths, id }) =>
@@ -36,20 +37,29 @@ const errorServices: ErrorServices = {
     openSettings(id ? { kind: 'row', mark: `provider:${id}`, tab: 'Providers' } : { kind: 'page', tab: 'Providers' }),
 }
 
-const ComputerPlaces = ({ children }: { children: ReactNode }) => (
-  <ComputerPlacesContext value={useWatchedPlaces()?.pinned}>{children}</ComputerPlacesContext>
-)
+const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.titles.call({ paths: Array.from(paths) })
+
+function ComputerPlaces({ children }: { children: ReactNode }) {
+  const places = useWatchedPlaces()
+  return (
+    <ComputerPlacesContext value={places?.pinned}>
+      <VolumesContext value={places?.volumes}>{children}</VolumesContext>
+    </ComputerPlacesContext>
+  )
+}
 
 /** What the window's screens ask of the main process through contexts, so that each of them can be drawn without it. */
 export const WindowServices = ({ children }: { children: ReactNode }) => (
   <HostPathsContext value={hostPaths}>
     <ComputersHoldingContext value={computersHolding}>
       <ComputerPlaces>
-        <ComposerServicesContext value={composerServices}>
-          <ChatScreenServicesContext value={chatScreenServices}>
-            <ErrorServicesContext value={errorServices}>{children}</ErrorServicesContext>
-          </ChatScreenServicesContext>
-        </ComposerServicesContext>
+        <FileTitlesContext value={fileTitles}>
+          <ComposerServicesContext value={composerServices}>
+            <ChatScreenServicesContext value={chatScreenServices}>
+              <ErrorServicesContext value={errorServices}>{children}</ErrorServicesContext>
+            </ChatScreenServicesContext>
+          </ComposerServicesContext>
+        </FileTitlesContext>
       </ComputerPlaces>
     </ComputersHoldingContext>
   </HostPathsContext>

@@ -50,12 +50,12 @@ function computer() {
     reads: () => reads,
     becomes: (event: FolderPatch) => void (now = event),
     tell: (event: FolderPatch | Error) => open.forEach((tellOne) => tellOne(event)),
-    follow(enabled = true) {
+    follow: (enabled = true) => {
       const reader = new QueryObserver<FolderListing>(client, { ...options, enabled })
       const leave = reader.subscribe(() => {})
       return { leave, show: (isUp: boolean) => reader.setOptions({ ...options, enabled: isUp }) }
     },
-    listed() {
+    listed: () => {
       const folder = client.getQueryData<FolderListing>(options.queryKey)
       return folder?.kind === 'listing' ? (folder.entries as FileEntry[]).map(({ name, size }) => `${name} ${size}`).join() : folder?.kind
     },

@@ -1,8 +1,6 @@
 import type { QueryClient, QueryFunctionContext, QueryKey } from '@tanstack/react-query'
 import { applyFolderPatch, type FolderListing, type FolderPatch } from '../../../shared/computer-folder-patch.ts'
 
-/** Whose reach a listing tells, and the folder's path on this computer. */
-export type FolderInput<Id extends string = string> = { id: Id; path: string }
 type FolderEvents = AsyncIterator<FolderPatch, unknown, void>
 
 export type FolderReads<Input> = {

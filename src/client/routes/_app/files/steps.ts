@@ -1,5 +1,5 @@
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
-import { folderOf, joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
+import { joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
 import type { ListingView } from '../../../components/file-system/contracts.ts'
 import { pathParent } from '../../../components/file-system/model/listing-index.ts'
 
@@ -184,13 +184,6 @@ function movedPath(path: string | undefined, { from, to }: { from: string; to: s
 export function nextStep(step: FilesStep, intent: Exclude<FilesIntent, { type: 'endSpring' }>): { step: FilesStep; write: Write | 'none' } {
   const next = applied(step, intent)
   return isSameStep(step, next.step) ? { step, write: 'none' } : next
-}
-
-/** The folder above a root, with the one left selected; nothing above the top of a disk. */
-export function stepAbove(root: string): { root: string; select: string } | undefined {
-  const above = folderOf(root)
-  const select = listingPathIn(above, root)
-  return select ? { root: above, select: `${select}/` } : undefined
 }
 
 /** What a tab shows of its address: its own newest step, also while the router has yet to come there. */

@@ -62,7 +62,7 @@ function createWay(start: FilesStep, router: AppRouter) {
     rendered(routed: FilesStep) {
       shown = routedStep(shown, routed)
     },
-    addressChanged() {
+    addressChanged: () => {
       if (!isWriting) shown = leftStep(shown)
     },
     go(intent: FilesIntent) {

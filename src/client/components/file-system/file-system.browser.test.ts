@@ -166,6 +166,29 @@ test('rows that come, move and go leave the selection, the scrolling and a name 
   expect(await selected(page)).toEqual(['note 00055.txt'])
 })
 
+test('a name that is edited keeps its place in a short folder too, whatever comes and goes above it', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'cherry.tar.gz').click()
+  await page.keyboard.press('F2')
+  await page.keyboard.type('plum')
+  const before = await field(page).boundingBox()
+  const add = (count: number) =>
+    page.evaluate((many) => {
+      const added = Array.from({ length: many }, (_, index) => ({ kind: 'file' as const, path: `an ${index}.txt` }))
+      window.change((items) => [...items.filter(({ path }) => !path.startsWith('a')), ...added])
+    }, count)
+  for (const count of [4, 30, 0]) {
+    await add(count)
+    await expect.poll(() => rows(page).count()).toBeGreaterThan(count ? 7 : 4)
+    expect(await field(page).boundingBox()).toEqual(before)
+  }
+  await page.keyboard.type('s')
+  expect(await field(page).inputValue()).toBe('plums.gz')
+  await page.keyboard.press('Escape')
+  const first = () => rows(page).first().boundingBox()
+  await expect.poll(async () => (await first())!.y).toBeLessThan(before!.y - 60)
+})
+
 test('the keyboard stays in a listing whose row is scrolled away or deleted', async () => {
   const page = await open('Many')
   await nameOf(page, 'note 00003.txt').click()

@@ -18,6 +18,7 @@ export function createPlaceKeeper(
   /** How far the folder on screen is to be scrolled once it has rows. */
   let awaited: number | null = null
   let gone: GoneRow | null = null
+  const room = createRoom()
   const listeners = new Set<() => void>()
 
   return {
@@ -32,7 +33,8 @@ export function createPlaceKeeper(
         gone = goneRow(before.rows, next.rows, lead()) ?? gone
         const moved = movedBy(before, next, viewport.current, edited())
         if (moved) {
-          viewport.current.scrollTop += moved
+          if (edited() === null) viewport.current.scrollTop += moved
+          else room.scrollBy(viewport.current, moved)
           // The browser tells of it only with the next picture, which would lack rows.
           viewport.current.dispatchEvent(new Event('scroll'))
         }
@@ -55,8 +57,10 @@ export function createPlaceKeeper(
       if (next !== place) {
         place = next
         gone = null
+        room.end()
         awaited = offsets.get(next) ?? 0
       }
+      if (edited() === null) room.close()
       // The browser would move what it takes for the same rows once more.
       if (viewport.current) viewport.current.style.overflowAnchor = 'none'
       if (awaited === null || !viewport.current || !nav?.rows.length) return
@@ -64,7 +68,9 @@ export function createPlaceKeeper(
       awaited = null
     },
     onScroll({ target }: { target: EventTarget }) {
-      if (target === viewport.current && viewport.current && awaited === null) offsets.set(place, viewport.current.scrollTop)
+      if (target !== viewport.current || !viewport.current || awaited !== null) return
+      offsets.set(place, viewport.current.scrollTop)
+      if (edited() === null) room.shrink(viewport.current)
     },
   }
 }
@@ -119,4 +125,46 @@ function goneRow(before: readonly ListingEntry[], next: readonly ListingEntry[],
   const here = new Set(next.map((row) => row.path))
   const isHere = (row: ListingEntry) => here.has(row.path)
   return { path, above: before.slice(0, at).findLast(isHere), below: before.slice(at + 1).find(isHere) }
+}
+
+/**
+ * Lets rows be scrolled beyond both ends, so that the name that is edited keeps its place also in a short folder. What is left at the
+ * foot goes as the person scrolls up.
+ */
+function createRoom() {
+  let above: HTMLElement | null = null
+  let below: HTMLElement | null = null
+  const end = ({ clientHeight, scrollTop }: HTMLElement) => scrollTop + clientHeight - 1
+  const close = () => {
+    if (above) above.style.paddingTop = ''
+    above = null
+  }
+  return {
+    scrollBy(viewport: HTMLElement, moved: number) {
+      const offset = viewport.scrollTop - (Number.parseFloat(viewport.style.paddingTop) || 0) + moved
+      above = viewport
+      viewport.style.paddingTop = offset < 0 ? `${-offset}px` : ''
+      if (offset + viewport.clientHeight > viewport.scrollHeight) {
+        if (below?.parentElement !== viewport) {
+          below = document.createElement('div')
+          below.ariaHidden = 'true'
+          below.className = 'pointer-events-none absolute size-px'
+          viewport.style.position = 'relative'
+          viewport.append(below)
+        }
+        below.style.top = `${offset + viewport.clientHeight - 1}px`
+      }
+      viewport.scrollTop = Math.max(0, offset)
+    },
+    shrink(viewport: HTMLElement) {
+      if (below && end(viewport) < Number.parseFloat(below.style.top)) below.style.top = `${end(viewport)}px`
+    },
+    /** The edit is over. */
+    close,
+    end() {
+      close()
+      below?.remove()
+      below = null
+    },
+  }
 }

@@ -18,7 +18,8 @@ export function FileSystemStatusBar({
       data-file-system-status
       className="flex h-6 shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums"
     >
-      <span className="truncate" role="status">
+      {/* Of one row that is selected, the row itself tells. */}
+      <span aria-live={selected === 1 ? 'off' : 'polite'} className="truncate" role="status">
         {selected
           ? `${selected.toLocaleString()} of ${count.toLocaleString()} selected`
           : partialFolder

@@ -103,6 +103,18 @@ test('a change right behind the folder is not lost to it', async () => {
   await vi.waitFor(() => expect(listed()).toBe('a 2'))
 })
 
+test('a folder is followed by who comes, or comes back, while it is being read', async () => {
+  const { client, follow, listed, open, options, reads, tell } = computer()
+  const ahead = client.prefetchQuery(options)
+  const tab = follow()
+  tab.show(false)
+  tab.show(true)
+  await ahead
+  tell(patch(file('b')))
+  await vi.waitFor(() => expect(listed()).toBe('a 1,b 1'))
+  expect([open.length, reads()]).toEqual([1, 1])
+})
+
 test('a reading ahead leaves no stream', async () => {
   const { client, listed, open, options } = computer()
   await client.prefetchQuery(options)

@@ -28,8 +28,9 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
     if (watchedCaches.has(client)) return
     watchedCaches.add(client)
     client.getQueryCache().subscribe(({ query, type }) => {
-      if (type === 'removed') endStream(query.queryHash)
-      else if ((type === 'observerRemoved' || type === 'observerOptionsUpdated') && !query.isActive()) endStream(query.queryHash)
+      const isLeft = (type === 'observerRemoved' || type === 'observerOptionsUpdated') && !query.isActive()
+      // A reader may come back before a reading under way is done; `keepUp` looks again then.
+      if (type === 'removed' || (isLeft && query.state.fetchStatus === 'idle')) endStream(query.queryHash)
     })
   }
 
@@ -37,7 +38,8 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
     try {
       // The cache writes the opening read's answer after the read: a change put in before would be lost.
       await answered(client, queryKey)
-      while (!stream.signal.aborted) {
+      // Nobody follows what was only read ahead.
+      while (!stream.signal.aborted && isFollowed(client, queryKey)) {
         const { done, value: event } = await events.next()
         if (done || stream.signal.aborted || !isFollowed(client, queryKey)) break
         const folder = applyFolderPatch(client.getQueryData<FolderListing>(queryKey), event)
@@ -75,13 +77,8 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
           close(events)
           throw new Error("A folder's live listing sent no folder first")
         }
-        if (isFollowed(client, queryKey)) {
-          streams.set(hash, stream)
-          void keepUp({ client, events, hash, queryKey, stream })
-        } else {
-          stream.abort()
-          close(events)
-        }
+        streams.set(hash, stream)
+        void keepUp({ client, events, hash, queryKey, stream })
         return first.folder
       } finally {
         // Later the cache may abort a read that has long been answered.

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { gridNeighbor } from './grid-neighbor.ts'
 import { listingCommandOf, listingKeys, type ListingPress } from './listing-commands.ts'
+import { createListed } from './listed.ts'
 import { buildFileSystemIndex, type FileSystemItem } from './listing-index.ts'
 import { admitPreview, NO_PREVIEWS } from './preview-pool.ts'
 import { RENAME_IDLE, renameStep, type RenameEvent } from './rename.ts'
@@ -9,6 +10,7 @@ import {
   extendSelected,
   marqueeSelection,
   NOTHING_SELECTED,
+  outermost,
   rowAfterRemoving,
   selectedPathsOf,
   selectOnly,
@@ -242,4 +244,50 @@ test('a small scroll keeps the window of drawn rows', () => {
   expect(first).toEqual({ start: 0, end: 28 })
   expect(at(first, 25)).toBe(first)
   expect(at(first, 200)).toEqual({ start: 0, end: 36 })
+})
+
+test('a listing shows what is wanted of a folder, in the wanted order, and the row being named keeps its place in it', () => {
+  const dated = (name: string, day: number, more = {}): FileSystemItem & { hidden?: boolean } => ({
+    kind: 'file',
+    path: name,
+    updatedAt: `2026-03-0${day}T12:00:00Z`,
+    ...more,
+  })
+  const items = [
+    dated('Äpfel.txt', 1),
+    dated('b.png', 3),
+    dated('.c', 2, { hidden: true }),
+    dated('d.txt', 2),
+    { kind: 'folder' as const, path: 'e/' },
+    dated('e/apfel.pdf', 1),
+  ]
+  type Wanted = Parameters<typeof createListed<FileSystemItem & { hidden?: boolean }>>[1]
+  const index = buildFileSystemIndex(items)
+  const names = (wanted: Partial<Wanted>, within = index) =>
+    createListed(within, {
+      sort: { key: 'updatedAt', direction: 'desc' },
+      group: null,
+      showsHidden: false,
+      search: { text: '', kinds: [] },
+      looksInside: false,
+      keeps: null,
+      edited: undefined,
+      ...wanted,
+    })
+      .childrenOf('')
+      .map(({ name }) => name)
+  expect(names({})).toEqual(['b.png', 'd.txt', 'e', 'Äpfel.txt'])
+  expect(names({ showsHidden: true, sort: { key: 'name', direction: 'asc' } })).toContain('.c')
+  expect(names({ group: 'kind' })).toEqual(['e', 'd.txt', 'Äpfel.txt', 'b.png'])
+  expect(names({ search: { text: ' APFEL', kinds: [] } })).toEqual(['Äpfel.txt'])
+  expect(names({ search: { text: 'apfel', kinds: [] }, looksInside: true })).toEqual(['e', 'Äpfel.txt'])
+  expect(names({ search: { text: '', kinds: ['Images'] } })).toEqual(['b.png'])
+  const edited = index.files.get('d.txt')
+  const touched = buildFileSystemIndex(items.map((item) => (item.path === 'd.txt' ? dated('d.txt', 9) : item)))
+  expect([names({ edited }, touched), names({}, touched)]).toEqual([
+    ['b.png', 'd.txt', 'e', 'Äpfel.txt'],
+    ['d.txt', 'b.png', 'e', 'Äpfel.txt'],
+  ])
+  const inside = Array.from(index.files.values()).concat(Array.from(index.folders.values()))
+  expect(outermost(inside).map(({ path }) => path)).not.toContain('e/apfel.pdf')
 })

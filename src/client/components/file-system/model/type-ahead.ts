@@ -22,11 +22,11 @@ export function typeAhead<Entry extends { name: string }>({
   state: TypeAheadState
 }): { match: Entry | null; state: TypeAheadState } {
   const typed = isTypingAhead(state, now) ? state.typed + char : char
-  let after: Entry | undefined
-  let last: Entry | undefined
+  let match: Entry | undefined
   for (const entry of entries) {
-    if (NAME_ORDER.compare(entry.name, typed) >= 0 && (!after || NAME_ORDER.compare(entry.name, after.name) < 0)) after = entry
-    if (!last || NAME_ORDER.compare(entry.name, last.name) > 0) last = entry
+    if (match && NAME_ORDER.compare(entry.name, match.name) >= 0) continue
+    if (NAME_ORDER.compare(entry.name, typed) >= 0) match = entry
   }
-  return { match: after ?? last ?? null, state: { typed, at: now } }
+  if (!match) for (const entry of entries) if (!match || NAME_ORDER.compare(entry.name, match.name) > 0) match = entry
+  return { match: match ?? null, state: { typed, at: now } }
 }

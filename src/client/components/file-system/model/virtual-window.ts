@@ -1,4 +1,5 @@
 import { useEffect, useState, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
 
 type Axis = { horizontal?: boolean; itemStride: number; leadingPx?: number }
 /** The items to draw: from `start` up to, and without, `end`. */
@@ -30,7 +31,8 @@ export function useVirtualWindow({
     const { signal } = ended
     const resized = new ResizeObserver(update)
     resized.observe(viewport)
-    viewport.addEventListener('scroll', update, { passive: true, signal })
+    // In the frame that scrolls: what comes into view is drawn with it.
+    viewport.addEventListener('scroll', () => flushSync(update), { passive: true, signal })
     document.addEventListener('visibilitychange', update, { signal })
     window.addEventListener('focus', update, { signal })
     return () => {

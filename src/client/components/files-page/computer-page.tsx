@@ -1,9 +1,7 @@
 import { useAtom } from 'jotai'
-import { useState, type MouseEvent, type ReactNode } from 'react'
-import { createPortal } from 'react-dom'
+import { useState, type MouseEvent } from 'react'
 import { nameOf } from '../../../shared/host-path.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { cn } from '../../lib/cn.ts'
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
 import { keptAtom } from '../../lib/kept-state.ts'
 import type { FileSystemProps, ListingColumn, ListingEntry, ListingHeader } from '../file-system/contracts.ts'
@@ -16,13 +14,11 @@ import type { ComputerPageProps } from './contracts.ts'
 import { NotPermitted, refusalLine } from './folders/refused-folder.tsx'
 import { COMPUTER } from './host-paths.ts'
 import { ICloudAccessBanner } from './placing/icloud-access-banner.tsx'
-import { PlacesColumn } from './places/places-column.tsx'
-import { PlacesToggle } from './places/places-toggle.tsx'
-import { useIsNarrow } from './places/use-is-narrow.ts'
+import { InSlot, Places } from './places/places.tsx'
 import { FilesToolbar } from './toolbar.tsx'
+import { useRowSlots, type RowSlotRefs } from '../window/row-slots.ts'
 import { useFilesPage } from './use-files-page.ts'
 
-const placesOpenAtom = keptAtom<boolean>('view', 'files-places.v1', true)
 const hiddenFilesAtom = keptAtom<boolean>('view', 'files-hidden.v1', false)
 const columnsAtom = keptAtom<readonly ListingColumn[]>('view', 'files-columns.v1', ['updatedAt', 'kind', 'size'])
 const columnWidthsAtom = keptAtom<NonNullable<FileSystemProps['listColumnWidths']>>('view', 'files-column-widths.v1', {})
@@ -40,7 +36,9 @@ function scrollOffsetsOf(tab: object, root: string): Map<string, number> {
 
 /** A folder of the computer with everything that is done to it, between the places at its side and the toolbar over it. */
 export function ComputerPage(props: ComputerPageProps) {
-  const { besideFile, slots, useMenus, way } = props
+  const { besideFile, useMenus, way } = props
+  const own = useRowSlots()
+  const slots = props.slots ?? own.slots
   const { root, select, view = 'table' } = way.step
   const page = useFilesPage(props)
   const { drops, filesPage, folders, look } = page
@@ -89,7 +87,7 @@ export function ComputerPage(props: ComputerPageProps) {
         path={current}
         prefetchChildren={folders.prefetch}
         quickLookOpen={props.quickLookOpen}
-        renderHeader={isAlone ? (header) => <InTail slots={slots}>{toolbar(header)}</InTail> : undefined}
+        renderHeader={isAlone ? (header) => <InSlot slot={slots.tail}>{toolbar(header)}</InSlot> : undefined}
         renderStage={menus.stageOf}
         renderUnreadable={(path, place) => {
           const refused = folders.refusalOf(path)
@@ -150,85 +148,42 @@ export function ComputerPage(props: ComputerPageProps) {
     )
 
   return (
-    <div className="relative flex size-full min-h-0 min-w-0 bg-background" data-files-page ref={page.setFrame}>
-      {isAlone && (
-        <Places frame={page.frame} here={folderOnScreenPath ?? root} placeMenu={menus.placeMenu} slots={slots} onPlace={page.arriveAt} />
-      )}
-      <ContextMenu onOpenChange={(isOpen) => setMenuAt((before) => ({ ...before, isOpen }))}>
-        <ContextMenuTrigger asChild>
-          <div
-            className="flex min-h-0 min-w-0 flex-1 flex-col"
-            data-files-listing
-            onAuxClick={menus.onAuxClick}
-            onContextMenuCapture={(event: MouseEvent) => {
-              if (root === COMPUTER || isTypingTarget(event.target)) event.stopPropagation()
-              // The row under the pointer, if there is one, says so after this.
-              else setMenuAt({ isOpen: true })
-            }}
-            onPaste={(event) => void page.pasting.onPaste(event)}
-            {...drops.handlers}
-          >
-            {folder?.kind === 'listing' && folder.appFoldersLocked && <ICloudAccessBanner />}
-            {body}
-          </div>
-        </ContextMenuTrigger>
-        {menus.contextMenu(menuAt.entry)}
-      </ContextMenu>
+    <div className="flex size-full min-h-0 min-w-0 flex-col bg-background">
+      {isAlone && !props.slots && <OwnRow refs={own.refs} />}
+      <div className="relative flex min-h-0 min-w-0 flex-1" data-files-page ref={page.setFrame}>
+        {isAlone && (
+          <Places frame={page.frame} here={folderOnScreenPath ?? root} placeMenu={menus.placeMenu} slots={slots} onPlace={page.arriveAt} />
+        )}
+        <ContextMenu onOpenChange={(isOpen) => setMenuAt((before) => ({ ...before, isOpen }))}>
+          <ContextMenuTrigger asChild>
+            <div
+              className="flex min-h-0 min-w-0 flex-1 flex-col"
+              data-files-listing
+              onAuxClick={menus.onAuxClick}
+              onContextMenuCapture={(event: MouseEvent) => {
+                if (root === COMPUTER || isTypingTarget(event.target)) event.stopPropagation()
+                // The row under the pointer, if there is one, says so after this.
+                else setMenuAt({ isOpen: true })
+              }}
+              onPaste={(event) => void page.pasting.onPaste(event)}
+              {...drops.handlers}
+            >
+              {folder?.kind === 'listing' && folder.appFoldersLocked && <ICloudAccessBanner />}
+              {body}
+            </div>
+          </ContextMenuTrigger>
+          {menus.contextMenu(menuAt.entry)}
+        </ContextMenu>
+      </div>
       {page.dialog}
     </div>
   )
 }
 
-/** The toolbar stands at the end of the row over the tab, or over the listing where there is none. */
-function InTail({ children, slots }: { children: ReactNode; slots: ComputerPageProps['slots'] }) {
-  if (!slots)
-    return <div className="flex h-(--bar-height) flex-none items-center justify-end gap-0.5 border-b border-border px-1.5">{children}</div>
-  return slots.tail ? createPortal(children, slots.tail) : null
-}
-
-type PlacesProps = {
-  frame: HTMLElement | null
-  here: string
-  onPlace: (root: string) => void
-  placeMenu: Parameters<typeof PlacesColumn>[0]['placeMenu']
-  slots: ComputerPageProps['slots']
-}
-
-/** The places stand beside the folder, or over it for as long as one is chosen where there is no room for both. */
-function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) {
-  const isNarrow = useIsNarrow(frame)
-  const [isKept, setKept] = useAtom(placesOpenAtom)
-  const [isOver, setOver] = useState(false)
-  const isOpen = isNarrow ? isOver : isKept
-  const toggle = <PlacesToggle isOpen={isOpen} onToggle={() => (isNarrow ? setOver(!isOver) : setKept(!isKept))} />
-  const column = (
-    <PlacesColumn
-      className={cn(isNarrow ? 'absolute inset-y-0 left-0 z-30 border-r border-border shadow-float-md' : 'border-r border-border')}
-      here={here}
-      onPlace={(root) => {
-        setOver(false)
-        onPlace(root)
-      }}
-      placeMenu={placeMenu}
-    />
-  )
-  return (
-    <>
-      {slots ? slots.lead && createPortal(toggle, slots.lead) : <div className="absolute top-1.5 left-1.5 z-10">{toggle}</div>}
-      {isOpen && !isNarrow && column}
-      {isOpen && isNarrow && (
-        <div
-          className="contents"
-          onKeyDown={(event) => {
-            if (event.key !== 'Escape') return
-            event.stopPropagation()
-            setOver(false)
-          }}
-        >
-          <div aria-hidden className="absolute inset-0 z-30" onPointerDown={() => setOver(false)} />
-          {column}
-        </div>
-      )}
-    </>
-  )
-}
+/** Where there is no row over the tab. */
+const OwnRow = ({ refs }: { refs: RowSlotRefs }) => (
+  <div className="flex h-(--bar-height) flex-none items-center justify-between border-b border-border px-1.5">
+    <span ref={refs.lead} />
+    <span className="flex gap-0.5" ref={refs.tail} />
+  </div>
+)

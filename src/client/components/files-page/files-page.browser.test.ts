@@ -1,0 +1,213 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { call, ORPCError } from '@orpc/server'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { createFileActionProcedures } from '../../../../main/files/actions/procedures.ts'
+import { createActionsIn } from '../../../../main/files/actions/actions-in.fixture.ts'
+import { followComputerFolder } from '../../../../main/files/folders/follow-folder.ts'
+import { createHome } from '../../../../main/files/folders/folders.fixture.ts'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+type Files = { [name: string]: string | Files }
+function write(folder: string, files: Files): void {
+  mkdirSync(folder, { recursive: true })
+  for (const [name, content] of Object.entries(files)) {
+    if (typeof content === 'string') writeFileSync(path.join(folder, name), content)
+    else write(path.join(folder, name), content)
+  }
+}
+
+/** A Files page over real files and the procedures that change them. */
+async function openPage(files: Files, address?: string, options = {}) {
+  const { home: folder, services } = createHome()
+  const { home, services: acting } = createActionsIn(folder)
+  write(home, files)
+  const procedures = createFileActionProcedures(acting)
+  const clipboard: string[][] = []
+  const recentlyOpened = () => ['Desk/a.txt', 'Tour/a.txt'].map((name) => path.join(home, name)).filter((at) => existsSync(at))
+  const streams = new Map<number, AsyncIterator<unknown>>()
+  const stops = new Map<number, AbortController>()
+
+  async function* follow(name: string, input: { path: string }, signal: AbortSignal): AsyncGenerator<unknown> {
+    if (name === 'workspace.computer.live.list')
+      yield* followComputerFolder({ chatId: 'window' as never, path: input.path }, services, signal)
+    else {
+      yield recentlyOpened().map((at, index) => ({
+        path: at,
+        name: path.basename(at),
+        openedAt: 10 - index,
+        createdAt: 1,
+        modifiedAt: 2,
+        size: 3,
+        mimeType: 'text/plain',
+      }))
+      await new Promise((resolve) => signal.addEventListener('abort', resolve))
+    }
+  }
+  const answers: Record<string, (input: never) => unknown> = {
+    open({ input, name }: { input: { path: string }; name: string }) {
+      const id = streams.size
+      const stop = new AbortController()
+      stops.set(id, stop)
+      streams.set(id, follow(name, input, stop.signal))
+      return id
+    },
+    next: async (id: number) => (await streams.get(id)?.next()) ?? { done: true },
+    close: (id: number) => stops.get(id)?.abort(),
+    'files.copyToClipboard': ({ paths }: { paths: string[] }) => void clipboard.push(paths),
+    'workspace.computer.drives': () => [{ name: 'Root', path: '/', space: { free: 40e9, size: 100e9 } }],
+    'workspace.computer.places': () => ({
+      pinned: [
+        { kind: 'home', name: path.basename(home), path: home },
+        { kind: 'folder', name: 'Documents', path: path.join(home, 'Documents') },
+      ],
+      volumes: [{ kind: 'drive', name: 'Root', path: '/' }],
+    }),
+    'workspaces.folder': () => ({ path: null, suggested: home }),
+  }
+  const page = await openScene(import.meta.url, 'Page', options)
+  await page.exposeFunction('callMain', async (name: string, input: never) => {
+    try {
+      const own = name.startsWith('files.') ? procedures[name.slice(6) as 'trash'] : undefined
+      const value = answers[name] ? await answers[name](input) : await call(own!, input, { context: {} as never })
+      return { value: value ?? null }
+    } catch (error) {
+      const { code, data, defined, message } = error as ORPCError<string, unknown>
+      return { error: { code: typeof code === 'string' ? code : 'UNKNOWN', data, defined: defined === true, message } }
+    }
+  })
+  await page.evaluate(([at, where]) => window.filesPage.begin(at, where), [home, address] as [string, string | undefined])
+  return {
+    at: (...names: string[]) => path.join(home, ...names),
+    clipboard,
+    home,
+    page,
+    ls: (...names: string[]) =>
+      readdirSync(path.join(home, ...names))
+        .filter((name) => !name.startsWith('.'))
+        .toSorted(),
+  }
+}
+
+const row = (page: Page, name: string) => page.locator(`[data-file-system-item="${name}"]`)
+const selected = (page: Page) =>
+  page.locator('[aria-selected="true"]').evaluateAll((rows) => rows.map((one) => (one as HTMLElement).dataset.fileSystemItem))
+const toasts = (page: Page) => page.locator('[data-sonner-toast]').allInnerTexts()
+/** As the keys do where files are on the clipboard. */
+const paste = (page: Page, paths: readonly string[]) =>
+  page.evaluate((names) => {
+    const clipboardData = new DataTransfer()
+    for (const name of names) clipboardData.items.add(new File([], encodeURIComponent(name)))
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  }, paths)
+
+test('copied and cut files arrive where they are pasted, and undos bring all of it back', async () => {
+  const { at, clipboard, ls, page } = await openPage({ Tour: {}, 'a.txt': 'a', 'b.txt': 'b' })
+  await row(page, 'a.txt').click()
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => clipboard.at(-1)).toEqual([at('a.txt')])
+  await row(page, 'Tour/').dblclick()
+  await page.getByText('This folder is empty').waitFor()
+  await paste(page, [at('a.txt')])
+  await expect.poll(() => selected(page)).toEqual(['Tour/a.txt'])
+  expect(ls()).toEqual(['Tour', 'a.txt', 'b.txt'])
+
+  await page.keyboard.press('Alt+ArrowUp')
+  await row(page, 'b.txt').click()
+  await page.keyboard.press('Control+x')
+  await expect.poll(() => clipboard.at(-1)).toEqual([at('b.txt')])
+  await row(page, 'Tour/').dblclick()
+  await row(page, 'Tour/a.txt').waitFor()
+  await paste(page, [at('b.txt')])
+  await expect.poll(() => selected(page)).toEqual(['Tour/b.txt'])
+  expect([ls(), ls('Tour')]).toEqual([
+    ['Tour', 'a.txt'],
+    ['a.txt', 'b.txt'],
+  ])
+
+  await page.keyboard.press('F2')
+  await page.keyboard.type('c')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => selected(page)).toEqual(['Tour/c.txt'])
+  await page.keyboard.press('Delete')
+  await expect.poll(() => ls('Tour')).toEqual(['a.txt'])
+  await page.keyboard.press('Control+Shift+N')
+  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await page.keyboard.type('Letters')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => ls('Tour')).toEqual(['Letters', 'a.txt'])
+  // The name of the folder, the folder, the trash, the name, the move and the copy.
+  for (let times = 0; times < 6; times++) await page.keyboard.press('Control+z')
+  await expect.poll(() => [ls(), ls('Tour')]).toEqual([['Tour', 'a.txt', 'b.txt'], []])
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
+})
+
+test('asks about taken names one by one before anything is touched, and never replaces what changed meanwhile', async () => {
+  const { at, ls, page } = await openPage({
+    Desk: { 'a.txt': 'new a', 'b.txt': 'new b', 'c.txt': 'new c' },
+    Tour: { 'a.txt': 'old a', 'b.txt': 'old b', 'c.txt': 'old c' },
+  })
+  const text = (name: string) => readFileSync(at('Tour', name), 'utf8')
+  const dialog = page.getByRole('alertdialog')
+  const button = (name: string) => dialog.getByRole('button', { name })
+  await row(page, 'Tour/').dblclick()
+  await row(page, 'Tour/a.txt').click()
+  const pasted = ['a.txt', 'b.txt', 'c.txt'].map((name) => at('Desk', name))
+
+  await paste(page, pasted)
+  await dialog.getByText('“a.txt” is already in “Tour”').waitFor()
+  await page.screenshot({ path: '/tmp/b8/clash.png' })
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Keep both')
+  await button('Replace').click()
+  await dialog.getByText('“b.txt” is already in “Tour”').waitFor()
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  expect([ls('Tour'), text('a.txt')]).toEqual([['a.txt', 'b.txt', 'c.txt'], 'old a'])
+
+  await row(page, 'Tour/a.txt').click()
+  await paste(page, pasted)
+  await dialog.getByText('“a.txt” is already in “Tour”').waitFor()
+  // Another program puts a new file in the old one's place.
+  writeFileSync(at('Tour', 'fresh'), 'somebody’s work')
+  renameSync(at('Tour', 'fresh'), at('Tour', 'a.txt'))
+  await button('Replace').click()
+  await button('Skip').click()
+  await button('Keep both').click()
+  await expect.poll(() => ls('Tour')).toHaveLength(4)
+  expect([text('a.txt'), text('b.txt'), text('c.txt')]).toEqual(['somebody’s work', 'old b', 'old c'])
+  await expect.poll(async () => (await toasts(page)).join('\n')).toContain('Couldn’t replace “a.txt”')
+  await page.screenshot({ path: '/tmp/b8/changed.png' })
+})
+
+test('a group dragged by one of its rows goes into a folder, and a drag that rests opens folders on the way', async () => {
+  const { ls, page } = await openPage({ Tour: { Photos: {} }, 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'd.txt': 'd' })
+  await row(page, 'a.txt').click()
+  await row(page, 'c.txt').click({ modifiers: ['Shift'] })
+  await page.waitForTimeout(600)
+  await row(page, 'b.txt').hover()
+  await page.mouse.down()
+  await row(page, 'Tour/').hover()
+  await row(page, 'Tour/').hover({ position: { x: 60, y: 10 } })
+  await row(page, 'Tour/Photos/').waitFor()
+  await row(page, 'Tour/Photos/').hover()
+  await page.mouse.up()
+  await expect.poll(() => ls('Tour', 'Photos')).toEqual(['a.txt', 'b.txt', 'c.txt'])
+  expect(ls()).toEqual(['Tour', 'd.txt'])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
+})
+
+test('two opened files of one name stand in Recents as themselves', async () => {
+  const { at, ls, page } = await openPage({ Desk: { 'a.txt': '1' }, Tour: { 'a.txt': '2' } }, '/files?root=recents:')
+  await row(page, encodeURIComponent(at('Desk/a.txt'))).dblclick()
+  expect(await page.evaluate(() => window.filesPage.told)).toEqual([`open ${at('Desk/a.txt')}`])
+  await row(page, encodeURIComponent(at('Tour/a.txt'))).click()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => [ls('Desk'), ls('Tour')]).toEqual([['a.txt'], []])
+  await expect.poll(() => row(page, encodeURIComponent(at('Tour/a.txt'))).count()).toBe(0)
+  await row(page, encodeURIComponent(at('Desk/a.txt'))).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Show in folder' }).click()
+  await expect.poll(() => selected(page)).toEqual(['a.txt'])
+})

@@ -124,16 +124,17 @@ test('the name of a folder just made is edited as soon as it is listed', async (
   expect([await field(page).inputValue(), await selected(page)]).toEqual(['zoo', ['zoo/']])
 })
 
-test('a box picks the rows that it meets, and scrolls on at the edge', async () => {
+test.each([1, 1.5])('a box picks the rows that it meets, and scrolls on at the edge, at a zoom of %s', async (zoom) => {
   const page = await open('Hundred')
+  await page.evaluate((by) => document.querySelector<HTMLElement>('#root')!.style.setProperty('zoom', String(by)), zoom)
   const [first, third] = [await nameOf(page, 'note 00000.txt').boundingBox(), await nameOf(page, 'note 00002.txt').boundingBox()]
-  await page.mouse.move(400, first!.y + 5)
+  await page.mouse.move(400 * zoom, first!.y + 5)
   await page.mouse.down()
-  await page.mouse.move(402, first!.y + 6)
+  await page.mouse.move(400 * zoom + 2, first!.y + 6)
   expect(await selected(page)).toEqual([])
-  await page.mouse.move(300, third!.y + 5, { steps: 3 })
+  await page.mouse.move(300 * zoom, third!.y + 5, { steps: 3 })
   await expect.poll(() => selected(page)).toEqual(['note 00000.txt', 'note 00001.txt', 'note 00002.txt'])
-  await page.mouse.move(300, 478)
+  await page.mouse.move(300 * zoom, 478 * zoom)
   await expect.poll(() => page.getByRole('status').textContent()).toBe('100 of 100 selected')
   await page.mouse.up()
   expect(await page.getByRole('status').textContent()).toBe('100 of 100 selected')
@@ -263,4 +264,23 @@ test('a search finds by words and kinds, leaves what it hides alone, and gives t
   await page.keyboard.press('Escape')
   await expect.poll(() => focused(page)).toBe('banana.txt')
   expect(await page.getByRole('status').textContent()).toBe('1 of 6 selected')
+})
+
+test('while Quick Look has the keyboard the arrows move the selection, and it follows', async () => {
+  const page = await open('Looking')
+  await nameOf(page, 'apple.txt').click()
+  await page.evaluate(() => {
+    const panel = document.createElement('button')
+    document.body.append(panel)
+    panel.focus()
+  })
+  await page.keyboard.press('ArrowDown')
+  expect([await selected(page), await focused(page), await told(page)]).toEqual([
+    ['banana.txt'],
+    undefined,
+    [
+      ['follow', 'apple.txt'],
+      ['follow', 'banana.txt'],
+    ],
+  ])
 })

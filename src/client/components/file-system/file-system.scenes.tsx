@@ -77,6 +77,7 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
           onLeaveRoot={tell('leave')}
           onOpenSeveral={tell('open several')}
           onQuickLook={tell('look')}
+          onQuickLookFollow={tell('follow')}
           onRenameCommit={(entry, name) => {
             tell('rename')(entry, name)
             return new Promise((resolve, reject) => {
@@ -101,6 +102,7 @@ export const Draggable = () => <Hosted hostPathOfItem={({ path }) => `/tour/${pa
 
 export const Tour = () => <Hosted items={TOUR} />
 export const BesideFile = () => <Hosted items={TOUR} openBesidePath="apple.txt" />
+export const Looking = () => <Hosted items={TOUR} quickLookOpen />
 export const Many = () => <Hosted items={manyItems(20_000)} />
 export const Hundred = () => <Hosted items={manyItems(100)} />
 

@@ -84,6 +84,11 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       for (const end of ends) end()
     }
   }, [gestures, listing, marquee, renaming])
+  useEffect(() => {
+    if (!quickLookOpen) return undefined
+    window.addEventListener('keydown', keys.onLookKey)
+    return () => window.removeEventListener('keydown', keys.onLookKey)
+  }, [keys, quickLookOpen])
   useImperativeHandle(ref, () => handleOf(listing, renaming), [listing, renaming])
   useLoadBeside(listing, leadEntry)
 
@@ -192,7 +197,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       role="group"
       tabIndex={-1}
       onFocus={({ currentTarget, relatedTarget, target }) => target === currentTarget && listing.onRootFocus(relatedTarget)}
-      onKeyDown={keys}
+      onKeyDown={keys.onKeyDown}
       onScrollCapture={listing.nav.onScroll}
     >
       {props.renderHeader?.(header)}

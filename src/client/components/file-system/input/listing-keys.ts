@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent as ListingKeyboardEvent } from 'react'
 import { currentOs } from '../../../../shared/os-conventions.ts'
 import type { ListingEntry } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
@@ -12,7 +12,7 @@ import { isModifier, type Renaming } from './renaming.ts'
 const OTHERS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="tablist"], [role="combobox"]'
 
 /** Answers the keys pressed in a listing, as the system's own file manager does. */
-export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls): (event: KeyboardEvent) => void {
+export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls) {
   let typed = NO_TYPE_AHEAD
 
   function type(char: string): boolean {
@@ -107,7 +107,15 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     }
   }
 
-  return (event) => {
+  /** A key pressed in Quick Look, which stands before the listing and has the keyboard: the arrows go on moving the selection. */
+  function onLookKey(event: KeyboardEvent): void {
+    const { target } = event
+    if (event.defaultPrevented || !(target instanceof Element) || listing.root.current?.contains(target) || target.closest(OTHERS)) return
+    const command = listingCommandOf(event, currentOs())
+    if (command?.type === 'move' && run(command)) event.preventDefault()
+  }
+
+  function onKeyDown(event: ListingKeyboardEvent): void {
     const { target } = event
     const root = listing.root.current
     const isRunning = isTypingAhead(typed, performance.now())
@@ -130,4 +138,5 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       type(' ')
     } else if (run(command)) event.preventDefault()
   }
+  return { onKeyDown, onLookKey }
 }

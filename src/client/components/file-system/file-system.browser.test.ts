@@ -284,3 +284,38 @@ test('while Quick Look has the keyboard the arrows move the selection, and it fo
     ],
   ])
 })
+
+test.each(['icons', 'list', 'table', 'columns', 'gallery'])(
+  'in %s: walk, select, rename and open by keys while files come and go',
+  async (view) => {
+    const page = await open('Tour')
+    await page.getByRole('button', { name: view, exact: true }).click()
+    await page.evaluate(() => window.listing.focus())
+    const [next, back] = view === 'icons' || view === 'gallery' ? ['ArrowRight', 'ArrowLeft'] : ['ArrowDown', 'ArrowUp']
+    await page.keyboard.type('b')
+    await expect.poll(() => focused(page)).toBe('banana.txt')
+    await page.keyboard.press(next)
+    await page.keyboard.press(next)
+    await page.keyboard.press(back)
+    expect([await selected(page), await focused(page)]).toEqual([['cherry.tar.gz'], 'cherry.tar.gz'])
+    await page.keyboard.press('F2')
+    await page.keyboard.type('pl')
+    await page.evaluate(() =>
+      window.change((items) => [
+        ...items.filter(({ path }) => path !== 'apple.txt'),
+        { kind: 'file', path: 'an a.txt' },
+        { kind: 'file', path: 'z.txt' },
+      ]),
+    )
+    await page.keyboard.type('um')
+    expect(await field(page).inputValue()).toBe('plum.gz')
+    await page.keyboard.press('Enter')
+    await page.evaluate(() => window.finishRename(true))
+    await expect.poll(() => focused(page)).toBe('plum.gz')
+    await page.keyboard.press('Enter')
+    expect((await told(page)).filter(([name]) => name !== 'walk')).toEqual([
+      ['rename', 'cherry.tar.gz', 'plum.gz'],
+      ['open', 'plum.gz'],
+    ])
+  },
+)

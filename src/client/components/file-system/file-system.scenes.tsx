@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
-import type { FileSystemHandle, FileSystemProps, ListingItem } from './contracts.ts'
+import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from './contracts.ts'
 
 /** As in a window of the app, where rows drag out to other programs. */
 const api = {
@@ -30,6 +30,8 @@ const TOUR: ListingItem[] = [
 ]
 export const manyItems = (count: number) =>
   Array.from({ length: count }, (_, index) => file(`note ${String(index).padStart(5, '0')}.txt`, { key: String(index) }))
+
+const VIEWS: readonly ListingView[] = ['icons', 'list', 'table', 'columns', 'gallery']
 
 /** What a test reads and does besides clicking: each thing that the listing told its host, and the folder as an agent changes it. */
 declare global {
@@ -70,7 +72,16 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
         <FileSystem
           ref={handle}
           items={items}
-          renderHeader={(header) => <div className="flex h-10 items-center px-2">{header.search}</div>}
+          renderHeader={({ search, setView }) => (
+            <div className="flex h-10 items-center gap-2 px-2">
+              {search}
+              {VIEWS.map((view) => (
+                <button key={view} type="button" onClick={() => setView(view)}>
+                  {view}
+                </button>
+              ))}
+            </div>
+          )}
           rootTitle="Tour"
           onCopy={tell('copy')}
           onFileOpen={tell('open')}

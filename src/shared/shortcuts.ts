@@ -54,7 +54,7 @@ export const WINDOW_SHORTCUTS = {
   findNext: { label: 'Find Next', group: 'Find', accelerator: 'CmdOrCtrl+G' },
   findPrevious: { label: 'Find Previous', group: 'Find', accelerator: 'CmdOrCtrl+Shift+G' },
 
-  fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' }, part: 'files' },
+  fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' } },
 
   settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,', part: 'settings' },
   // Ctrl+Y is "redo" off macOS, and Ctrl+H shows hidden files on Linux.

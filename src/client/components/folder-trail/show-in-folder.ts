@@ -1,6 +1,6 @@
 import { useContext } from 'react'
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
+import { folderHref } from '../../../shared/screen-routes.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { toast } from '../ui/toast/index.ts'
 import { WindowContext } from '../window/context.ts'
@@ -12,7 +12,7 @@ export const showInFolderLabel = (kind: 'file' | 'folder', hasFiles: boolean): s
 /** Opens a folder in the window's Files; nothing where the window has none. */
 export function useOpenInFiles(): ((hostPath: string) => void) | undefined {
   const window = useContext(WindowContext)
-  return window && SHOWN_PARTS.files ? (hostPath) => window.openPath(hostPath) : undefined
+  return window ? (hostPath) => window.openScreen(folderHref(hostPath)) : undefined
 }
 
 export const showInFileManager = (filepath: string): void =>

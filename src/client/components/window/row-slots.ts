@@ -1,4 +1,4 @@
-import { useMemo, useState, type Ref } from 'react'
+import { createContext, useContext, useMemo, useState, type Ref } from 'react'
 
 /** Places in the row over a tab that the screen below it fills: at the end of the address, before it, for reloading, and at the row's end. */
 export const ROW_SLOTS = ['field', 'lead', 'reload', 'tail'] as const
@@ -17,3 +17,10 @@ export function useRowSlots(): { refs: RowSlotRefs; slots: RowSlotElements } {
   }, [])
   return { refs, slots }
 }
+
+const RowSlotsContext = createContext<RowSlotElements | undefined>(undefined)
+/** Whoever draws the row hands its places to the screen below. */
+export const RowSlotsProvider = RowSlotsContext.Provider
+
+/** The places of the row over the caller's screen; nothing where there is no such row. */
+export const useRowOfScreen = (): RowSlotElements | undefined => useContext(RowSlotsContext)

@@ -11,7 +11,7 @@ export type DestinationsServices = {
   /** Absent in dialogs and windows that hold no tabs. */
   window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
   /** What the window can hold itself; the rest leaves it for the computer's own programs. */
-  shows: { files: boolean; pages: boolean }
+  shows: { pages: boolean }
   openOutside: (url: string, options?: OpenTargetOptions) => void
   reveal: (path: string, chatId?: string) => void
   copy: (target: OpenTarget, named: string) => void
@@ -57,12 +57,8 @@ export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | 
       const owner = chatId === undefined ? {} : { group: chatId }
       return [
         { id: 'open', label: 'Open', run: () => window.openPath(path, { ...owner, ownTab: true }) },
-        ...(shows.files
-          ? [
-              ownTab(() => window.openPath(path, { ...owner, behind: true, newTab: true })),
-              { id: 'openNewWindow', label: 'Open in new window', run: () => window.openPath(path, { ...owner, newWindow: true }) },
-            ]
-          : []),
+        ownTab(() => window.openPath(path, { ...owner, behind: true, newTab: true })),
+        { id: 'openNewWindow', label: 'Open in new window', run: () => window.openPath(path, { ...owner, newWindow: true }) },
         { id: 'reveal', label: osConventions().showInFileManager, run: () => reveal(path, chatId) },
         { id: 'copy', label: 'Copy path', run: () => copy(target, path) },
       ]

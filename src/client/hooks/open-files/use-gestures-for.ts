@@ -2,7 +2,6 @@ import { createElement, useContext, useMemo, type ReactNode } from 'react'
 import { OpenGesturesContext, type GesturesFor, type OpenTarget, type OpenTargetOptions } from '../../components/links/open-gestures.ts'
 import { toast } from '../../components/ui/toast/index.ts'
 import { WindowContext } from '../../components/window/context.ts'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { copiedValue } from './copied-value.ts'
 import { destinationsOf, type Destination } from './destinations.ts'
@@ -31,7 +30,7 @@ const raiseMenu = (destinations: readonly Destination[]) =>
 export function useDestinationsFor(): (target: OpenTarget, options?: OpenTargetOptions) => Destination[] {
   const window = useContext(WindowContext)
   return useMemo(() => {
-    const shows = { ...SHOWN_PARTS, pages: window?.browser !== undefined }
+    const shows = { pages: window?.browser !== undefined }
     return (target, options) => destinationsOf(target, options, { copy, openOutside: openExternalLink, reveal, shows, window })
   }, [window])
 }

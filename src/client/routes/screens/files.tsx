@@ -2,6 +2,7 @@ import { File } from 'lucide-react'
 import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import type { ShownScreen } from '../../../shared/screens/screens.ts'
+import { late } from '../../components/late.tsx'
 import { PlaceIcon } from '../../components/window/place-icon.tsx'
 import { api } from '../../lib/bridge-api.ts'
 import type { ScreenNames, WindowScreen } from './window-screen.ts'
@@ -9,13 +10,15 @@ import type { ScreenNames, WindowScreen } from './window-screen.ts'
 type ComputerScreen = Extract<ShownScreen, { kind: 'computer' }>
 type FolderScreen = Pick<ComputerScreen, 'path' | 'root'>
 
+const ComputerRoute = late(async () => (await import('../_app/files/computer-route.tsx')).ComputerRoute)
+
 export const computer: WindowScreen<ComputerScreen> = {
   place: 'files',
-  part: 'files',
   icon: ({ file }) => (file ? <File /> : <PlaceIcon place="files" />),
   title: (screen, names) => (screen.file ? (names.fileTitles?.[screen.file] ?? nameOfFile(screen.file)) : folderTitle(screen, names)),
   location: (screen) =>
     screen.file ? { kind: 'file', name: nameOfFile(screen.file), path: screen.file } : { kind: 'folder', path: folderPathOf(screen) },
+  Screen: ComputerRoute,
 }
 
 /** The last name that the location row gives a folder. */

@@ -25,7 +25,7 @@ const ROADS: Record<string, (window: Window, url: string) => unknown> = {
     const { openPage, openPath, openScreen } = window.openers
     const destinations = destinationsOf({ kind: 'page', url }, undefined, {
       window: { openPage: (to, options) => void openPage(to, options), openPath: (to, options) => void openPath(to, options), openScreen },
-      shows: { files: true, pages: true },
+      shows: { pages: true },
       openOutside() {},
       reveal() {},
       copy() {},
@@ -151,15 +151,13 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
   expect(window.told).toEqual(['Nothing at “/gone/”', 'Not a folder Tesselwick can reach.'])
 })
 
-test('without pages and files of its own, the window hands both to the computer', async () => {
+test('without pages of its own, the window hands them to the computer', async () => {
   const window = standAt(here, [file], {
     browser: undefined,
-    shows: { ...EVERY_PART, activity: false, files: false, panes: false },
+    shows: { ...EVERY_PART, activity: false, panes: false },
   })
   window.openers.openPage(URL_)
-  await window.openers.openPath('/home/me/C#/')
-  await window.openers.openPath('/gone')
-  expect([window.outside, window.group()]).toEqual([[URL_, '/home/me/C#'], ['/files?file=/a.md *']])
+  expect([window.outside, window.group()]).toEqual([[URL_], ['/files?file=/a.md *']])
   window.openers.openScreen('/activity')
   expect([window.strip(), window.told.at(-2)]).toEqual([[`${here} *`], 'Couldn’t open this link'])
 })

@@ -27,9 +27,11 @@ export type OpenersServices = {
   /** Absent while pages are not shown in the window: they open in the system's browser then. */
   browser?: BrowserTabs
   shows: ShownParts
-  outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void; openPath: (hostPath: string) => void }
+  outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void }
   /** Where a path that a chat named, or the window itself, lies on this computer. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
+  /** Whether a folder is there, for a path that does not say so by itself. */
+  isFolder?: (hostPath: string) => Promise<boolean>
   /** Whether the chat that a screen shows exists. */
   hasChat: (screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>) => boolean | Promise<boolean>
   /** The file of which a path is a kept version, where it is one. */
@@ -227,18 +229,13 @@ export function createOpeners(services: OpenersServices) {
     const reached = await reach(path, group)
     if (!reached) return undefined
     const { chat, hostPath, isFolder } = reached
-    if (isFolder) return folderHref(hostPath)
+    if (isFolder || (await services.isFolder?.(hostPath).catch(() => false))) return folderHref(hostPath)
     // A version whose history cannot be read is still a file.
     const file = chat === undefined ? undefined : await services.fileOfVersion?.(hostPath, chat).catch(() => undefined)
     return file === undefined || file === hostPath ? fileHref(hostPath) : versionHref(file, hostPath)
   }
 
   async function openPath(path: string, options: OpenOptions = {}): Promise<void> {
-    if (!shows.files) {
-      const reached = await reach(path, options.group)
-      if (reached) outside.openPath(reached.hostPath)
-      return
-    }
     const href = await addressOfPath(path, options.group)
     if (href !== undefined) openScreen(href, options)
   }

@@ -7,7 +7,6 @@ import type { WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import type { Openers } from './openers.ts'
-import type { ShownParts } from '../../../../shared/shown-parts.ts'
 
 type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: string }
 
@@ -28,7 +27,6 @@ export type TabAnswer = {
 export type TabRequestsServices = {
   browser?: BrowserTabs
   openers: Openers
-  shows: Pick<ShownParts, 'files'>
   windowTabs: WindowTabs
 }
 
@@ -65,9 +63,8 @@ export async function actOnTab(request: TabRequest, services: TabRequestsService
 type Wanted = { group?: string; replacing?: WindowTab; show: boolean }
 
 async function openTarget(target: TabTarget, { group, replacing, show }: Wanted, services: TabRequestsServices): Promise<TabAnswer> {
-  const { browser, openers, shows, windowTabs } = services
+  const { browser, openers, windowTabs } = services
   if (target.kind === 'path') {
-    if (!shows.files) return { error: 'This window shows no files.' }
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }
     if (show && group !== undefined) openers.showGroup(group)

@@ -1,9 +1,11 @@
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent, useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
-import { openExternalLink, openFile } from '../../../hooks/open-files/open-outside.ts'
+import { openExternalLink } from '../../../hooks/open-files/open-outside.ts'
 import { settingsTargetOf } from '../../../lib/settings-links.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import type { WindowContextValue } from '../context.ts'
@@ -22,6 +24,9 @@ const openNamed: OpenersServices['openNamed'] = (kind, name) => {
   return true
 }
 
+const isFolder = async (hostPath: string) =>
+  (await rpcClient.workspace.computer.locate.call({ typed: fileUrlOf(hostPath) })).kind === 'folder'
+
 /** The window's openers, which stay the same while the window is open. */
 export function useOpeners(browser?: BrowserTabs): Openers {
   const store = useStore()
@@ -36,9 +41,10 @@ export function useOpeners(browser?: BrowserTabs): Openers {
         groupOnScreen: () => (SHOWN_PARTS.panes ? store.get(groupOnScreenAtom) : undefined),
         setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
         shows: SHOWN_PARTS,
-        outside: { openPage: openExternalLink, openPath: (hostPath) => openFile({ hostPath }) },
+        outside: { openPage: openExternalLink },
         hasChat,
         hostPathOf,
+        isFolder,
         openNamed,
         tell: (title, description) => void toast(title, { description }),
       }),
@@ -62,7 +68,7 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
 export function useTabRequests(source: TabRequestSource | undefined, openers: Openers, browser?: BrowserTabs): void {
   const windowTabs = useWindowTabActions()
   const act = useEffectEvent((request: Parameters<typeof actOnTab>[0]) =>
-    actOnTab(request, { openers, shows: SHOWN_PARTS, windowTabs, ...(browser ? { browser } : {}) }),
+    actOnTab(request, { openers, windowTabs, ...(browser ? { browser } : {}) }),
   )
   useEffect(() => {
     if (!source) return undefined

@@ -3,11 +3,9 @@ import { ulid } from 'ulid'
 import { draftHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
 import { openFile } from '../../../hooks/open-files/open-outside.ts'
-import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
 import type { Openers } from './openers.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { answer, type AskHandlers } from './window-asks.ts'
 
 /** Puts up what links, files and other launches ask of the window, in their order. */
@@ -27,13 +25,7 @@ const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
       .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
     openScreen(draftHref(id))
   },
-  openFile(hostPath) {
-    if (SHOWN_PARTS.files) return void openPath(hostPath)
-    // Any page of the web can hold such a link. It may lead to a file, but not have another program run it.
-    rpcClient.utils.showFileInFolder
-      .call({ filepath: hostPath })
-      .catch((cause: unknown) => toast.error('Couldn’t show this file', { cause }))
-  },
+  openFile: (hostPath) => void openPath(hostPath),
   openScreen: (href) => openScreen(href),
   missingFile: (name, folder) =>
     void toast(`“${name}” isn’t there`, {

@@ -1,12 +1,15 @@
 import { RouterProvider } from '@tanstack/react-router'
+import { useAtomValue } from 'jotai'
 import type { ReactNode } from 'react'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
-import { useRowSlots } from '../row-slots.ts'
-import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
+import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { getGroupTabRouter } from '../tab-routers/group-routers.ts'
+import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
 import type { OuterHistory } from '../tab-steps.ts'
 import { useTabSteps } from '../use-tab-steps.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { GroupTabProvider } from './group-tab.ts'
 
 type GroupItemProps = {
@@ -18,14 +21,28 @@ type GroupItemProps = {
 /** The tab that a group has up, under the row that says where it stands. */
 export function GroupItem({ before, up }: GroupItemProps) {
   const steps = useTabSteps(up, before ? { outer: before } : {})
-  const { refs } = useRowSlots()
+  const { refs, slots } = useRowSlots()
+  const { visitHref } = useWindowTabActions()
+  const surface = useAtomValue(tabSurfaceAtom)[up.id]
   const { icon, title } = up.kind === 'screen' ? screenPresentation(up.href) : { icon: null, title: up.title ?? up.url ?? 'Page' }
   const router = getGroupTabRouter(up.id)
+  const row = (
+    <TabLocationRow
+      icon={icon}
+      slots={refs}
+      title={title}
+      onVisit={(href) => visitHref(up.id, href)}
+      {...(up.kind === 'screen' && { location: surfaceLocation(screenLocation(up.href, {}), surface ?? {}) })}
+      {...(!before && { steps })}
+    />
+  )
   return (
-    <Bare head={<TabLocationRow icon={icon} slots={refs} title={title} {...(!before && { steps })} />}>
+    <Bare head={row}>
       {up.kind === 'screen' && router && (
         <GroupTabProvider value={up}>
-          <RouterProvider key={up.id} router={router} />
+          <RowSlotsProvider value={slots}>
+            <RouterProvider key={up.id} router={router} />
+          </RowSlotsProvider>
         </GroupTabProvider>
       )}
     </Bare>

@@ -1,8 +1,50 @@
-import { Outlet } from '@tanstack/react-router'
+import { Outlet, useRouter, useRouterState } from '@tanstack/react-router'
+import { useAtomValue } from 'jotai'
+import { matchScreen } from '../../../../shared/screen-routes.ts'
+import { useTabId } from '../../../hooks/active-tab.ts'
+import { getRouterHistory } from '../../../router/create-tab-router.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import type { TabSteps } from '../../nav-controls.tsx'
+import { TabLocationRow } from '../location-row/tab-location-row.tsx'
+import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
+import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
 
-/** A screen that is a route of its own. */
-export const RouteScreen = ({ href: _href }: { href: string }) => (
-  <div className="h-full min-h-0">
-    <Outlet />
-  </div>
-)
+/** A screen that is a route of its own. One that shows the computer stands under a row that tells where. */
+export function RouteScreen({ href }: { href: string }) {
+  const { refs, slots } = useRowSlots()
+  const surface = useAtomValue(tabSurfaceAtom)[useTabId() ?? '']
+  const steps = useStripSteps()
+  const { history } = useRouter()
+  const screen = (
+    <div className="min-h-0 flex-1">
+      <Outlet />
+    </div>
+  )
+  if (matchScreen(href).kind !== 'computer') return <div className="flex h-full min-h-0 flex-col">{screen}</div>
+  return (
+    <div className="flex h-full min-h-0 flex-col bg-background">
+      <TabLocationRow
+        {...screenPresentation(href)}
+        location={surfaceLocation(screenLocation(href, {}), surface ?? {})}
+        slots={refs}
+        steps={steps}
+        onVisit={(address) => history.push(address)}
+      />
+      <RowSlotsProvider value={slots}>{screen}</RowSlotsProvider>
+    </div>
+  )
+}
+
+/** Back and forward of the strip tab that the caller is drawn in. */
+function useStripSteps(): TabSteps {
+  const router = useRouter() as unknown as AppRouter
+  // Drawn anew with each step.
+  useRouterState({ select: ({ location }) => location.state.__TSR_index })
+  const { entries, index } = getRouterHistory(router)
+  return {
+    canGoBack: index > 0,
+    canGoForward: index < entries.length - 1,
+    go: (to) => (to === 'back' ? router.history.back() : router.history.forward()),
+  }
+}

@@ -1,0 +1,76 @@
+import { createElement, type ReactNode } from 'react'
+import { openClickGestures } from '../../../hooks/open-files/click-gestures.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { usePlaceMenuProps } from '../../../lib/folders/use-place-menu-props.ts'
+import { locationCrumbs, type Crumb } from '../../folder-trail/crumbs.ts'
+import { PathSeparator } from '../../folder-trail/path-separator.tsx'
+import { placeIcon } from '../../folder-trail/place-icon.ts'
+import { useComputerVolumes } from '../../folder-trail/use-computer-volumes.ts'
+import { PlaceMenu } from '../../files-page/menus/place-menu.tsx'
+import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
+import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { useWindow } from '../context.ts'
+import { FoldingTrail } from '../folding-trail/folding-trail.tsx'
+import type { TabLocation } from '../tab-surface.ts'
+
+type LocationTrailProps = {
+  location: Extract<TabLocation, { kind: 'file' | 'folder' }>
+  /** Takes the tab to an address. */
+  onVisit: (href: string) => void
+}
+
+/** The way to the folder or file that a tab stands at. Each folder on it leads there. */
+export function LocationTrail({ location, onVisit }: LocationTrailProps) {
+  const volumes = useComputerVolumes()
+  const crumbs = locationCrumbs(location, { home: api?.homeDir, volumes })
+  const icon = crumbs[0]?.path === undefined ? undefined : placeIcon(location.path, volumes)
+  return (
+    <FoldingTrail
+      className="text-sm"
+      foldMark={<SystemFolderIcon className="size-3.5" />}
+      labelClassName={(index) => (index === crumbs.length - 1 ? 'px-1 font-medium' : 'px-1 text-soft-foreground')}
+      labels={crumbs.map(({ label }) => label)}
+      marks={[icon && createElement(icon, { absoluteStrokeWidth: true, size: 14, strokeWidth: 1.5 })]}
+      separator={<PathSeparator className="mx-0.5" />}
+      trail={location.path}
+      wrapPart={(content, index) => (
+        <TrailPart
+          crumb={crumbs[index]}
+          kind={location.kind === 'file' && index === crumbs.length - 1 ? 'file' : 'folder'}
+          onVisit={onVisit}
+        >
+          {content}
+        </TrailPart>
+      )}
+    />
+  )
+}
+
+type TrailPartProps = Pick<LocationTrailProps, 'onVisit'> & { children: ReactNode; crumb: Crumb; kind: 'file' | 'folder' }
+
+function TrailPart({ children, crumb: { label, path, to }, kind, onVisit }: TrailPartProps) {
+  const { openScreen } = useWindow()
+  const placeMenuProps = usePlaceMenuProps()
+  const part = to ? (
+    <button
+      className="flex rounded-sm py-0.5 hover:bg-accent data-popup-open:bg-accent"
+      type="button"
+      {...openClickGestures({
+        open: () => onVisit(to.href),
+        openInNewTab: () => openScreen(to.href, { behind: true, newTab: true }),
+        openInNewWindow: () => openScreen(to.href, { newWindow: true }),
+      })}
+    >
+      {children}
+    </button>
+  ) : (
+    <span className="flex py-0.5">{children}</span>
+  )
+  if (path === undefined) return part
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>{part}</ContextMenuTrigger>
+      <PlaceMenu name={label} {...placeMenuProps(path, kind)} />
+    </ContextMenu>
+  )
+}

@@ -1,0 +1,123 @@
+import { Maximize2, X } from 'lucide-react'
+import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { formatTimestamp } from '../../../lib/format-time.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { FileViewer } from '../../document-viewers/registry/file-viewer.tsx'
+import type { FileRef } from '../../document-viewers/registry/types.ts'
+import { listingCommandOf } from '../../file-system/model/listing-commands.ts'
+import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
+import { IconButton } from '../../icon-button.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { flyFrom } from './fly-from.ts'
+
+export type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
+/** What the panel shows. */
+export type LookTarget = { kind: 'file'; tab: FileRef } | { kind: 'folder'; folder: LookFolder }
+export const lookPathOf = (target: LookTarget): string => (target.kind === 'file' ? target.tab.hostPath : target.folder.hostPath)
+
+type LookPanelProps = {
+  /** Open for as long as there is one. */
+  target: LookTarget | undefined
+  /** The element on screen that it grows out of and shrinks back into. */
+  from?: () => Element | null
+  onClose: () => void
+  /** It is gone from the screen. */
+  onClosed?: () => void
+  /** Opens what is shown for good. */
+  onExpand?: () => void
+  /** An arrow was pressed that the panel has no use for. */
+  onArrow?: (event: KeyboardEvent) => void
+}
+
+/** A look at a file or folder over the whole window, without leaving where one is. */
+export function LookPanel({ from, onArrow, onClose, onClosed, onExpand, target }: LookPanelProps) {
+  const { content: shown, onExitComplete } = useDeferredModalState(target)
+  const panel = useRef<HTMLDivElement>(null)
+  const close = () => {
+    if (panel.current) flyFrom(panel.current, from?.(), 'exit')
+    onClose()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const { altKey, ctrlKey, key, metaKey, target: pressed } = event
+    if (isTypingTarget(pressed)) return
+    if (key.startsWith('Arrow')) return onArrow?.(event)
+    const isLook = listingCommandOf(event)?.type === 'space' && !event.repeat
+    const isPlay = key.toLowerCase() === 'k' && !altKey && !ctrlKey && !metaKey
+    if (!isLook && !isPlay) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (isLook) return close()
+    const player = panel.current?.querySelector<HTMLMediaElement>('video, audio')
+    if (player) togglePlaying(player)
+  }
+
+  return (
+    <Dialog onOpenChange={(isOpen) => !isOpen && close()} open={target !== undefined}>
+      <DialogContent
+        className={cn(
+          'flex h-full flex-col gap-0 overflow-hidden p-0 transition-[opacity,transform] ease-out',
+          'data-ending-style:[transform:var(--look-exit,none)] data-starting-style:[transform:var(--look-enter,none)]',
+          'motion-reduce:transition-none',
+        )}
+        data-look-panel
+        initialFocus={panel}
+        maxHeight="52rem"
+        maxWidth="64rem"
+        onExitComplete={() => {
+          onExitComplete()
+          onClosed?.()
+        }}
+        onKeyDownCapture={onKeyDown}
+        ref={panel}
+      >
+        {shown && (
+          <>
+            <FlyIn from={from} />
+            <header className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5">
+              <IconButton className="size-7 p-0" icon={X} onClick={close} tooltip="Close" />
+              <DialogTitle className="min-w-0 flex-1 truncate px-2 text-sm font-medium">
+                {shown.kind === 'file' ? shown.tab.filename : shown.folder.name}
+              </DialogTitle>
+              {onExpand && <IconButton className="size-7 p-0" icon={Maximize2} onClick={onExpand} tooltip="Open" />}
+            </header>
+            {shown.kind === 'file' ? (
+              <FileViewer className="flex-1" file={shown.tab} key={shown.tab.hostPath} />
+            ) : (
+              <FolderCard folder={shown.folder} />
+            )}
+          </>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Tells the panel that it stands in where it comes from, before it is seen. */
+function FlyIn({ from }: Pick<LookPanelProps, 'from'>) {
+  const mark = useRef<HTMLSpanElement>(null)
+  const fly = useEffectEvent(() => {
+    const panel = mark.current?.closest<HTMLElement>('[data-look-panel]')
+    if (panel) flyFrom(panel, from?.(), 'enter')
+  })
+  useLayoutEffect(() => fly(), [])
+  return <span hidden ref={mark} />
+}
+
+const FolderCard = ({ folder: { glyphSrc, modifiedAt, name } }: { folder: LookFolder }) => (
+  <div className="m-auto flex min-w-0 flex-col items-center gap-4 p-6 text-center">
+    <FileSystemFolderGlyph className="w-40" src={glyphSrc} />
+    <div>
+      <p className="text-base font-medium wrap-anywhere">{name}</p>
+      {modifiedAt && <p className="text-sm text-muted-foreground">{`Modified ${formatTimestamp(modifiedAt)}`}</p>}
+    </div>
+  </div>
+)
+
+/** A browser may refuse to play. */
+export function togglePlaying(player: HTMLMediaElement): void {
+  if (player.paused) player.play().catch(() => undefined)
+  else player.pause()
+}

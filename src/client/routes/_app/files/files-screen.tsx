@@ -1,0 +1,231 @@
+import { useAtom } from 'jotai'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { folderOf } from '../../../../shared/host-path.ts'
+import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
+import type { ComputerPageProps } from '../../../components/files-page/contracts.ts'
+import { ComputerPage } from '../../../components/files-page/computer-page.tsx'
+import { useFilesMenus } from '../../../components/files-page/menus/use-files-menus.tsx'
+import { useIsNarrow } from '../../../components/files-page/places/use-is-narrow.ts'
+import type { InfoItem } from '../../../components/file-info/info-item.ts'
+import { ColumnEdge, type EdgeDrag } from '../../../components/window/chat-columns/column-edge.tsx'
+import { useWindow } from '../../../components/window/context.ts'
+import { focusScreenHome, registerKeyboardHome } from '../../../components/window/keyboard-home/screen-home.ts'
+import { useRowOfScreen } from '../../../components/window/row-slots.ts'
+import { useChord } from '../../../components/window/shell/command-stream.ts'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { cn } from '../../../lib/cn.ts'
+import { keptAtom } from '../../../lib/kept-state.ts'
+import { createPickFollower } from './follow-picks.ts'
+import { InfoBeside, type AskedInfo } from './info-beside.tsx'
+import { OpenFile } from './open-file.tsx'
+import { createPickedRows } from './picked-rows.ts'
+import type { FilesStep } from './steps.ts'
+import { ToldPlace } from './told-place.ts'
+import { useFilesStep, type FilesWay } from './use-files-step.ts'
+import { useQuickLook } from './use-quick-look.tsx'
+import { useScreenKeys } from './use-screen-keys.ts'
+
+const besideOpenAtom = keptAtom<boolean>('view', 'files-beside.v1', true)
+const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
+/** The folder beside an open file, in layout pixels. */
+const BESIDE = { narrowest: 200, widest: 480 }
+
+type FilesScreenProps = {
+  /** The step of the tab's address. */
+  step: FilesStep
+  /** The open file was not opened from its folder, which then stays away until it is asked for. */
+  isFileAlone: boolean
+}
+
+/** A tab of Files: a folder, or a file with the folder beside it from which it was opened. */
+export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
+  const way = useFilesStep(routed)
+  const { go, step } = way
+  const slots = useRowOfScreen()
+  const isUp = useIsActiveTab()
+  const { openScreen } = useWindow()
+  const file = step.file === undefined ? undefined : expandHomePath(step.file, api?.homeDir)
+
+  const [frame, setFrame] = useState<HTMLElement | null>(null)
+  const folderPart = useRef<HTMLDivElement>(null)
+  const filePart = useRef<HTMLElement>(null)
+  const isNarrow = useIsNarrow(frame)
+  const beside = useBeside(isFileAlone, isNarrow)
+  const isFolderShown = file === undefined || beside.isOpen
+
+  const [rows] = useState(createPickedRows)
+  const [folder, setFolder] = useState<string>()
+  const follower = useFollower(way, file)
+  const onSelectionChange = useCallback<NonNullable<ComputerPageProps['onSelectionChange']>>(
+    (selected, hostPathOf) => {
+      rows.set(selected, hostPathOf)
+      follower.picked(rows.now())
+    },
+    [follower, rows],
+  )
+
+  const [info, setInfo] = useState<AskedInfo>()
+  const showInfo = (items: readonly InfoItem[]) => setInfo({ items, picked: rows.now() })
+  useChord('fileInfo', () => isUp && (info ? setInfo(undefined) : showInfo([])))
+
+  const quickLook = useQuickLook({
+    openFile: (target) =>
+      openScreen(
+        target.kind === 'file'
+          ? fileHref(target.tab.hostPath, folder ?? folderOf(target.tab.hostPath))
+          : folderHref(target.folder.hostPath),
+      ),
+  })
+  const closeFile = () => go({ type: 'closeFile' })
+  useScreenKeys({
+    file: filePart,
+    folder: folderPart,
+    screen: frame,
+    leave() {
+      if (info) setInfo(undefined)
+      else if (file !== undefined && isNarrow && beside.isOpen) beside.toggle()
+      else if (file !== undefined) closeFile()
+      else return false
+      return true
+    },
+  })
+  useHomes({ file, filePart, folderPart, isFolderShown })
+
+  return (
+    <div
+      className={cn('relative flex size-full min-h-0 bg-background', info && !isNarrow && 'pr-79')}
+      onKeyDownCapture={({ key, repeat }: KeyboardEvent) => {
+        if (key === 'ArrowUp' || key === 'ArrowDown') follower.arrowPressed(repeat)
+      }}
+      ref={setFrame}
+    >
+      <ToldPlace file={file} folder={folder} rows={rows} />
+      {isFolderShown && (
+        <div
+          className={cn(
+            'relative min-h-0 min-w-0',
+            file === undefined && 'flex-1',
+            file !== undefined && 'flex-none border-r border-border',
+            file !== undefined && isNarrow && 'absolute inset-y-0 left-0 z-30 max-w-[85%] bg-background shadow-float-md',
+          )}
+          data-keyboard-home
+          ref={folderPart}
+          style={file === undefined ? undefined : { width: beside.width }}
+        >
+          <ComputerPage
+            onFolderChange={setFolder}
+            onInfoShow={showInfo}
+            onOpenFile={(entry, hostPath, tree) =>
+              go({ type: 'openFile', file: hostPath, select: entry.path, ...(tree !== undefined && { tree }) })
+            }
+            onSelectionChange={onSelectionChange}
+            useMenus={useFilesMenus}
+            way={way}
+            {...(slots && { slots })}
+            {...(file === undefined ? quickLook.props : { besideFile: file })}
+          />
+          {file !== undefined && !isNarrow && <BesideEdge column={folderPart} />}
+        </div>
+      )}
+      {file !== undefined && (
+        <section
+          aria-label="Open file"
+          className="relative flex min-w-0 flex-1 outline-none"
+          data-keyboard-home
+          onPointerDown={() => isNarrow && beside.isOpen && beside.toggle()}
+          ref={filePart}
+          tabIndex={-1}
+        >
+          <OpenFile
+            actionsInto={slots?.tail}
+            hostPath={file}
+            isFolderShown={isFolderShown}
+            onFolderToggle={beside.toggle}
+            onInfo={() => showInfo([])}
+            putAway={closeFile}
+            {...(step.source && { onLeaveSource: () => openScreen(fileHref(file, step.tree)) })}
+            {...(step.version !== undefined && { version: step.version })}
+          />
+        </section>
+      )}
+      {info && <InfoBeside asked={info} file={file} onClose={() => setInfo(undefined)} rows={rows} />}
+      {quickLook.dialog}
+    </div>
+  )
+}
+
+/** The open file follows what is picked beside it, and what was picked before an arrival is no pick. */
+function useFollower({ arrivals, go }: FilesWay, file: string | undefined) {
+  const [follower] = useState(() => createPickFollower((hostPath, select) => go({ type: 'followFile', file: hostPath, select })))
+  useLayoutEffect(() => follower.standsAt({ arrivals, openFile: file }), [arrivals, file, follower])
+  useEffect(() => follower.stop, [follower])
+  return follower
+}
+
+/** Whether the folder stands beside the open file. Where there is no room for both, it lies over it for as long as it is asked for. */
+function useBeside(isFileAlone: boolean, isNarrow: boolean) {
+  const [isKept, setKept] = useAtom(besideOpenAtom)
+  const [width] = useAtom(besideWidthAtom)
+  const [isAskedFor, setAskedFor] = useState(false)
+  const isOpen = isNarrow || isFileAlone ? isAskedFor : isKept
+  return {
+    isOpen,
+    width,
+    toggle() {
+      setAskedFor(!isOpen)
+      if (!isNarrow) setKept(!isOpen)
+    },
+  }
+}
+
+function BesideEdge({ column }: { column: RefObject<HTMLElement | null> }) {
+  const [width, keep] = useAtom(besideWidthAtom)
+  const dragRef = useRef<EdgeDrag>(undefined)
+  const widthNow = () => column.current?.offsetWidth ?? width
+  return (
+    <ColumnEdge
+      aria-label="Resize the folder"
+      aria-valuenow={width}
+      dragRef={dragRef}
+      draw={(next) => column.current?.style.setProperty('width', `${next}px`)}
+      keep={() => keep(widthNow())}
+      measure={() => ({ ...BESIDE, width: widthNow() })}
+      side="right"
+    />
+  )
+}
+
+type Homes = {
+  file: string | undefined
+  filePart: RefObject<HTMLElement | null>
+  folderPart: RefObject<HTMLElement | null>
+  isFolderShown: boolean
+}
+
+/** The keyboard belongs to the rows of the folder, and without them to the file, which scrolls by it. */
+function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
+  const isFileShown = file !== undefined
+  useEffect(() => {
+    const folder = folderPart.current
+    if (!folder) return undefined
+    return registerKeyboardHome(folder, () => {
+      const listing =
+        folder.querySelector('[data-file-system-listing]')?.parentElement ?? folder.querySelector('[data-files-listing] button')
+      if (listing instanceof HTMLElement) listing.focus({ preventScroll: true })
+    })
+  }, [folderPart, isFolderShown])
+  useEffect(() => {
+    const part = filePart.current
+    if (!part) return undefined
+    return registerKeyboardHome(part, () => {
+      const scroller = part.querySelector<HTMLElement>(`[${FILE_SCROLLER_ATTRIBUTE}]`)
+      scroller?.focus({ preventScroll: true })
+      if (document.activeElement !== scroller) part.focus({ preventScroll: true })
+    })
+  }, [filePart, isFileShown])
+  // What had the keyboard may have gone with the file or the folder.
+  useEffect(() => focusScreenHome({ leaving: false }), [isFileShown, isFolderShown])
+}

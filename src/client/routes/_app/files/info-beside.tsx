@@ -1,0 +1,26 @@
+import { FileInfoCard } from '../../../components/file-info/file-info-card.tsx'
+import { useFileItem, type InfoItem } from '../../../components/file-info/info-item.ts'
+import { infoItemOf } from '../../../components/files-page/menus/row-facts.ts'
+import { usePickedRows, type Picked, type PickedRows } from './picked-rows.ts'
+
+/** What the information card was opened on, and what was picked then. */
+export type AskedInfo = { items: readonly InfoItem[]; picked: Picked }
+
+type InfoBesideProps = {
+  asked: AskedInfo
+  /** The open file. */
+  file: string | undefined
+  onClose: () => void
+  rows: PickedRows
+}
+
+/** The information card, which tells of what it was asked about until something else is picked. */
+export function InfoBeside({ asked, file, onClose, rows }: InfoBesideProps) {
+  const picked = usePickedRows(rows)
+  const open = useFileItem(file)
+  const isAsked = picked === asked.picked && asked.items.length > 0
+  const ofFile = open ? [open] : []
+  const ofPicked = picked.flatMap(({ entry, hostPath }) => infoItemOf(entry, hostPath))
+  const items = isAsked ? asked.items : file !== undefined && picked.length < 2 ? ofFile : ofPicked
+  return <FileInfoCard askedFor={isAsked ? asked.items[0].hostPath : undefined} items={items} onClose={onClose} />
+}

@@ -1,0 +1,76 @@
+import { Lock } from 'lucide-react'
+import { getComputerFileUrl } from '../../../../shared/app-files.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
+import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
+import { FolderToggle } from './folder-toggle.tsx'
+import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
+
+type OpenFileProps = {
+  hostPath: string
+  /** A copy of the file that is drawn over it. */
+  version?: string
+  isFolderShown: boolean
+  onFolderToggle: () => void
+  onInfo: () => void
+  /** Present while the file is shown as its source text. */
+  onLeaveSource?: () => void
+  putAway: () => void
+  /** Where the file's actions go, and the folder's toggle. */
+  actionsInto?: HTMLElement | null
+}
+
+/** The file that is open in a Files tab. */
+export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway, version, ...folder }: OpenFileProps) {
+  const url = useWatchedFileUrl(hostPath)
+  const refusal = useOpenFileCheck(hostPath, putAway)
+  const isUnder = version !== undefined
+  if (refusal) return <RefusedFile name={nameOf(hostPath)} reason={refusal} />
+  return (
+    <>
+      {url && (
+        <div className="flex size-full" inert={isUnder}>
+          <FileViewer
+            editable
+            actionsInto={isUnder ? null : actionsInto}
+            actionsLead={<FolderToggle isOpen={folder.isFolderShown} onToggle={folder.onFolderToggle} />}
+            className="flex-1"
+            file={{ filename: nameOf(hostPath), hostPath, url }}
+            key={hostPath}
+            onInfo={onInfo}
+            onLeaveSource={onLeaveSource}
+          />
+        </div>
+      )}
+      {isUnder && (
+        <div className="absolute inset-0 flex bg-background">
+          <FileViewer
+            className="flex-1"
+            file={{ filename: nameOf(version), hostPath: version, url: getComputerFileUrl({ hostPath: version }) }}
+            key={version}
+          />
+        </div>
+      )}
+    </>
+  )
+}
+
+const REFUSED: Readonly<Record<FileRefusal, { title: string; advice: string }>> = {
+  account: { title: 'Your account may not open this file', advice: 'Whoever looks after this computer can let you in.' },
+  system: { title: 'The system keeps Tesselwick out of this file', advice: 'Let Tesselwick into its folder, then open it again.' },
+}
+
+function RefusedFile({ name, reason }: { name: string; reason: FileRefusal }) {
+  const { advice, title } = REFUSED[reason]
+  return (
+    <div className="m-auto grid max-w-80 justify-items-center gap-3 p-6 text-center text-sm text-pretty">
+      <span className="grid size-11 place-items-center rounded-xl bg-muted text-muted-foreground">
+        <Lock absoluteStrokeWidth size={20} strokeWidth={1.5} />
+      </span>
+      <div>
+        <p className="font-medium">{title}</p>
+        <p className="mt-1 wrap-anywhere text-muted-foreground">{`“${name}” stays closed. ${advice}`}</p>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,32 @@
+import { useSyncExternalStore } from 'react'
+import type { FilesPage } from '../../../components/files-page/contracts.ts'
+import type { ListingEntry } from '../../../components/file-system/contracts.ts'
+
+export type PickedRow = { entry: ListingEntry; hostPath: string | undefined }
+export type Picked = readonly PickedRow[]
+
+const isSamePick = (one: Picked, other: Picked) =>
+  one.length === other.length &&
+  one.every(({ entry, hostPath }, index) => entry === other[index].entry && hostPath === other[index].hostPath)
+
+/** The rows that are picked in the folder on screen, for what stands around it: each press of an arrow draws only what reads them. */
+export function createPickedRows() {
+  let picked: Picked = []
+  const watchers = new Set<() => void>()
+  return {
+    now: () => picked,
+    set(entries: readonly ListingEntry[], hostPathOf: FilesPage['hostPathOf']) {
+      const next = entries.map((entry) => ({ entry, hostPath: hostPathOf(entry) }))
+      if (isSamePick(picked, next)) return
+      picked = next
+      for (const tell of watchers) tell()
+    },
+    watch(tell: () => void) {
+      watchers.add(tell)
+      return () => void watchers.delete(tell)
+    },
+  }
+}
+export type PickedRows = ReturnType<typeof createPickedRows>
+
+export const usePickedRows = ({ now, watch }: PickedRows): Picked => useSyncExternalStore(watch, now)

@@ -1,0 +1,23 @@
+import { useTabSurface } from '../../../components/window/tab-surface.ts'
+import { usePickedRows, type PickedRows } from './picked-rows.ts'
+
+type ToldPlaceProps = {
+  /** The open file. */
+  file: string | undefined
+  /** The folder on screen; nothing where that is no folder of the computer. */
+  folder: string | undefined
+  rows: PickedRows
+}
+
+/** Tells the row over the tab, and what goes with a message, where the tab stands and what is picked there. */
+export function ToldPlace({ file, folder, rows }: ToldPlaceProps) {
+  const picked = usePickedRows(rows)
+  const walked = folder === undefined ? undefined : { hostPath: folder, walked: folder }
+  const isFolderUp = file === undefined
+  const selected = picked.flatMap(({ hostPath }) => (hostPath === undefined ? [] : [{ path: hostPath }]))
+  useTabSurface('view', isFolderUp && folder !== undefined ? { screen: 'files', folder: { display: folder } } : null)
+  useTabSurface('walked', (isFolderUp && walked) || null)
+  useTabSurface('finder', isFolderUp ? { selected } : null)
+  useTabSurface('picked', !isFolderUp && picked.length > 1 ? { count: picked.length, ...(walked && { folder: walked }) } : null)
+  return null
+}

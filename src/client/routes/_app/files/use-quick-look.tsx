@@ -1,0 +1,78 @@
+import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import type { ComputerPageProps, ShowInQuickLook } from '../../../components/files-page/contracts.ts'
+import { fileTabOf } from '../../../components/files-page/menus/row-facts.ts'
+import type { ListingEntry } from '../../../components/file-system/contracts.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { LookPanel, lookPathOf, type LookTarget } from '../../../components/window/look/look-panel.tsx'
+
+type QuickLook = {
+  /** The panel, to be drawn once. */
+  dialog: ReactNode
+  props: Pick<ComputerPageProps, 'onQuickLook' | 'onQuickLookFollow' | 'quickLookOpen'>
+}
+
+/** What Quick Look shows of a row. */
+export function lookTargetOf(entry: ListingEntry, hostPath: string | undefined): LookTarget | undefined {
+  if (entry.kind === 'file') {
+    const tab = fileTabOf(entry, hostPath)
+    return tab && { kind: 'file', tab }
+  }
+  if (hostPath === undefined) return undefined
+  const { glyphSrc, name, updatedAt } = entry
+  const folder = { hostPath, name: name || nameOf(hostPath), ...(glyphSrc && { glyphSrc }), ...(updatedAt && { modifiedAt: updatedAt }) }
+  return { kind: 'folder', folder }
+}
+
+/** The look at what is selected, for every browser of folders: the panel and what the browser is given belong together. */
+export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => void }): QuickLook {
+  const [target, setTarget] = useState<LookTarget>()
+  const element = useRef<() => Element | null>(() => null)
+  const hadKeyboard = useRef<Element | null>(null)
+
+  const show: ShowInQuickLook = (entry, hostPath, from) => {
+    element.current = from
+    setTarget(lookTargetOf(entry, hostPath))
+  }
+  /** The rows are walked with the arrows while the panel has the keyboard. */
+  function walkRows(event: KeyboardEvent) {
+    const { altKey, code, ctrlKey, key, metaKey, repeat, shiftKey } = event
+    const row = element.current()
+    if (!row) return
+    event.preventDefault()
+    event.stopPropagation()
+    row.dispatchEvent(
+      new window.KeyboardEvent('keydown', { altKey, bubbles: true, cancelable: true, code, ctrlKey, key, metaKey, repeat, shiftKey }),
+    )
+  }
+
+  return {
+    dialog: (
+      <LookPanel
+        from={() => element.current()}
+        onArrow={walkRows}
+        onClose={() => setTarget(undefined)}
+        onClosed={() => {
+          const row = element.current()
+          // The row that the panel followed to, or what had the keyboard before.
+          const back = row?.isConnected ? row : hadKeyboard.current
+          if (back instanceof HTMLElement) back.focus({ preventScroll: true })
+        }}
+        onExpand={() => {
+          setTarget(undefined)
+          if (target) openFile(target)
+        }}
+        target={target}
+      />
+    ),
+    props: {
+      onQuickLook(entry, hostPath, from) {
+        const asked = lookTargetOf(entry, hostPath)
+        if (target && asked && lookPathOf(asked) === lookPathOf(target)) return setTarget(undefined)
+        hadKeyboard.current = document.activeElement
+        show(entry, hostPath, from)
+      },
+      onQuickLookFollow: show,
+      quickLookOpen: target !== undefined,
+    },
+  }
+}

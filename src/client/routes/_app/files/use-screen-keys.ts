@@ -1,0 +1,40 @@
+import { useEffect, useEffectEvent, type RefObject } from 'react'
+import { scrollOpenFileOnSpace } from '../../../hooks/open-files/scroll-open-file.ts'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { togglePlaying } from '../../../components/window/look/look-panel.tsx'
+
+type ScreenKeys = {
+  screen: HTMLElement | null
+  file: RefObject<HTMLElement | null>
+  folder: RefObject<HTMLElement | null>
+  /** Closes what Escape means here. Answers whether there was anything. */
+  leave: () => boolean
+}
+
+/** What has a use of its own for Space. */
+const PRESSED_BY_SPACE = 'button, summary, [role="button"], [role="tab"], [role="separator"], [data-preset]'
+
+/** The keys that a Files tab answers by itself, after whatever in it has had them. */
+export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void {
+  const isUp = useIsActiveTab()
+  const takeSpace = (event: KeyboardEvent, mayPlay: boolean): boolean => {
+    const isPressed = event.target instanceof Element && event.target.closest(PRESSED_BY_SPACE)
+    const player = mayPlay && !isPressed ? screen?.querySelector<HTMLMediaElement>('video, audio') : undefined
+    if (player) togglePlaying(player)
+    return player ? true : scrollOpenFileOnSpace({ event, file: file.current, folder: folder.current })
+  }
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event
+    const isHere = target === document.body || (target instanceof Node && screen?.contains(target))
+    if (defaultPrevented || !isHere || isTypingTarget(target) || altKey || ctrlKey || metaKey) return
+    const isTaken = key === 'Escape' ? !shiftKey && leave() : key === ' ' && takeSpace(event, !shiftKey && !repeat)
+    if (isTaken) event.preventDefault()
+  })
+  useEffect(() => {
+    if (!isUp) return undefined
+    const onKeyDown = (event: KeyboardEvent) => press(event)
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [isUp])
+}

@@ -149,17 +149,27 @@ export const FileThumbnailLoadingOverlay = () => (
 export const ON_LIGHT = 'light'
 
 /** A file without a picture: a white page, in both themes, with the icon of its kind and its extension. */
-export function FileGenericPreview({ file: { contentType, name } }: { file: Pick<VisualFile, 'contentType' | 'name'> }) {
+export function FileGenericPreview({
+  file: { contentType, name },
+  width,
+}: {
+  file: Pick<VisualFile, 'contentType' | 'name'>
+  /** In pixels, where it is known: the page then needs no measuring, of which hundreds of tiles feel the cost. */
+  width?: number
+}) {
   const extension = name.lastIndexOf('.') > 0 ? extensionOf(name) : ''
   return (
     <span
-      className={cn(ON_LIGHT, '@container absolute inset-0 flex flex-col items-center justify-center gap-[6%] bg-white')}
+      className={cn(ON_LIGHT, 'absolute inset-0 flex flex-col items-center justify-center gap-[6%] bg-white', !width && '@container')}
       data-file-system-on-light
       data-slot="file-generic-preview"
     >
       <FileTypeIcon className="size-1/3 min-h-4 min-w-4" contentType={contentType} fileName={name} />
       {extension && (
-        <span className="max-w-full truncate px-[6%] text-[min(0.625rem,18cqw)]/none font-semibold text-muted-foreground uppercase">
+        <span
+          className="max-w-full truncate px-[6%] text-[min(0.625rem,18cqw)]/none font-semibold text-muted-foreground uppercase"
+          style={width ? { fontSize: Math.min(10, 0.18 * width) } : undefined}
+        >
           {extension}
         </span>
       )}

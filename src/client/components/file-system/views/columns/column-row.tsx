@@ -1,15 +1,23 @@
 import { ChevronRight } from 'lucide-react'
 import { memo, type ReactNode, type RefCallback } from 'react'
 import { cn } from '../../../../lib/cn.ts'
+import type { KnownRoom } from '../../../name-fit/fit-box.ts'
 import { MiddleTruncate } from '../../../name-fit/middle-truncate.tsx'
 import type { ListingEntry } from '../../contracts.ts'
 import { EntryGlyph, shownName } from '../rows/entry-glyph.tsx'
 import type { RowHandlers } from '../rows/row-handlers.ts'
 import { rowLook } from '../rows/row-look.ts'
+import { roomFor } from '../rows/use-room.ts'
 import { isSameRow } from '../rows/same-row.ts'
+
+/** The row's edges, an icon and the space after it. */
+const BESIDE_NAME = 2 * 8 + 16 + 8
+const CHEVRON = 8 + 14
 
 type ColumnRowProps = {
   entry: ListingEntry
+  /** Of the whole row. */
+  room: KnownRoom
   isSelected: boolean
   /** Its own column stands further on. */
   isInTrail: boolean
@@ -44,7 +52,11 @@ export const ColumnRow = memo(function ColumnRow(props: ColumnRowProps) {
       <EntryGlyph entry={entry} />
       {nameField ?? (
         <span className={cn('flex min-w-0', entry.hidden && 'text-muted-foreground')} data-file-system-name>
-          <MiddleTruncate extension={!isFolder} text={shownName(entry)} />
+          <MiddleTruncate
+            extension={!isFolder}
+            room={roomFor(props.room, BESIDE_NAME + (isFolder ? CHEVRON : 0))}
+            text={shownName(entry)}
+          />
         </span>
       )}
       {isFolder && (

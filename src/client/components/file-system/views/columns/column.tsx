@@ -7,6 +7,7 @@ import { revealSpan } from '../rows/reveal.ts'
 import { beginBox, isOnRow, type RowHandlers } from '../rows/row-handlers.ts'
 import { Section, sectionsOf } from '../rows/section.tsx'
 import { rowsWithin, stackOf, useStackWindow } from '../rows/stack.ts'
+import { useRoom } from '../rows/use-room.ts'
 import { ColumnRow } from './column-row.tsx'
 
 const ROW = 30
@@ -55,8 +56,9 @@ export const FileSystemColumn = memo(function FileSystemColumn({
   const contentRef = useRef<HTMLDivElement>(null)
   const lines = useMemo(() => linesOf(entries, groupOf), [entries, groupOf])
   const stack = useMemo(() => stackOf(lines, heightOf), [lines])
-  const { end, start } = useStackWindow(stack, viewportRef, ROW, PADDING)
+  const { end, start } = useStackWindow(stack, { leadingPx: PADDING, step: ROW, viewportRef })
 
+  const room = useRoom(contentRef)
   useLayoutEffect(() => {
     if (!listingViewportRef) return undefined
     const viewport = viewportRef.current
@@ -82,6 +84,7 @@ export const FileSystemColumn = memo(function FileSystemColumn({
   }
   const drawLine = (line: ColumnLine) => {
     if (line.type === 'heading') return <GroupHeading aria-hidden isFirst={line.isFirst} key={`group:${line.group}`} label={line.group} />
+    if (!room) return undefined
     const { entry, place } = line
     const { path } = entry
     return (
@@ -98,6 +101,7 @@ export const FileSystemColumn = memo(function FileSystemColumn({
         key={path}
         nameField={props.renamingChildPath === path ? props.renderNameField?.('text-sm') : undefined}
         place={place}
+        room={room}
         siblings={entries.length}
       />
     )
@@ -117,7 +121,7 @@ export const FileSystemColumn = memo(function FileSystemColumn({
       <div
         aria-label={props.label}
         aria-multiselectable
-        className="relative min-h-full px-1.5"
+        className="relative mx-1.5 min-h-full text-sm"
         onPointerDown={(event) => {
           if (!isOnRow(event)) beginBox(event, props, { contentRef, touched, viewportRef })
         }}

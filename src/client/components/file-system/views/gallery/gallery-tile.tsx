@@ -1,6 +1,6 @@
 import { memo, type RefCallback } from 'react'
 import { cn } from '../../../../lib/cn.ts'
-import { FittedFileVisual } from '../../../file-visuals/file-visual.tsx'
+import { FileGenericPreview, FittedFileVisual } from '../../../file-visuals/file-visual.tsx'
 import { FileSystemFolderGlyph } from '../../../file-visuals/folder-glyph.tsx'
 import type { ListingEntry } from '../../contracts.ts'
 import { shownName } from '../rows/entry-glyph.tsx'
@@ -59,7 +59,7 @@ export const GalleryTile = memo(function GalleryTile({
       {kind === 'folder' ? (
         <FileSystemFolderGlyph className="h-9" src={glyphSrc} />
       ) : (
-        <FittedFileVisual box={BOX} file={entry} pageClassName="w-9" />
+        <FittedFileVisual box={BOX} file={entry} generic={<FileGenericPreview file={entry} width={36} />} pageClassName="w-9" />
       )}
     </div>
   )

@@ -1,7 +1,8 @@
 import { memo, type ReactNode, type RefCallback } from 'react'
 import { cn } from '../../../../lib/cn.ts'
-import { FittedFileVisual } from '../../../file-visuals/file-visual.tsx'
+import { FileGenericPreview, FittedFileVisual } from '../../../file-visuals/file-visual.tsx'
 import { FileSystemFolderGlyph } from '../../../file-visuals/folder-glyph.tsx'
+import type { KnownRoom } from '../../../name-fit/fit-box.ts'
 import { TwoLineTruncate } from '../../../name-fit/two-line-truncate.tsx'
 import type { ListingEntry } from '../../contracts.ts'
 import { shownName } from '../rows/entry-glyph.tsx'
@@ -14,6 +15,8 @@ const GLYPH_BOX = { width: 4.75, height: 4 }
 
 type IconTileProps = {
   entry: ListingEntry
+  /** Of the tile. */
+  room: KnownRoom
   isSelected: boolean
   isBeside: boolean
   isMarked: boolean
@@ -38,6 +41,7 @@ export const IconTile = memo(function IconTile({
   isTabStop,
   nameField,
   place,
+  room,
   siblings,
 }: IconTileProps) {
   const { glyphSrc, hidden, kind, path } = entry
@@ -47,7 +51,7 @@ export const IconTile = memo(function IconTile({
       aria-posinset={place}
       aria-selected={isSelected}
       aria-setsize={siblings}
-      className="group/tile flex cursor-default flex-col items-center gap-1 rounded-md text-center text-xs select-none"
+      className="group/tile block cursor-default rounded-md text-center text-xs select-none"
       data-file-system-item={path}
       draggable={draggable && !nameField}
       ref={elementRef}
@@ -58,7 +62,7 @@ export const IconTile = memo(function IconTile({
     >
       <span
         className={cn(
-          'flex h-16 w-20 shrink-0 items-center justify-center rounded-md',
+          'mx-auto mb-1 flex h-16 w-20 items-center justify-center rounded-md',
           isSelected ? 'bg-accent' : isBeside && 'bg-brand-soft',
           isMarked && 'inset-ring-2 inset-ring-ring',
         )}
@@ -66,19 +70,25 @@ export const IconTile = memo(function IconTile({
         {isFolder ? (
           <FileSystemFolderGlyph className={cn('h-13', hidden && 'opacity-50')} src={glyphSrc} />
         ) : (
-          <FittedFileVisual box={GLYPH_BOX} className={cn(hidden && 'opacity-50')} file={entry} pageClassName="w-12" />
+          <FittedFileVisual
+            box={GLYPH_BOX}
+            className={cn(hidden && 'opacity-50')}
+            file={entry}
+            generic={<FileGenericPreview file={entry} width={48} />}
+            pageClassName="w-12"
+          />
         )}
       </span>
       {nameField ?? (
         <span
           className={cn(
-            'flex max-w-full rounded-xs px-1',
+            'inline-block max-w-full rounded-xs px-1 align-top',
             isSelected || isBeside ? 'bg-brand-soft' : 'group-hover/tile:bg-accent',
             hidden && 'text-muted-foreground',
           )}
           data-file-system-name
         >
-          <TwoLineTruncate extension={!isFolder} text={shownName(entry)} />
+          <TwoLineTruncate extension={!isFolder} room={room} text={shownName(entry)} />
         </span>
       )}
     </div>

@@ -8,7 +8,7 @@ import { revealSpan } from '../rows/reveal.ts'
 import { useRowHandlers } from '../rows/row-handlers.ts'
 import { Section, sectionsOf } from '../rows/section.tsx'
 import { useStackWindow } from '../rows/stack.ts'
-import { useRoom } from '../rows/use-room.ts'
+import { roomFor, useRoom } from '../rows/use-room.ts'
 import { labelOfFolder } from '../rows/folder-label.ts'
 import {
   iconColumnsOf,
@@ -25,16 +25,20 @@ import { IconTile } from './icon-tile.tsx'
 
 /** Around the tiles, in pixels. */
 const PADDING = 12
+/** A line holds many tiles, so few lines are drawn ahead: each step of a scroll then brings little. */
+const OVERSCAN = 2
 
 /** Tiles in a grid, with their names under them. */
 export function FileSystemIconsView(props: ListingViewProps) {
   const { entries, groupOf, rowElements, viewportRef } = props
   const contentRef = useRef<HTMLDivElement>(null)
-  const room = useRoom(viewportRef) ?? 0
-  const columns = iconColumnsOf(room)
-  const width = room - 2 * PADDING
+  const viewport = useRoom(viewportRef)
+  const font = viewport?.font
+  const name = useMemo(() => font && roomFor({ font, width: ICON_TILE_WIDTH }, 2 * 4), [font])
+  const columns = iconColumnsOf(viewport?.width ?? 0)
+  const width = (viewport?.width ?? 0) - 2 * PADDING
   const grid = useMemo(() => iconGridOf(entries, columns, groupOf), [columns, entries, groupOf])
-  const { end, start } = useStackWindow(grid.stack, viewportRef, ICON_ROW_STRIDE / 2, PADDING)
+  const { end, start } = useStackWindow(grid.stack, { leadingPx: PADDING, overscan: OVERSCAN, step: ICON_ROW_STRIDE, viewportRef })
 
   const move: ListingNav['move'] = (direction) => {
     const at = props.selectedPath === null ? -1 : entries.findIndex(({ path }) => path === props.selectedPath)
@@ -73,6 +77,7 @@ export function FileSystemIconsView(props: ListingViewProps) {
   const drawLine = (line: IconLine) => {
     if (line.type === 'heading')
       return <GroupHeading aria-hidden className="col-span-full" isFirst={line.isFirst} key={`group:${line.group}`} label={line.group} />
+    if (!name) return []
     return entries.slice(line.from, line.to).map((entry, index) => {
       const { path } = entry
       return (
@@ -88,13 +93,14 @@ export function FileSystemIconsView(props: ListingViewProps) {
           key={path}
           nameField={props.renamingPath === path ? props.renderNameField('text-xs text-center') : undefined}
           place={line.from + index + 1}
+          room={name}
           siblings={entries.length}
         />
       )
     })
   }
   return (
-    <div className="size-full overflow-x-hidden overflow-y-auto [overflow-anchor:none]" ref={viewportRef}>
+    <div className="size-full overflow-x-hidden overflow-y-auto text-xs [overflow-anchor:none]" ref={viewportRef}>
       <div
         aria-label={labelOfFolder(props)}
         aria-multiselectable
@@ -110,7 +116,7 @@ export function FileSystemIconsView(props: ListingViewProps) {
       >
         {sectionsOf(grid.lines.slice(start, end), ({ group }) => group).map(({ label, lines }) => (
           <Section key={label ?? ''} label={label}>
-            {lines.map(drawLine)}
+            {lines.flatMap(drawLine)}
           </Section>
         ))}
       </div>

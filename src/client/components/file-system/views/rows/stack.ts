@@ -28,9 +28,18 @@ export function rowsWithin(stack: Stack, from: number, to: number): VirtualWindo
   return { start: first > 0 && stack[first] === from ? first - 1 : first, end: rowAt(stack, to) + 1 }
 }
 
+type Near = {
+  viewportRef: RefObject<HTMLElement | null>
+  /** About as high as a row. */
+  step: number
+  /** So many steps beyond what is on screen are drawn too. */
+  overscan?: number
+  leadingPx?: number
+}
+
 /** The rows near what is on screen. */
-export function useStackWindow(stack: Stack, viewportRef: RefObject<HTMLElement | null>, step: number, leadingPx = 0): VirtualWindow {
+export function useStackWindow(stack: Stack, { step, ...near }: Near): VirtualWindow {
   const height = stack[stack.length - 1]
-  const { end, start } = useVirtualWindow({ count: Math.ceil(height / step), itemStride: step, leadingPx, viewportRef })
+  const { end, start } = useVirtualWindow({ ...near, count: Math.ceil(height / step), itemStride: step })
   return end > start ? { start: rowAt(stack, start * step), end: rowAt(stack, end * step - 1) + 1 } : { start: 0, end: 0 }
 }

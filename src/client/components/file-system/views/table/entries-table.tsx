@@ -36,18 +36,20 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
   const contentRef = useRef<HTMLDivElement>(null)
   const { entries, lines } = useMemo(() => entriesOf(rows), [rows])
   const stack = useMemo(() => stackOf(rows, heightOf), [rows])
-  const { end, start } = useStackWindow(stack, viewportRef, ROW, PADDING)
+  const { end, start } = useStackWindow(stack, { leadingPx: PADDING, step: ROW, viewportRef })
 
-  const viewportWidth = useRoom(viewportRef)
+  const viewport = useRoom(viewportRef)
   const [drawnWidths, setDrawnWidths] = useState(listColumnWidths)
   const drawn = useRef(drawnWidths)
   const [isResizing, setIsResizing] = useState(false)
-  const room = viewportWidth === undefined ? undefined : viewportWidth - INSET
+  const room = viewport && viewport.width - INSET
   const columns = useMemo(
     () => fittingColumns(listColumns, { room, short: isShort, widths: isShort ? {} : isResizing ? drawnWidths : listColumnWidths }),
     [drawnWidths, isResizing, isShort, listColumnWidths, listColumns, room],
   )
   const nameRoom = columns.reduce((left, { width }) => left - width, room ?? 0)
+  const font = viewport?.font
+  const nameCell = useMemo(() => font && { font, width: nameRoom }, [font, nameRoom])
   const drawWidth = (key: ListingColumn, width: number) => {
     // The others stay as they are seen, which can be narrower than they were made.
     drawn.current = { ...listColumnWidths, ...Object.fromEntries(columns.map((column) => [column.key, column.width])), [key]: width }
@@ -108,6 +110,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
           </span>
         </div>
       )
+    if (!nameCell) return undefined
     const { depth, entry } = row
     const { path } = entry
     return (
@@ -128,6 +131,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
         key={path}
         nameField={props.renamingPath === path ? props.renderNameField('text-sm') : undefined}
         namedDay={namedDay}
+        room={nameCell}
         rowIndex={rowIndex}
         today={today}
       />
@@ -144,7 +148,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
       role={unfolding ? 'treegrid' : 'grid'}
       style={{ '--file-columns': ['minmax(0,1fr)', ...columns.map(({ width }) => `${width}px`)].join(' ') } as CSSProperties}
     >
-      <div className="shrink-0 px-2" role="rowgroup" style={{ width: viewportWidth }}>
+      <div className="shrink-0 px-2" role="rowgroup" style={{ width: viewport?.width }}>
         <TableHead
           columns={columns}
           drawWidth={isShort ? undefined : drawWidth}
@@ -153,7 +157,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
           room={Math.max(0, nameRoom - NARROWEST_NAME)}
         />
       </div>
-      <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto [overflow-anchor:none]" ref={viewportRef} role="rowgroup">
+      <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto text-sm [overflow-anchor:none]" ref={viewportRef} role="rowgroup">
         <div
           className="relative min-h-full px-2"
           onPointerDown={onEmptyPointerDown}

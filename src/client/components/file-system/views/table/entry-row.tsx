@@ -1,20 +1,26 @@
 import { ChevronRight } from 'lucide-react'
 import { memo, type MouseEvent, type ReactNode, type RefCallback, type SyntheticEvent } from 'react'
 import { cn } from '../../../../lib/cn.ts'
+import type { KnownRoom } from '../../../name-fit/fit-box.ts'
 import { MiddleTruncate } from '../../../name-fit/middle-truncate.tsx'
 import type { ListingColumn, ListingEntry } from '../../contracts.ts'
 import { EntryGlyph, shownName } from '../rows/entry-glyph.tsx'
 import type { RowHandlers } from '../rows/row-handlers.ts'
 import { rowLook } from '../rows/row-look.ts'
+import { roomFor } from '../rows/use-room.ts'
 import { isSameRow } from '../rows/same-row.ts'
 import { listCellText } from './cell-texts.ts'
 import type { FittedColumn } from './list-columns.ts'
 
 /** How far the rows of an unfolded folder stand in, in pixels. */
 const INDENT = 18
+/** An icon, the space after it, and the space before the next column. */
+const BESIDE_NAME = 16 + 8 + 12
 
 type EntryRowProps = {
   entry: ListingEntry
+  /** Of the cell with the name. */
+  room: KnownRoom
   columns: readonly FittedColumn[]
   /** The row's place in the table, its head included. */
   rowIndex: number
@@ -54,6 +60,7 @@ export const EntryRow = memo(function EntryRow({
   isUnfolded,
   nameField,
   namedDay,
+  room,
   rowIndex,
 }: EntryRowProps) {
   const isFolder = entry.kind === 'folder'
@@ -79,7 +86,11 @@ export const EntryRow = memo(function EntryRow({
           </span>
           {nameField ?? (
             <span className={cn('flex min-w-0', entry.hidden && 'text-muted-foreground')} data-file-system-name data-file-system-name-text>
-              <MiddleTruncate extension={!isFolder} text={shownName(entry)} />
+              <MiddleTruncate
+                extension={!isFolder}
+                room={roomFor(room, BESIDE_NAME + (fold ? INDENT : 0) + depth * INDENT)}
+                text={shownName(entry)}
+              />
             </span>
           )}
         </span>

@@ -86,6 +86,7 @@ test('a reply that was begun, or that failed while the chat was closed, is there
   })
   await send('a thought')
   await page.evaluate(() => window.openTab(false))
+  await page.getByText('Closed').waitFor()
   await page.evaluate(() => window.openTab(true))
   await box.click()
   await page.keyboard.type('another')

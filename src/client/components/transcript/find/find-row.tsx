@@ -1,14 +1,18 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react'
 import type { Ref } from 'react'
+import { cn } from '../../../lib/cn.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 
 type FindRowProps = {
+  className?: string
   /** What was found, in words: "2 of 14". */
   found: string
   hasMatches: boolean
   /** A step is on its way to a match. */
   isStepping?: boolean
+  /** What is searched. */
+  label?: string
   onClose: () => void
   onStep: (isForward: boolean) => void
   onWords: (words: string) => void
@@ -17,9 +21,23 @@ type FindRowProps = {
 }
 
 /** The field in which a surface's own content is searched, with the ways from match to match. */
-export const FindRow = ({ found, hasMatches, isStepping, onClose, onStep, onWords, ref, words }: FindRowProps) => (
+export const FindRow = ({
+  className,
+  found,
+  hasMatches,
+  isStepping,
+  label = 'Find in this chat',
+  onClose,
+  onStep,
+  onWords,
+  ref,
+  words,
+}: FindRowProps) => (
   <div
-    className="flex h-10 w-80 max-w-full items-center gap-0.5 rounded-xl bg-popover pr-1.5 pl-3 text-sm shadow-float-sm transition-[opacity,translate] duration-(--time-settle) starting:-translate-y-2 starting:opacity-0"
+    className={cn(
+      'flex h-10 w-80 max-w-full items-center gap-0.5 rounded-xl bg-popover pr-1.5 pl-3 text-sm shadow-float-sm transition-[opacity,translate] duration-(--time-settle) starting:-translate-y-2 starting:opacity-0',
+      className,
+    )}
     data-slot="find-row"
     onKeyDown={(event) => {
       if (event.key !== 'Escape') return
@@ -29,7 +47,7 @@ export const FindRow = ({ found, hasMatches, isStepping, onClose, onStep, onWord
     role="search"
   >
     <input
-      aria-label="Find in this chat"
+      aria-label={label}
       className="min-w-0 grow bg-transparent outline-none placeholder:text-muted-foreground"
       onChange={({ currentTarget }) => onWords(currentTarget.value)}
       onKeyDown={(event) => {

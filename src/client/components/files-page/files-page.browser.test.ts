@@ -186,7 +186,8 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   await row(page, 'a.txt').click()
   await row(page, 'c.txt').click({ modifiers: ['Shift'] })
   await page.waitForTimeout(600)
-  await row(page, 'b.txt').hover()
+  // The name is the handle.
+  await page.getByText('b.txt').hover()
   await page.mouse.down()
   await row(page, 'Tour/').hover()
   await row(page, 'Tour/').hover({ position: { x: 60, y: 10 } })

@@ -2,7 +2,7 @@ import { RouterProvider } from '@tanstack/react-router'
 import { useAtomValue, useSetAtom } from 'jotai'
 import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
-import { matchScreen } from '../../../../shared/screen-routes.ts'
+import { folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
@@ -36,6 +36,7 @@ import { TabContent } from '../tab-content/tab-content.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
+import { useWindowDropFallback } from '../use-window-drop-fallback.ts'
 import { WindowBar } from '../window-bar.tsx'
 import { WindowCorner } from '../window-corner.tsx'
 import { WindowFrame } from '../window-frame.tsx'
@@ -101,6 +102,9 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   })
   useKeyboardHome(`${tab.id} ${tab.pathname}`)
   usePageContextMenu(menu.show, window)
+  useWindowDropFallback(({ hostPath, isFolder }) =>
+    isFolder ? openers.openScreen(folderHref(hostPath)) : void openers.openPath(hostPath, { newTab: true }),
+  )
 
   return (
     <WindowContext value={window}>

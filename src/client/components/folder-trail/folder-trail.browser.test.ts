@@ -9,7 +9,6 @@ test('a folder reads by its places and has a menu on each part above it', async 
   // The first of each row has room for every name.
   const wide = page.locator('[data-wide]')
   expect(await wide.locator('[data-part] .sr-only').count()).toBe(0)
-  await page.screenshot({ path: '/tmp/b3/folder-trails.png' })
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.locator('[data-part]', { hasText: 'Documents' }).first().click({ button: 'right' })
   const items = page.getByRole('menuitem')

@@ -19,7 +19,9 @@ export function fitMiddle(text: string, width: number, font: Font, { extension =
     const head = Math.ceil(kept / 2)
     return stem.slice(0, head).join('') + ELLIPSIS + stem.slice(stem.length - (kept - head)).join('') + end
   }
-  const kept = largest(0, stem.length - 1, (count) => textWidth(cut(count), font) <= width)
+  const inOrder = (_: string, at: number) => (at % 2 ? stem[stem.length - (at + 1) / 2] : stem[at / 2])
+  const guess = countFitting(stem.map(inOrder), width - textWidth(ELLIPSIS + end, font), font)
+  const kept = largest(0, stem.length - 1, guess, (count) => textWidth(cut(count), font) <= width)
   if (kept >= 2) return cut(kept)
   if (end) return fitMiddle(text, width, font)
   return kept === 1 ? stem[0] + ELLIPSIS : text
@@ -44,7 +46,7 @@ export function fitTwoLines(
   // An extension that is kept whole is not parted from its dot either.
   const most = letters.length - ((options.extension && graphemes(extensionIn(text)).length) || 1)
   // A space at the line's end takes no room.
-  const fitting = largest(1, most, (count) => textWidth(start(count).trimEnd(), font) <= width)
+  const fitting = largest(1, most, countFitting(letters, width, font), (count) => textWidth(start(count).trimEnd(), font) <= width)
   let word = fitting
   while (word > 0 && !BREAK_AFTER.test(letters[word - 1])) word--
   // A break far from the line's end wastes it, except to keep an extension from standing alone.
@@ -55,14 +57,30 @@ export function fitTwoLines(
   return second ? [start(first).trimEnd(), fitMiddle(second, width, font, options)] : [text]
 }
 
-/** The largest whole number that fits, between one that is taken to fit and one that may. */
-function largest(low: number, high: number, fits: (count: number) => boolean): number {
-  while (low < high) {
-    const middle = Math.ceil((low + high) / 2)
-    if (fits(middle)) low = middle
-    else high = middle - 1
+/** How many letters fit, each measured by itself: a guess, since neighbours join and kern. */
+function countFitting(letters: readonly string[], width: number, font: Font): number {
+  let room = width
+  const end = letters.findIndex((letter) => (room -= textWidth(letter, font)) < 0)
+  return end < 0 ? letters.length : end
+}
+
+/**
+ * The largest whole number that fits, between one that is taken to fit and one that may. Measuring a text is slow, and a good guess
+ * leaves two of them.
+ */
+function largest(low: number, high: number, guess: number, fits: (count: number) => boolean): number {
+  let [least, most] = [low, high]
+  let at = guess
+  for (let step = 1; least < most; step *= 2) {
+    at = Math.min(Math.max(at, least + 1), most)
+    const isFitting = fits(at)
+    if (isFitting) least = at
+    else most = at - 1
+    // From the guess outwards in growing steps, and by halves once it lies between two that were tried.
+    const isBetween = least > low && most < high
+    at = isBetween ? Math.ceil((least + most) / 2) : isFitting ? at + step : at - step
   }
-  return low
+  return least
 }
 
 const segmenter = new Intl.Segmenter()

@@ -15,6 +15,8 @@ const STRETCHES: Readonly<Record<string, string | undefined>> = { '75%': 'conden
 /** By font, then text. Nothing is forgotten: what a window measures is bounded by what its person looks at. */
 const widths = new Map<string, Map<string, number>>()
 let context: OffscreenCanvasRenderingContext2D | null | undefined
+/** The font that the context has now. */
+let setIn: string | undefined
 
 /** The advance width of a text in CSS pixels, and 0 where nothing can measure it. */
 export function textWidth(text: string, { font, letterSpacing }: Font): number {
@@ -25,10 +27,14 @@ export function textWidth(text: string, { font, letterSpacing }: Font): number {
   if (width === undefined) {
     context ??= typeof OffscreenCanvas === 'undefined' ? null : new OffscreenCanvas(1, 1).getContext('2d')
     if (!context) return 0
-    context.font = font
-    context.letterSpacing = letterSpacing === 'normal' ? '0px' : letterSpacing
-    // As the whole page is drawn: letters keep their widths at every zoom.
-    context.textRendering = 'geometricPrecision'
+    // Setting a font takes longer than measuring a name.
+    if (setIn !== key) {
+      context.font = font
+      context.letterSpacing = letterSpacing === 'normal' ? '0px' : letterSpacing
+      // As the whole page is drawn: letters keep their widths at every zoom.
+      context.textRendering = 'geometricPrecision'
+      setIn = key
+    }
     width = context.measureText(text).width
     known.set(text, width)
   }
@@ -36,4 +42,7 @@ export function textWidth(text: string, { font, letterSpacing }: Font): number {
 }
 
 /** For fonts that came late: what was measured before them was another font's. */
-export const forgetWidths = (): void => widths.clear()
+export function forgetWidths(): void {
+  widths.clear()
+  setIn = undefined
+}

@@ -49,7 +49,6 @@ test('a trail fits every width to the last letter, and pointing at a part moves 
       const pointed = await partsOf(page)
       expect(pointed[1].clipped).toBeLessThan(0.4)
       expect(pointed.slice(0, 2).map(({ start }) => start)).toEqual(before.slice(0, 2).map(({ start }) => start))
-      await page.screenshot({ path: `/tmp/b3/t-${zoom}-${width}.png`, clip: { x: 0, y: 0, width: 1200, height: 60 } })
       await page.mouse.move(600, 700)
       await expect.poll(async () => partsOf(page)).toEqual(before)
     }

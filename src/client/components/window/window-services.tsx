@@ -5,7 +5,9 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
+import { locateTypedPath, missedPathNotice } from '../../lib/typed-path/locate-typed-path.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
@@ -39,6 +41,13 @@ const errorServices: ErrorServices = {
 
 const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.titles.call({ paths: Array.from(paths) })
 
+const commandMenuServices: CommandMenuServices = {
+  async locatePath(path, onSlow) {
+    const located = await locateTypedPath(path, { onSlow })
+    return located.kind === 'missing' || located.kind === 'failed' ? { kind: located.kind, notice: missedPathNotice(located) } : located
+  },
+}
+
 function ComputerPlaces({ children }: { children: ReactNode }) {
   const places = useWatchedPlaces()
   return (
@@ -56,7 +65,9 @@ export const WindowServices = ({ children }: { children: ReactNode }) => (
         <FileTitlesContext value={fileTitles}>
           <ComposerServicesContext value={composerServices}>
             <ChatScreenServicesContext value={chatScreenServices}>
-              <ErrorServicesContext value={errorServices}>{children}</ErrorServicesContext>
+              <ErrorServicesContext value={errorServices}>
+                <CommandMenuServicesContext value={commandMenuServices}>{children}</CommandMenuServicesContext>
+              </ErrorServicesContext>
             </ChatScreenServicesContext>
           </ComposerServicesContext>
         </FileTitlesContext>

@@ -1,8 +1,10 @@
 import { addRef } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { toast } from '../../components/ui/toast/index.ts'
+import { nameOf } from '../../../shared/host-path.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { reasonOf } from '../../rpc/reason-of.ts'
+import { noteOpened } from './note-opened.ts'
 import { startsProgram } from './starts-program.ts'
 
 /** A file of this computer, as whatever opens it knows it. */
@@ -16,14 +18,20 @@ const report = (work: Promise<unknown>, failed: string) =>
  * named it, or what the agent read.
  */
 export function openFile({ hostPath }: OpenableFile): void {
-  if (!startsProgram(hostPath)) return report(rpcClient.utils.openPath.call({ filepath: hostPath }), 'Couldn’t open this file')
+  if (!startsProgram(hostPath)) {
+    const opened = rpcClient.utils.openPath.call({ filepath: hostPath }).then(() => noteOpened(hostPath, 'external'))
+    return report(opened, 'Couldn’t open this file')
+  }
   const description = `It is shown ${osConventions().inFileManager}. Start it there if you trust it.`
   const shown = rpcClient.utils.showFileInFolder.call({ filepath: hostPath }).then(() => toast('This file is a program', { description }))
   report(shown, 'Couldn’t show this file')
 }
 
 export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void =>
-  report(rpcClient.utils.openFileWith.call({ appPath, filePath: hostPath }), 'Couldn’t open this file')
+  report(
+    rpcClient.utils.openFileWith.call({ appPath, filePath: hostPath }).then(() => noteOpened(hostPath, 'external', nameOf(appPath))),
+    'Couldn’t open this file',
+  )
 
 /** Hands an address to the system's browser. */
 export const openExternalLink = (url: string, { addReferral = true }: { addReferral?: boolean } = {}): void =>

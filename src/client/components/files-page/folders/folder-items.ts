@@ -1,4 +1,5 @@
 import type { ComputerEntry, FolderListing } from '../../../../shared/computer-folder-patch.ts'
+import { isWindows } from '../../../../shared/os-conventions.ts'
 import type { ListingItem } from '../../file-system/contracts.ts'
 import type { RowPreview } from '../contracts.ts'
 
@@ -7,6 +8,9 @@ type ItemServices = {
   /** The glyph of a folder that has one of its own. */
   glyphOf: (hostPath: string) => string | undefined
 }
+
+/** A name that begins with a dot is hidden everywhere but on Windows, whose file manager goes by a mark alone. */
+const isHidden = ({ hidden, name }: ComputerEntry) => hidden || (name.startsWith('.') && !isWindows())
 
 const isoOf = (time: number | undefined) => (time === undefined ? undefined : new Date(time).toISOString())
 
@@ -25,12 +29,13 @@ export function createFolderItems({ glyphOf, previewOf }: ItemServices) {
     return item
   }
 
-  function folderItem({ hidden, name, path: hostPath }: ComputerEntry, path: string): ListingItem {
+  function folderItem(entry: ComputerEntry, path: string): ListingItem {
+    const { name, path: hostPath } = entry
     const glyphSrc = glyphOf(hostPath)
-    return { kind: 'folder', path, name, hasChildren: true, ...(hidden && { hidden }), ...(glyphSrc && { glyphSrc }) }
+    return { kind: 'folder', path, name, hasChildren: true, ...(isHidden(entry) && { hidden: true }), ...(glyphSrc && { glyphSrc }) }
   }
   function fileItem(entry: Extract<ComputerEntry, { kind: 'file' }>, path: string): ListingItem {
-    const { displayName, hidden, mimeType, name, size, typeName } = entry
+    const { displayName, mimeType, name, size, typeName } = entry
     return {
       kind: 'file',
       path,
@@ -39,7 +44,7 @@ export function createFolderItems({ glyphOf, previewOf }: ItemServices) {
       ...(mimeType !== undefined && { contentType: mimeType }),
       ...(displayName !== undefined && { displayName }),
       ...(typeName !== undefined && { typeName }),
-      ...(hidden && { hidden }),
+      ...(isHidden(entry) && { hidden: true }),
       ...previewOf(entry),
     }
   }

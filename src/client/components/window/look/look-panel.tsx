@@ -27,12 +27,10 @@ type LookPanelProps = {
   onClosed?: () => void
   /** Opens what is shown for good. */
   onExpand?: () => void
-  /** An arrow was pressed that the panel has no use for. */
-  onArrow?: (event: KeyboardEvent) => void
 }
 
 /** A look at a file or folder over the whole window, without leaving where one is. */
-export function LookPanel({ from, onArrow, onClose, onClosed, onExpand, target }: LookPanelProps) {
+export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPanelProps) {
   const { content: shown, onExitComplete } = useDeferredModalState(target)
   const panel = useRef<HTMLDivElement>(null)
   const close = () => {
@@ -43,7 +41,6 @@ export function LookPanel({ from, onArrow, onClose, onClosed, onExpand, target }
   function onKeyDown(event: KeyboardEvent) {
     const { altKey, ctrlKey, key, metaKey, target: pressed } = event
     if (isTypingTarget(pressed)) return
-    if (key.startsWith('Arrow')) return onArrow?.(event)
     const isLook = listingCommandOf(event)?.type === 'space' && !event.repeat
     const isPlay = key.toLowerCase() === 'k' && !altKey && !ctrlKey && !metaKey
     if (!isLook && !isPlay) return

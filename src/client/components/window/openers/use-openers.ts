@@ -11,6 +11,7 @@ import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import type { WindowContextValue } from '../context.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { beginDraft } from './begin-draft.ts'
 import type { BrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { hasChat } from './has-chat.ts'
@@ -59,6 +60,7 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
       openPage: (url, options) => void openers.openPage(url, options),
       openScreen: openers.openScreen,
       openPath: (path, options) => void openers.openPath(path, options),
+      askAbout: (items, words) => openers.openScreen(beginDraft({ context: items, words })),
     }),
     [openers],
   )

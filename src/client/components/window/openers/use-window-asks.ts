@@ -1,10 +1,7 @@
-import { getDefaultStore } from 'jotai'
-import { ulid } from 'ulid'
-import { draftHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
-import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
-import { openFile } from '../../../hooks/open-files/open-outside.ts'
+import { folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
+import { beginDraft } from './begin-draft.ts'
 import type { Openers } from './openers.ts'
 import { answer, type AskHandlers } from './window-asks.ts'
 
@@ -19,18 +16,14 @@ const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
   newChatFromLink(words) {
     if (!words) return openScreen(INBOX_HREF)
-    const [id, now] = [ulid(), Date.now()]
-    getDefaultStore()
-      .set(applyDraftOpsAtom, [{ type: 'create', draft: { id, words, createdAt: now, updatedAt: now } }])
-      .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
-    openScreen(draftHref(id))
+    openScreen(beginDraft({ words }))
   },
   openFile: (hostPath) => void openPath(hostPath),
   openScreen: (href) => openScreen(href),
   missingFile: (name, folder) =>
     void toast(`“${name}” isn’t there`, {
       description: 'It may have been moved, renamed or deleted.',
-      ...(folder === undefined ? {} : { action: { label: 'Show its folder', onClick: () => openFile({ hostPath: folder }) } }),
+      ...(folder === undefined ? {} : { action: { label: 'Show its folder', onClick: () => openScreen(folderHref(folder)) } }),
     }),
   say: ({ description, title }) => void toast(title, { description }),
 })

@@ -1,7 +1,9 @@
 import { Lock } from 'lucide-react'
+import { useEffect } from 'react'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
+import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { FolderToggle } from './folder-toggle.tsx'
 import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
@@ -25,6 +27,7 @@ export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(hostPath, putAway)
   const isUnder = version !== undefined
+  useNoteOpened(refusal ? undefined : hostPath)
   if (refusal) return <RefusedFile name={nameOf(hostPath)} reason={refusal} />
   return (
     <>
@@ -53,6 +56,17 @@ export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway
       )}
     </>
   )
+}
+
+/** Files that are only passed on the way to another one were not opened. */
+const OPENED_AFTER_MS = 1000
+
+function useNoteOpened(hostPath: string | undefined): void {
+  useEffect(() => {
+    if (hostPath === undefined) return undefined
+    const rested = setTimeout(() => noteOpened(hostPath, 'files'), OPENED_AFTER_MS)
+    return () => clearTimeout(rested)
+  }, [hostPath])
 }
 
 const REFUSED: Readonly<Record<FileRefusal, { title: string; advice: string }>> = {

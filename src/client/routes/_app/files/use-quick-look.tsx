@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 import type { ComputerPageProps, ShowInQuickLook } from '../../../components/files-page/contracts.ts'
 import { fileTabOf } from '../../../components/files-page/menus/row-facts.ts'
 import type { ListingEntry } from '../../../components/file-system/contracts.ts'
@@ -33,23 +33,10 @@ export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => v
     element.current = from
     setTarget(lookTargetOf(entry, hostPath))
   }
-  /** The rows are walked with the arrows while the panel has the keyboard. */
-  function walkRows(event: KeyboardEvent) {
-    const { altKey, code, ctrlKey, key, metaKey, repeat, shiftKey } = event
-    const row = element.current()
-    if (!row) return
-    event.preventDefault()
-    event.stopPropagation()
-    row.dispatchEvent(
-      new window.KeyboardEvent('keydown', { altKey, bubbles: true, cancelable: true, code, ctrlKey, key, metaKey, repeat, shiftKey }),
-    )
-  }
-
   return {
     dialog: (
       <LookPanel
         from={() => element.current()}
-        onArrow={walkRows}
         onClose={() => setTarget(undefined)}
         onClosed={() => {
           const row = element.current()

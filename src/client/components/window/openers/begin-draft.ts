@@ -1,0 +1,16 @@
+import { getDefaultStore } from 'jotai'
+import { ulid } from 'ulid'
+import type { DraftContext } from '../../../../shared/drafts.ts'
+import { draftHref } from '../../../../shared/screen-routes.ts'
+import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
+import { toast } from '../../ui/toast/index.ts'
+
+/** Makes a message of the words and things that somewhere else in the window are to go with it. Answers the address at which it is written. */
+export function beginDraft({ context, words = '' }: { context?: readonly DraftContext[]; words?: string }): string {
+  const [id, now] = [ulid(), Date.now()]
+  const draft = { id, words, createdAt: now, updatedAt: now, ...(context && { context: Array.from(context) }) }
+  getDefaultStore()
+    .set(applyDraftOpsAtom, [{ type: 'create', draft }])
+    .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
+  return draftHref(id)
+}

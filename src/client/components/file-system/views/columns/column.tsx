@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect, useMemo, useRef, type ReactNode, type RefObject } from 'react'
+import { memo, useLayoutEffect, useMemo, useRef, type RefObject } from 'react'
 import { Spinner } from '../../../ui/spinner.tsx'
 import type { Box, ListingEntry, ListingViewProps } from '../../contracts.ts'
 import type { FileSystemGroup } from '../../model/sorting.ts'
@@ -24,8 +24,6 @@ type FileSystemColumnProps = Pick<ListingViewProps, 'draggable' | 'marquee' | 'r
   entries: readonly ListingEntry[]
   groupOf?: (entry: ListingEntry) => FileSystemGroup
   isLoading: boolean
-  /** In place of what can't be read. */
-  note: ReactNode
   /** The folder whose column is the next one. */
   trailChildPath?: string
   // Each of these only where the column holds that row.
@@ -112,7 +110,6 @@ export const FileSystemColumn = memo(function FileSystemColumn({
       data-file-system-folder={folder}
       ref={viewportRef}
     >
-      {props.note}
       {props.isLoading && !entries.length && (
         <div className="flex justify-center py-4 text-muted-foreground">
           <Spinner />

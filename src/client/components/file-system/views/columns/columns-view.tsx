@@ -68,6 +68,7 @@ export function FileSystemColumnsView(props: ListingViewProps) {
     const isActive = path === trail.active
     const ownFolder = index.folders.get(path)
     const previous = trail.paths[at - 1] ?? props.folder
+    const note = index.children.has(path) ? undefined : props.renderUnreadable(path, 'whole')
     return (
       <div
         className={cn(
@@ -82,28 +83,31 @@ export function FileSystemColumnsView(props: ListingViewProps) {
             onBack={() => (ownFolder ? props.onSelect(ownFolder) : props.onWalk(previous, null, true))}
           />
         )}
-        <FileSystemColumn
-          draggable={props.draggable}
-          dropTargetChildPath={own(props.dropTargetPath)}
-          entries={childrenOf(path)}
-          groupOf={props.groupOf}
-          handlers={rowHandlers}
-          isLoading={props.loadingFolders.has(path)}
-          label={labelOfFolder({ folder: path, index, rootTitle: props.rootTitle })}
-          listingViewportRef={isActive ? props.viewportRef : undefined}
-          marquee={props.marquee}
-          menuTargetChildPath={own(props.menuTargetPath)}
-          note={index.children.has(path) ? undefined : props.renderUnreadable(path, 'whole')}
-          openBesideChildPath={own(openBesidePath)}
-          path={path}
-          renamingChildPath={own(props.renamingPath)}
-          renderNameField={own(props.renamingPath) === undefined ? undefined : props.renderNameField}
-          reveals={reveals}
-          rowElements={props.rowElements}
-          selection={isActive ? selection : NONE}
-          tabStopChildPath={own(props.tabStopPath)}
-          trailChildPath={trail.paths[at + 1]}
-        />
+        {note ? (
+          <div className="min-h-0 flex-1 overflow-y-auto p-3 text-sm text-pretty text-muted-foreground">{note}</div>
+        ) : (
+          <FileSystemColumn
+            draggable={props.draggable}
+            dropTargetChildPath={own(props.dropTargetPath)}
+            entries={childrenOf(path)}
+            groupOf={props.groupOf}
+            handlers={rowHandlers}
+            isLoading={props.loadingFolders.has(path)}
+            label={labelOfFolder({ folder: path, index, rootTitle: props.rootTitle })}
+            listingViewportRef={isActive ? props.viewportRef : undefined}
+            marquee={props.marquee}
+            menuTargetChildPath={own(props.menuTargetPath)}
+            openBesideChildPath={own(openBesidePath)}
+            path={path}
+            renamingChildPath={own(props.renamingPath)}
+            renderNameField={own(props.renamingPath) === undefined ? undefined : props.renderNameField}
+            reveals={reveals}
+            rowElements={props.rowElements}
+            selection={isActive ? selection : NONE}
+            tabStopChildPath={own(props.tabStopPath)}
+            trailChildPath={trail.paths[at + 1]}
+          />
+        )}
         {!isBeside && (
           <ColumnEdge
             aria-label="Width of the columns"

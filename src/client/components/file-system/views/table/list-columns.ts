@@ -18,13 +18,14 @@ export const LIST_COLUMNS: Readonly<Record<ListingColumn, Column>> = {
 export const COLUMN_KEYS = Object.keys(LIST_COLUMNS) as ListingColumn[]
 export const labelOf = (key: SortKey): string => (key === 'name' ? 'Name' : LIST_COLUMNS[key].label)
 
-/** A name stays readable beside every column. */
-export const NARROWEST_NAME = 176
+/** A name stays readable beside every column. A single one may leave it less, for a date tells names apart. */
+export const narrowestNameBeside = (columns: number): number => (columns > 1 ? 248 : 160)
 export const NARROWEST_COLUMN = 64
 /** The first that go where a table is short of room. */
 const GOING_FIRST: readonly ListingColumn[] = ['kind', 'size', 'createdAt', 'openedAt', 'updatedAt']
 
 export type FittedColumn = { key: ListingColumn; width: number }
+type Fitting = { room?: number; short?: boolean; widths?: Readonly<Partial<Record<SortKey, number>>> }
 
 /**
  * The columns that have room beside the names. What was made wider by hand gives way before a column goes. All of them while `room`
@@ -32,20 +33,17 @@ export type FittedColumn = { key: ListingColumn; width: number }
  */
 export function fittingColumns(
   columns: readonly ListingColumn[],
-  { room, short = false, widths = {} }: { room?: number; short?: boolean; widths?: Readonly<Partial<Record<SortKey, number>>> },
+  { room = Infinity, short = false, widths = {} }: Fitting,
 ): readonly FittedColumn[] {
   const ownWidth = (key: ListingColumn) => LIST_COLUMNS[key][short ? 'shortWidth' : 'width']
-  let shown = columns.map((key) => ({ key, width: widths[key] ?? ownWidth(key) }))
-  if (room === undefined) return shown
-  const missing = () => shown.reduce((sum, { width }) => sum + width, NARROWEST_NAME) - room
   const surplusOf = ({ key, width }: FittedColumn) => Math.max(0, width - ownWidth(key))
-  for (const key of GOING_FIRST) {
+  let shown = columns.map((key) => ({ key, width: widths[key] ?? ownWidth(key) }))
+  for (;;) {
+    const over = shown.reduce((sum, { width }) => sum + width, narrowestNameBeside(shown.length)) - room
     const surplus = shown.reduce((sum, column) => sum + surplusOf(column), 0)
-    if (missing() <= surplus) break
-    shown = shown.filter((column) => column.key !== key)
+    if (over <= 0 || !shown.length) return shown
+    if (over <= surplus) return shown.map((column) => ({ ...column, width: column.width - (surplusOf(column) * over) / surplus }))
+    const going = GOING_FIRST.find((key) => shown.some((column) => column.key === key))
+    shown = shown.filter(({ key }) => key !== going)
   }
-  const over = missing()
-  if (over <= 0) return shown
-  const surplus = shown.reduce((sum, column) => sum + surplusOf(column), 0)
-  return shown.map((column) => ({ ...column, width: column.width - (surplus && (surplusOf(column) * over) / surplus) }))
 }

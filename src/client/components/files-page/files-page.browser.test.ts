@@ -158,7 +158,6 @@ test('asks about taken names one by one before anything is touched, and never re
 
   await paste(page, pasted)
   await dialog.getByText('“a.txt” is already in “Tour”').waitFor()
-  await page.screenshot({ path: '/tmp/b8/clash.png' })
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Keep both')
   await button('Replace').click()
   await dialog.getByText('“b.txt” is already in “Tour”').waitFor()
@@ -178,7 +177,6 @@ test('asks about taken names one by one before anything is touched, and never re
   await expect.poll(() => ls('Tour')).toHaveLength(4)
   expect([text('a.txt'), text('b.txt'), text('c.txt')]).toEqual(['somebody’s work', 'old b', 'old c'])
   await expect.poll(async () => (await toasts(page)).join('\n')).toContain('Couldn’t replace “a.txt”')
-  await page.screenshot({ path: '/tmp/b8/changed.png' })
 })
 
 test('a group dragged by one of its rows goes into a folder, and a drag that rests opens folders on the way', async () => {

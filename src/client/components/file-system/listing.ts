@@ -11,6 +11,7 @@ import { RENAME_IDLE, type RenameState } from './model/rename.ts'
 import {
   extendSelected,
   normalizeSelection,
+  NOTHING_SELECTED,
   outermost,
   sameSelection,
   selectedPathsOf,
@@ -212,10 +213,18 @@ export class Listing {
 
   /** A click with a key held, among the rows of one view or column. */
   selectWith(mode: SelectionMode, path: string, order: readonly string[]): void {
-    const { lead } = this.#state.selection
+    // Where the row that led was deleted, the others are picked still.
+    const isLeadGone = this.#state.selection.lead !== null && !this.lead
+    const selection = isLeadGone
+      ? selectExactly(
+          NOTHING_SELECTED,
+          this.selected.map((entry) => entry.path),
+        )
+      : this.#state.selection
+    const { lead } = selection
     const from = lead ?? (mode === 'extend' && osConventions().files.macSelection ? (order[0] ?? null) : null)
     if (from !== null && !order.includes(from)) return this.commit(selectOnly(path))
-    const current = lead === null ? selectOnly(from) : this.#state.selection
+    const current = lead === null ? selectOnly(from) : selection
     this.commit(mode === 'extend' ? extendSelected(current, path, order) : toggleSelected(current, path))
   }
 
@@ -344,14 +353,16 @@ export class Listing {
 
   /** Rows come and go as they are scrolled, without a drawing of the listing. */
   followRows(): () => void {
+    const isTabStop = (path: string) => path === this.#state.selection.lead || path === this.nav.rows[0]?.path
     return this.rowElements.listen({
       onDrawn: (path) => {
-        if (path === this.#state.selection.lead || path === this.nav.rows[0]?.path) this.keepKeyboard()
+        if (isTabStop(path)) this.keepKeyboard()
       },
-      onGoing: (_path, element) => {
-        if (!element.contains(document.activeElement)) return
+      onGoing: (path, element) => {
+        const hadKeyboard = element.contains(document.activeElement)
+        if (!hadKeyboard && !isTabStop(path)) return
         queueMicrotask(() => {
-          if (document.activeElement === document.body) this.root.current?.focus({ preventScroll: true })
+          if (hadKeyboard && document.activeElement === document.body) this.root.current?.focus({ preventScroll: true })
           this.keepKeyboard()
         })
       },

@@ -61,7 +61,7 @@ export function useDragGesture({ isRows = false } = {}) {
   return useMemo(
     () => ({
       isPressed: () => pressed.current !== null,
-      press(event: Pick<PointerEvent, 'button'>, file: DraggedFile | undefined) {
+      press: (event: Pick<PointerEvent, 'button'>, file: DraggedFile | undefined) => {
         wasDragged.current = false
         end()
         if (!file || event.button !== 0) return
@@ -71,7 +71,7 @@ export function useDragGesture({ isRows = false } = {}) {
         window.addEventListener('pointerup', end, options)
         window.addEventListener('pointercancel', end, options)
       },
-      arm(event: DragEvent) {
+      arm: (event: DragEvent) => {
         const file = pressed.current?.file
         end()
         if (!file) return event.preventDefault()
@@ -88,7 +88,7 @@ export function useDragGesture({ isRows = false } = {}) {
         }
       },
       /** Stops the click of a press that was a drag. */
-      guardClick(event: MouseEvent) {
+      guardClick: (event: MouseEvent) => {
         // The keyboard's clicks follow no press.
         if (!wasDragged.current || event.detail === 0) return
         wasDragged.current = false

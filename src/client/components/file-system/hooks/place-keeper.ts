@@ -46,7 +46,7 @@ export function createPlaceKeeper(
     },
     /** The rows between which a row stood that is gone. */
     besideGone: (path: string | null) => (gone && gone.path === path ? gone : null),
-    subscribe(listener: () => void) {
+    subscribe: (listener: () => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
@@ -67,7 +67,7 @@ export function createPlaceKeeper(
       viewport.current.scrollTop = awaited
       awaited = null
     },
-    onScroll({ target }: { target: EventTarget }) {
+    onScroll: ({ target }: { target: EventTarget }) => {
       if (target !== viewport.current || !viewport.current || awaited !== null) return
       offsets.set(place, viewport.current.scrollTop)
       if (edited() === null) room.shrink(viewport.current)

@@ -22,7 +22,7 @@ export function createLookControls(listing: Listing) {
     listing.focus()
   }
   return {
-    setView(view: ListingView): void {
+    setView: (view: ListingView): void => {
       const { folder, props, view: before } = listing.drawn
       if (view === before) return
       const { lead, several } = listing.getState().selection
@@ -37,7 +37,7 @@ export function createLookControls(listing: Listing) {
       if (lead.endsWith('/') && !several) listing.walk(lead, null)
       else listing.update({ folder: pathParent(lead) })
     },
-    sortBy(key: SortKey): void {
+    sortBy: (key: SortKey): void => {
       const { sort: before } = listing.drawn
       const first = DOWN_FIRST.has(key) ? 'desc' : 'asc'
       const other = before.direction === 'asc' ? 'desc' : 'asc'
@@ -45,32 +45,32 @@ export function createLookControls(listing: Listing) {
       change({ sort })
       listing.drawn.props.onSortChange?.(sort)
     },
-    setGroup(group: FileSystemGrouping | null): void {
+    setGroup: (group: FileSystemGrouping | null): void => {
       change({ group })
       listing.drawn.props.onGroupChange?.(group)
     },
-    setShowsHidden(showsHidden: boolean): void {
+    setShowsHidden: (showsHidden: boolean): void => {
       change({ showsHidden })
       listing.drawn.props.onShowHiddenFilesChange?.(showsHidden)
     },
-    setListColumns(listColumns: readonly ListingColumn[]): void {
+    setListColumns: (listColumns: readonly ListingColumn[]): void => {
       change({ listColumns })
       listing.drawn.props.onListColumnsChange?.(listColumns)
     },
-    setListColumnWidths(listColumnWidths: ListingLook['listColumnWidths']): void {
+    setListColumnWidths: (listColumnWidths: ListingLook['listColumnWidths']): void => {
       change({ listColumnWidths })
       listing.drawn.props.onListColumnWidthsChange?.(listColumnWidths)
     },
-    setColumnWidth(columnWidth: number): void {
+    setColumnWidth: (columnWidth: number): void => {
       change({ columnWidth })
       listing.drawn.props.onColumnWidthChange?.(columnWidth)
     },
     setSearchText,
     clearSearch,
-    setKinds(kinds: readonly KindGroup[]): void {
+    setKinds: (kinds: readonly KindGroup[]): void => {
       listing.update({ search: { ...listing.getState().search, kinds } })
     },
-    setSearchOpen(isOpen: boolean): void {
+    setSearchOpen: (isOpen: boolean): void => {
       if (isOpen) listing.update({ isSearchOpen: true })
       else clearSearch()
     },

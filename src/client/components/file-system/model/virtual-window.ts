@@ -31,8 +31,10 @@ export function useVirtualWindow({
     const { signal } = ended
     const resized = new ResizeObserver(update)
     resized.observe(viewport)
-    // In the frame that scrolls: what comes into view is drawn with it.
-    viewport.addEventListener('scroll', () => flushSync(update), { passive: true, signal })
+    // In the frame that scrolls: what comes into view is drawn with it. The listing tells of its own scrolling amid a drawing, which
+    // goes on with what it hears.
+    const onScroll = ({ isTrusted }: Event) => (isTrusted ? flushSync(update) : update())
+    viewport.addEventListener('scroll', onScroll, { passive: true, signal })
     document.addEventListener('visibilitychange', update, { signal })
     window.addEventListener('focus', update, { signal })
     return () => {

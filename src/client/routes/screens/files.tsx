@@ -1,7 +1,7 @@
-import { File } from 'lucide-react'
 import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import type { ShownScreen } from '../../../shared/screens/screens.ts'
+import { FileTypeIcon } from '../../components/file-visuals/file-type-icon.tsx'
 import { late } from '../../components/late.tsx'
 import { PlaceIcon } from '../../components/window/place-icon.tsx'
 import { api } from '../../lib/bridge-api.ts'
@@ -14,7 +14,7 @@ const ComputerRoute = late(async () => (await import('../_app/files/computer-rou
 
 export const computer: WindowScreen<ComputerScreen> = {
   place: 'files',
-  icon: ({ file }) => (file ? <File /> : <PlaceIcon place="files" />),
+  icon: ({ file }) => (file ? <FileTypeIcon fileName={nameOfFile(file)} /> : <PlaceIcon place="files" />),
   title: (screen, names) => (screen.file ? (names.fileTitles?.[screen.file] ?? nameOfFile(screen.file)) : folderTitle(screen, names)),
   location: (screen) =>
     screen.file ? { kind: 'file', name: nameOfFile(screen.file), path: screen.file } : { kind: 'folder', path: folderPathOf(screen) },

@@ -67,6 +67,10 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
           onExitComplete()
           onClosed?.()
         }}
+        onKeyDown={(event) => {
+          // It would keep the arrows to itself, by which the rows behind it are walked.
+          if (event.key.startsWith('Arrow')) event.preventBaseUIHandler()
+        }}
         onKeyDownCapture={onKeyDown}
         ref={panel}
       >

@@ -1,5 +1,6 @@
 import { useAtom } from 'jotai'
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { createPortal } from 'react-dom'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
@@ -18,6 +19,7 @@ import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-f
 import { api } from '../../../lib/bridge-api.ts'
 import { cn } from '../../../lib/cn.ts'
 import { keptAtom } from '../../../lib/kept-state.ts'
+import { FolderToggle } from './folder-toggle.tsx'
 import { createPickFollower } from './follow-picks.ts'
 import { InfoBeside, type AskedInfo } from './info-beside.tsx'
 import { OpenFile } from './open-file.tsx'
@@ -32,6 +34,9 @@ const besideOpenAtom = keptAtom<boolean>('view', 'files-beside.v1', true)
 const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
 /** The folder beside an open file, in layout pixels. */
 const BESIDE = { narrowest: 200, widest: 480 }
+
+/** Rows and files end before the card, as long as they have room without its own. */
+const ROOM_FOR_INFO = '[&>section]:mr-79 [&:not(:has(>section))_[data-files-listing]]:pr-79'
 
 type FilesScreenProps = {
   /** The step of the tab's address. */
@@ -79,14 +84,17 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           : folderHref(target.folder.hostPath),
       ),
   })
-  const closeFile = () => go({ type: 'closeFile' })
+  const closeFile = () => {
+    beside.putAway()
+    go({ type: 'closeFile' })
+  }
   useScreenKeys({
     file: filePart,
     folder: folderPart,
     screen: frame,
     leave() {
       if (info) setInfo(undefined)
-      else if (file !== undefined && isNarrow && beside.isOpen) beside.toggle()
+      else if (file !== undefined && beside.isOver) beside.putAway()
       else if (file !== undefined) closeFile()
       else return false
       return true
@@ -96,7 +104,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
 
   return (
     <div
-      className={cn('relative flex size-full min-h-0 bg-background', info && !isNarrow && 'pr-79')}
+      className={cn('relative flex size-full min-h-0 bg-background', info && !isNarrow && ROOM_FOR_INFO)}
       onKeyDownCapture={({ key, repeat }: KeyboardEvent) => {
         if (key === 'ArrowUp' || key === 'ArrowDown') follower.arrowPressed(repeat)
       }}
@@ -130,20 +138,19 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           {file !== undefined && !isNarrow && <BesideEdge column={folderPart} />}
         </div>
       )}
+      {file !== undefined && slots?.lead && createPortal(<FolderToggle isOpen={isFolderShown} onToggle={beside.toggle} />, slots.lead)}
       {file !== undefined && (
         <section
           aria-label="Open file"
           className="relative flex min-w-0 flex-1 outline-none"
           data-keyboard-home
-          onPointerDown={() => isNarrow && beside.isOpen && beside.toggle()}
+          onPointerDown={beside.putAway}
           ref={filePart}
           tabIndex={-1}
         >
           <OpenFile
             actionsInto={slots?.tail}
             hostPath={file}
-            isFolderShown={isFolderShown}
-            onFolderToggle={beside.toggle}
             onInfo={() => showInfo([])}
             putAway={closeFile}
             {...(step.source && { onLeaveSource: () => openScreen(fileHref(file, step.tree)) })}
@@ -170,13 +177,17 @@ function useBeside(isFileAlone: boolean, isNarrow: boolean) {
   const [isKept, setKept] = useAtom(besideOpenAtom)
   const [width] = useAtom(besideWidthAtom)
   const [isAskedFor, setAskedFor] = useState(false)
-  const isOpen = isNarrow || isFileAlone ? isAskedFor : isKept
+  const [isOver, setOver] = useState(false)
+  const isOpen = isNarrow ? isOver : isFileAlone ? isAskedFor : isKept
   return {
     isOpen,
+    isOver: isNarrow && isOver,
     width,
+    putAway: () => setOver(false),
     toggle() {
+      if (isNarrow) return setOver(!isOver)
       setAskedFor(!isOpen)
-      if (!isNarrow) setKept(!isOpen)
+      setKept(!isOpen)
     },
   }
 }
@@ -211,11 +222,7 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
   useEffect(() => {
     const folder = folderPart.current
     if (!folder) return undefined
-    return registerKeyboardHome(folder, () => {
-      const listing =
-        folder.querySelector('[data-file-system-listing]')?.parentElement ?? folder.querySelector('[data-files-listing] button')
-      if (listing instanceof HTMLElement) listing.focus({ preventScroll: true })
-    })
+    return registerKeyboardHome(folder, () => focusRows(folder))
   }, [folderPart, isFolderShown])
   useEffect(() => {
     const part = filePart.current
@@ -226,6 +233,17 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
       if (document.activeElement !== scroller) part.focus({ preventScroll: true })
     })
   }, [filePart, isFileShown])
-  // What had the keyboard may have gone with the file or the folder.
-  useEffect(() => focusScreenHome({ leaving: false }), [isFileShown, isFolderShown])
+  const wasFolderShown = useRef(isFolderShown)
+  useEffect(() => {
+    const isBroughtBack = isFileShown && isFolderShown && !wasFolderShown.current
+    wasFolderShown.current = isFolderShown
+    if (isBroughtBack && folderPart.current) focusRows(folderPart.current)
+    // What had the keyboard may have gone with the file or the folder.
+    else focusScreenHome({ leaving: false })
+  }, [folderPart, isFileShown, isFolderShown])
+}
+
+function focusRows(folder: HTMLElement): void {
+  const listing = folder.querySelector('[data-file-system-listing]')?.parentElement ?? folder.querySelector('[data-files-listing] button')
+  if (listing instanceof HTMLElement) listing.focus({ preventScroll: true })
 }

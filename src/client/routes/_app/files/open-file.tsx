@@ -5,25 +5,22 @@ import { nameOf } from '../../../../shared/host-path.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
-import { FolderToggle } from './folder-toggle.tsx'
 import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
 
 type OpenFileProps = {
   hostPath: string
   /** A copy of the file that is drawn over it. */
   version?: string
-  isFolderShown: boolean
-  onFolderToggle: () => void
   onInfo: () => void
   /** Present while the file is shown as its source text. */
   onLeaveSource?: () => void
   putAway: () => void
-  /** Where the file's actions go, and the folder's toggle. */
+  /** Where the file's actions go. */
   actionsInto?: HTMLElement | null
 }
 
 /** The file that is open in a Files tab. */
-export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway, version, ...folder }: OpenFileProps) {
+export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(hostPath, putAway)
   const isUnder = version !== undefined
@@ -36,7 +33,6 @@ export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway
           <FileViewer
             editable
             actionsInto={isUnder ? null : actionsInto}
-            actionsLead={<FolderToggle isOpen={folder.isFolderShown} onToggle={folder.onFolderToggle} />}
             className="flex-1"
             file={{ filename: nameOf(hostPath), hostPath, url }}
             key={hostPath}

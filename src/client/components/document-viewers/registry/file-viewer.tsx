@@ -32,7 +32,8 @@ export type FileViewerProps = {
 /** Draws any file: by the view of its kind, or as a card that names the program which can. */
 export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, silent = false }: FileViewerProps) {
   const fileType = useFileType(file)
-  const [imageLoadError, setImageLoadError] = useState(false)
+  // Another version of the file is tried anew.
+  const [failedImage, setFailedImage] = useState<string>()
   const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
   const { mark, ...note } = useUpdatedNote()
   useMarkNewVersions(file.url, mark)
@@ -43,10 +44,10 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
       fallback: <FilePreviewFallback file={file} />,
       wrapLines: true,
       imageControlsInto,
-      imageLoadError,
-      onImageError: () => setImageLoadError(true),
+      imageLoadError: failedImage === file.url,
+      onImageError: () => setFailedImage(file.url),
     }),
-    [editable, file, imageControlsInto, imageLoadError],
+    [editable, failedImage, file, imageControlsInto],
   )
   const row = fileType && VIEWERS[fileType]
   return (

@@ -5,16 +5,24 @@ import { Button } from '../../ui/button.tsx'
 import type { FileRef } from '../registry/types.ts'
 import { describeViewerError, ViewerErrorContext } from './viewer-errors.ts'
 
+type FilePreviewFallbackProps = {
+  /** Goes before the name's own for the icon. */
+  extension?: string
+  /** Without a path it is no file of this computer, and no program can open it. */
+  file: Pick<FileRef, 'filename'> & { hostPath?: string }
+}
+
 /** A file that the window cannot show: what it is, and the program of the computer that can. */
-export function FilePreviewFallback({ file }: { file: Pick<FileRef, 'filename' | 'hostPath'> }) {
+export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProps) {
   const error = useContext(ViewerErrorContext)
-  const { open, openLabel, showOpen } = useFileOpenControl(file, { loadCandidates: false })
+  const { filename, hostPath } = file
+  const { open, openLabel, showOpen } = useFileOpenControl(hostPath === undefined ? undefined : { hostPath }, { loadCandidates: false })
   return (
     <div className="grid size-full place-items-center p-6" data-slot="file-fallback">
       <div className="flex max-w-80 min-w-0 flex-col items-center gap-3 text-center">
-        <FileTypeIcon className="size-12" fileName={file.filename} />
+        <FileTypeIcon className="size-12" fileName={extension ? `picture.${extension}` : filename} />
         <div className="max-w-full min-w-0">
-          <p className="font-medium wrap-anywhere">{file.filename}</p>
+          <p className="font-medium wrap-anywhere">{filename}</p>
           <p className="text-sm text-muted-foreground">{describeViewerError(error)}</p>
         </div>
         {showOpen && (

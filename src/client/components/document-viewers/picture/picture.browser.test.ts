@@ -1,0 +1,154 @@
+import type { Page } from 'playwright-core'
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
+
+const flat = (width: number, height: number) => sharp({ create: { background: 'teal', channels: 3, height, width } })
+const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 200 100"><circle cx="100" cy="50" r="50" fill="teal"/></svg>'
+const FILES: Record<string, () => Promise<{ contentType: string; body: Buffer | string }>> = {
+  'wide.png': async () => ({ contentType: 'image/png', body: await flat(4000, 1000).png().toBuffer() }),
+  'other.png': async () => ({ contentType: 'image/png', body: await flat(2000, 2000).png().toBuffer() }),
+  'small.png': async () => ({ contentType: 'image/png', body: await flat(60, 40).png().toBuffer() }),
+  'large.jpg': async () => ({ contentType: 'image/jpeg', body: await flat(6000, 4000).jpeg().toBuffer() }),
+  'drawing.svg': async () => ({ contentType: 'image/svg+xml', body: DRAWING }),
+  'broken.png': async () => ({ contentType: 'image/png', body: 'not a picture' }),
+  'photo.heic': async () => ({ contentType: 'image/heic', body: 'what no browser reads' }),
+}
+
+async function openPictures(options?: SceneOptions) {
+  const page = await openScene(import.meta.url, 'Pictures', options)
+  await page.route('https://pictures.test/*', async (route) => {
+    const file = await FILES[new URL(route.request().url()).pathname.slice(1)]?.()
+    await route.fulfill(file ? { ...file, headers: { 'access-control-allow-origin': '*' } } : { status: 404 })
+  })
+  return page
+}
+const picture = (page: Page) => page.locator('[data-picture]')
+async function open(page: Page, name: string, preview?: string) {
+  await page.evaluate(([filename, address]) => window.picture.open(filename!, address), [name, preview])
+  await expect
+    .poll(() => picture(page).evaluate((drawn) => getComputedStyle(drawn).visibility + getComputedStyle(drawn).opacity))
+    .toBe('visible1')
+}
+/** Once nothing moves any more. */
+async function boxOf(page: Page) {
+  await picture(page).evaluate(async (drawn) => {
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+    await Promise.allSettled(drawn.getAnimations().map(({ finished }) => finished))
+  })
+  return (await picture(page).boundingBox())!
+}
+/** Where the spot of the picture stands now that lay under `at` in `before`. */
+const spotOf = (before: Awaited<ReturnType<typeof boxOf>>, after: Awaited<ReturnType<typeof boxOf>>, at: { x: number; y: number }) => ({
+  x: after.x + ((at.x - before.x) / before.width) * after.width,
+  y: after.y + ((at.y - before.y) / before.height) * after.height,
+})
+
+test('the spot under the pointer stays there, whatever zooms, also where the picture leaves room beside it', async () => {
+  const page = await openPictures()
+  await page.evaluate(() => window.picture.zoom(1.5))
+  await open(page, 'wide.png')
+  const at = { x: 333, y: 380 }
+  const fitted = await boxOf(page)
+  expect([fitted.x, fitted.width].map(Math.round)).toEqual([24, 1152])
+  const isHeld = async (grownBy: number) => {
+    const now = await boxOf(page)
+    const spot = spotOf(fitted, now, at)
+    expect(Math.hypot(spot.x - at.x, spot.y - at.y)).toBeLessThan(1)
+    expect(now.width / fitted.width).toBeCloseTo(grownBy, 1)
+  }
+  await page.mouse.move(at.x, at.y)
+  await page.keyboard.down('Control')
+  for (let step = 0; step < 10; step++) {
+    await page.mouse.wheel(0, -120)
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  await page.keyboard.up('Control')
+  await isHeld(Math.exp(1.5))
+
+  await page.mouse.click(at.x, at.y)
+  expect(await boxOf(page)).toEqual(fitted)
+  // A double click is one click: into the picture's own size, and not out again.
+  await page.mouse.dblclick(at.x, at.y)
+  await isHeld(4000 / 1152)
+  await page.keyboard.press('0')
+  expect(await boxOf(page)).toEqual(fitted)
+  // Steps pass through the actual size.
+  for (const grownBy of [1.5, 2.25, 3.375, 4000 / 1152, (4000 / 1152) * 1.5]) {
+    await page.keyboard.press('+')
+    await isHeld(grownBy)
+  }
+})
+
+test('a press that travels moves the picture, also beyond the pane, and is no click', async () => {
+  const page = await openPictures({ size: { width: 640, height: 480 } })
+  await open(page, 'wide.png')
+  const fitted = await boxOf(page)
+  await page.mouse.click(320, 260)
+  const near = await boxOf(page)
+  expect(Math.round(near.width)).toBe(4000)
+  await page.mouse.move(320, 260)
+  await page.mouse.down()
+  await page.mouse.move(220, 200, { steps: 4 })
+  await page.mouse.move(120, -40)
+  await page.mouse.up()
+  const dragged = await boxOf(page)
+  expect([dragged.x - near.x, dragged.width].map(Math.round)).toEqual([-200, 4000])
+  await page.keyboard.press('ArrowLeft')
+  expect(Math.round((await boxOf(page)).x - dragged.x)).toBe(64)
+  // The wheel moves it, and never past its own place.
+  await page.mouse.move(320, 260)
+  await page.mouse.wheel(0, 30)
+  await page.mouse.wheel(90_000, 0)
+  await expect.poll(async () => Math.round((await boxOf(page)).x + 4000)).toBe(Math.round(fitted.x + fitted.width))
+  await page.setViewportSize({ width: 500, height: 480 })
+  await expect.poll(async () => Math.round((await boxOf(page)).width)).toBe(4000)
+})
+
+test('two fingers zoom between them, and lifting them is no click', async () => {
+  const page = await openPictures()
+  await open(page, 'other.png')
+  const fitted = await boxOf(page)
+  const devtools = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number; id: number }[]) =>
+    devtools.send('Input.dispatchTouchEvent', { touchPoints, type })
+  await touch('touchStart', { id: 1, x: 500, y: 400 })
+  await touch('touchStart', { id: 1, x: 500, y: 400 }, { id: 2, x: 600, y: 400 })
+  await touch('touchMove', { id: 1, x: 450, y: 400 }, { id: 2, x: 650, y: 400 })
+  await touch('touchEnd')
+  const pinched = await boxOf(page)
+  expect(pinched.width / fitted.width).toBeCloseTo(2, 1)
+  expect(Math.abs(spotOf(fitted, pinched, { x: 550, y: 400 }).x - 550)).toBeLessThan(1)
+})
+
+test('drawings fill their shape, small pictures keep their size, and one that cannot be read has its preview or says so', async () => {
+  const page = await openPictures({ theme: 'dark' })
+  await open(page, 'drawing.svg')
+  const drawing = await boxOf(page)
+  expect(drawing.width / drawing.height).toBeCloseTo(2, 2)
+  await open(page, 'small.png')
+  const small = await boxOf(page)
+  expect([small.width, small.height]).toEqual([60, 40])
+  await page.mouse.click(small.x + 20, small.y + 20)
+  expect(await boxOf(page)).toEqual(small)
+  await open(page, 'photo.heic', 'https://pictures.test/small.png')
+  expect((await boxOf(page)).width).toBe(60)
+  await page.evaluate(() => window.picture.open('broken.png'))
+  await expect.poll(() => page.evaluate(() => window.picture.failed)).toEqual(['broken.png'])
+})
+
+test('a picture of very many pixels is moved as a copy, and shows its own where it rests', async () => {
+  const page = await openPictures()
+  await open(page, 'large.jpg')
+  expect(await picture(page).evaluate((drawn: HTMLCanvasElement) => drawn.width)).toBeLessThan(4000)
+  const fitted = await boxOf(page)
+  await page.mouse.click(300, 300)
+  const near = await boxOf(page)
+  expect(Math.round(near.width)).toBe(6000)
+  expect(Math.abs(spotOf(fitted, near, { x: 300, y: 300 }).x - 300)).toBeLessThan(1)
+  await page.locator('canvas:not([data-picture])').waitFor()
+  // The next picture leaves nothing of it behind.
+  await open(page, 'small.png')
+  expect(await page.locator('canvas').count()).toBe(0)
+})

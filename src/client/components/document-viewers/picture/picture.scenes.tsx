@@ -1,0 +1,46 @@
+import { atom, getDefaultStore, useAtomValue } from 'jotai'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { zoomAtom } from '../../../atoms/window-layout.ts'
+import { ZoomRoot } from '../../zoom-root.tsx'
+import { ImageViewer } from './image-viewer.tsx'
+
+const store = getDefaultStore()
+type Shown = { filename: string; previewUrl?: string }
+const shownAtom = atom<Shown>()
+const picture = {
+  failed: [] as string[],
+  open: (filename: string, previewUrl?: string) =>
+    flushSync(() => store.set(shownAtom, { filename, ...(previewUrl !== undefined && { previewUrl }) })),
+  zoom: (zoom: number) => store.set(zoomAtom, zoom),
+}
+declare global {
+  interface Window {
+    picture: typeof picture
+  }
+}
+Object.assign(window, { picture })
+
+/** Pictures from addresses that the test answers, one in place of the other. */
+export function Pictures() {
+  const shown = useAtomValue(shownAtom)
+  const [controls, setControls] = useState<HTMLElement | null>(null)
+  return (
+    <ZoomRoot>
+      <div className="absolute inset-0 flex flex-col bg-background text-sm">
+        <div className="flex h-10 flex-none items-center justify-end px-2" ref={setControls} />
+        <div className="relative min-h-0 flex-1">
+          {shown && (
+            <ImageViewer
+              controlsInto={controls}
+              file={{ filename: shown.filename, url: `https://pictures.test/${shown.filename}` }}
+              key={shown.filename}
+              onError={() => picture.failed.push(shown.filename)}
+              previewUrl={shown.previewUrl}
+            />
+          )}
+        </div>
+      </div>
+    </ZoomRoot>
+  )
+}

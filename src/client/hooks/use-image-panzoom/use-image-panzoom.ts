@@ -1,0 +1,43 @@
+import { startTransition, useEffect, useRef, useState } from 'react'
+import type { PanzoomView } from './panzoom-view.ts'
+import { createPanzoom, type Panzoom, type ShownPanzoom } from './panzoom.ts'
+
+/** Has a function hear of each view in which a picture is shown, until the answered function is called. */
+export type FollowView = (onView: (view: PanzoomView) => void) => () => void
+
+/**
+ * Pan and zoom of one picture in one pane, by wheel, trackpad, touch, clicks and keys. Give the pane `paneRef` and the picture
+ * `pictureRef`; the picture stands in the pane's centre, fitted by its styles.
+ */
+export function useImagePanzoom() {
+  const [pane, paneRef] = useState<HTMLElement | null>(null)
+  const [picture, pictureRef] = useState<HTMLElement | null>(null)
+  const [shown, setShown] = useState<ShownPanzoom>()
+  const [{ follow, tell }] = useState(createFollowers)
+  const panzoom = useRef<Panzoom>(undefined)
+  useEffect(() => {
+    if (!pane || !picture) return undefined
+    const created = createPanzoom({
+      pane,
+      picture,
+      // Drawing the frame comes before the controls that tell of it.
+      onShow: (next, isMoving) => (isMoving ? startTransition(() => setShown(next)) : setShown(next)),
+      onView: tell,
+    })
+    panzoom.current = created
+    return () => {
+      created.destroy()
+      panzoom.current = undefined
+    }
+  }, [pane, picture, tell])
+  return { follow, pane, paneRef, panzoom, pictureRef, shown }
+}
+
+function createFollowers() {
+  const followers = new Set<(view: PanzoomView) => void>()
+  const follow: FollowView = (onView) => {
+    followers.add(onView)
+    return () => void followers.delete(onView)
+  }
+  return { follow, tell: (view: PanzoomView) => followers.forEach((onView) => onView(view)) }
+}

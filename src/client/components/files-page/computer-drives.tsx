@@ -28,8 +28,11 @@ export function ComputerDrives({ onOpen, select }: ComputerDrivesProps) {
   }, [refetch])
   const isRead = drives !== undefined
   useEffect(() => {
-    if (isRead && select !== undefined) list.current?.querySelector<HTMLElement>('[data-came-from]')?.focus()
-  }, [isRead, select])
+    // The keyboard was on what is no longer there.
+    if (!isRead || document.activeElement !== document.body) return
+    const tile = list.current?.querySelector<HTMLElement>('[data-came-from]') ?? list.current?.querySelector('button')
+    tile?.focus()
+  }, [isRead])
 
   if (isError && !drives) return <p className="m-auto p-6 text-sm text-muted-foreground">Couldn’t read the disks of this computer.</p>
   if (!drives) return <Spinner className="m-auto size-5 text-muted-foreground" delay={300} />

@@ -122,7 +122,7 @@ export function ComputerPage(props: ComputerPageProps) {
         onCut={actions.cutFiles}
         onDuplicate={actions.duplicate}
         onFileOpen={page.open}
-        onGroupChange={(group) => look.keep({ sort: look.sort, group })}
+        onGroupChange={(group) => look.keepLook({ sort: look.sort, group })}
         onItemContextMenu={(entry) => setMenuAt({ entry, isOpen: true })}
         onLeaveRoot={page.leaveRoot}
         onListColumnsChange={setListColumns}
@@ -137,7 +137,7 @@ export function ComputerPage(props: ComputerPageProps) {
         onSearchChange={(query) => way.go({ type: 'search', query })}
         onSelectionChange={page.onSelectionChange}
         onShowHiddenFilesChange={setShowsHiddenFiles}
-        onSortChange={(sort) => look.keep({ sort, group: look.group })}
+        onSortChange={(sort) => look.keepLook({ sort, group: look.group })}
         onTrash={actions.trash}
         onViewChange={(next) => {
           way.go({ type: 'setLayout', view: next })
@@ -150,9 +150,9 @@ export function ComputerPage(props: ComputerPageProps) {
   return (
     <div className="flex size-full min-h-0 min-w-0 flex-col bg-background">
       {isAlone && !props.slots && <OwnRow refs={own.refs} />}
-      <div className="relative flex min-h-0 min-w-0 flex-1" data-files-page ref={page.setFrame}>
+      <div className="@container relative flex min-h-0 min-w-0 flex-1" data-files-page ref={page.setFrame}>
         {isAlone && (
-          <Places frame={page.frame} here={folderOnScreenPath ?? root} placeMenu={menus.placeMenu} slots={slots} onPlace={page.arriveAt} />
+          <Places frame={page.frame} here={folderOnScreenPath ?? root} placeMenu={menus.placeMenu} slots={slots} onPlace={page.goToPlace} />
         )}
         <ContextMenu onOpenChange={(isOpen) => setMenuAt((before) => ({ ...before, isOpen }))}>
           <ContextMenuTrigger asChild>

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { call, ORPCError } from '@orpc/server'
 import type { Page } from 'playwright-core'
@@ -74,6 +74,7 @@ async function openPage(files: Files, address?: string, options = {}) {
       return { value: value ?? null }
     } catch (error) {
       const { code, data, defined, message } = error as ORPCError<string, unknown>
+      if (code === 'ENOENT') return { error: { code: 'NOT_FOUND', data, defined: true, message } }
       return { error: { code: typeof code === 'string' ? code : 'UNKNOWN', data, defined: defined === true, message } }
     }
   })
@@ -209,4 +210,70 @@ test('two opened files of one name stand in Recents as themselves', async () => 
   await row(page, encodeURIComponent(at('Desk/a.txt'))).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Show in folder' }).click()
   await expect.poll(() => selected(page)).toEqual(['a.txt'])
+})
+
+test('everything is reached by keys alone where the places lie over the folder', async () => {
+  const { page } = await openPage({ Documents: { 'a.txt': 'a' } }, undefined, { size: { width: 600, height: 700 } })
+  const focused = () => page.evaluate(() => document.activeElement?.textContent)
+  await row(page, 'Documents/').waitFor()
+  const places = page.getByRole('navigation', { name: 'Places in Files' })
+  expect(await places.count()).toBe(0)
+  await page.getByRole('button', { name: 'Show the sidebar' }).focus()
+  await page.keyboard.press('Enter')
+  await expect.poll(focused).toBe('home')
+  await page.keyboard.press('Escape')
+  expect([await places.count(), await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))]).toEqual([
+    0,
+    'Show the sidebar',
+  ])
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await expect.poll(focused).toBe('Documents')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => places.count()).toBe(0)
+  // The keyboard is in the folder.
+  await row(page, 'a.txt').waitFor()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => selected(page)).toEqual(['a.txt'])
+  await page.keyboard.press('Alt+ArrowUp')
+  await expect.poll(() => selected(page)).toEqual(['Documents/'])
+
+  for (const [name, role] of [
+    ['Icons', 'listbox'],
+    ['Columns', 'listbox'],
+    ['Table', 'treegrid'],
+  ] as const) {
+    await page.getByRole('button', { name: 'View' }).focus()
+    await page.keyboard.press('Enter')
+    await page.getByRole('menuitemradio', { name }).waitFor()
+    await page.keyboard.type(name.slice(0, 2))
+    await page.keyboard.press('Enter')
+    await page.locator('[data-file-system-listing]').getByRole(role).first().waitFor()
+  }
+})
+
+test('going back brings the folder, its layout and what was picked, and a folder that is deleted is left', async () => {
+  const many = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`Note ${String(index).padStart(3, '0')}.txt`, '']))
+  const { at, page } = await openPage({ Desk: { Tour: { 'a.txt': 'a' }, ...many } })
+  await row(page, 'Desk/').dblclick()
+  await row(page, 'Desk/Note 000.txt').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('note 150')
+  await expect.poll(() => selected(page)).toEqual(['Desk/Note 150.txt'])
+  const top = () => row(page, 'Desk/Note 150.txt').evaluate((element) => Math.round(element.getBoundingClientRect().top))
+  const before = await top()
+  await page.getByRole('navigation', { name: 'Places in Files' }).getByRole('button', { name: 'home' }).click()
+  await row(page, 'Desk/').waitFor()
+  await page.evaluate(() => window.filesPage.back())
+  await expect.poll(() => selected(page)).toEqual(['Desk/Note 150.txt'])
+  expect(await top()).toBe(before)
+
+  await page.keyboard.press('Home')
+  await page.evaluate(() => window.filesPage.back())
+  await row(page, 'Desk/').dblclick()
+  await row(page, 'Desk/Tour/').dblclick()
+  await row(page, 'Desk/Tour/a.txt').waitFor()
+  rmSync(at('Desk', 'Tour'), { recursive: true })
+  await row(page, 'Note 000.txt').waitFor()
+  expect(await toasts(page)).toContain('“Tour” is no longer there')
 })

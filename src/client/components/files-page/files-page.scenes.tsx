@@ -22,9 +22,11 @@ const inMain = async (name: string, input: unknown) => {
   const { code, ...error } = answer.error
   throw new ORPCError(code, error)
 }
-const asks = (name: string) => os.handler(({ input }) => inMain(name, input))
+/** The window takes only errors that are agreed on for the main process's own words. */
+const main = os.errors({ CANNOT_PLACE: {}, CANNOT_UNDO: {}, FILE_SYSTEM_ERROR: {}, NOT_FOUND: {}, NOTHING_TO_UNDO: {}, PROTECTED: {} })
+const asks = (name: string) => main.handler(({ input }) => inMain(name, input))
 const follows = (name: string) =>
-  os.handler(async function* ({ input, signal }) {
+  main.handler(async function* ({ input, signal }) {
     const stream = await inMain('open', { input, name })
     signal?.addEventListener('abort', () => void inMain('close', stream))
     for (;;) {
@@ -121,7 +123,7 @@ function createTab(home: string, address: string) {
 
 export function Page() {
   const [router, setRouter] = useState<ReturnType<typeof createTab>>()
-  window.filesPage.begin = (home, address = '/files?root=~') => setRouter(createTab(home, address))
+  Object.assign(window.filesPage, { begin: (home: string, address = '/files?root=~') => setRouter(createTab(home, address)) })
   if (!router) return <p>Nothing yet</p>
   return (
     <QueryClientProvider client={sharedQueryClient}>

@@ -1,4 +1,4 @@
-import { ChevronDown, Columns3, GalleryThumbnails, LayoutGrid, List, Table2, type LucideIcon } from 'lucide-react'
+import { ChevronDown, Columns3, GalleryThumbnails, LayoutGrid, List, SlidersHorizontal, Table2, type LucideIcon } from 'lucide-react'
 import type { ListingHeader, ListingView } from '../file-system/contracts.ts'
 import { Button } from '../ui/button.tsx'
 import {
@@ -58,7 +58,8 @@ export function FilesToolbar({ ask, header, isRecents, overflow }: FilesToolbarP
 
 function ViewMenu({ header, isRecents }: { header: ListingHeader; isRecents: boolean }) {
   const { group, setGroup, setShowsHiddenFiles, setView, showsHiddenFiles, sort, sortBy, view } = header
-  const { icon: Icon } = LAYOUTS.find((one) => one.view === view)!
+  // Where a lit button beside it tells the layout, this one is about all the rest.
+  const Icon = header.layout === 'full' ? SlidersHorizontal : LAYOUTS.find((one) => one.view === view)!.icon
   return (
     <DropdownMenu>
       <ToolbarTooltip label="View">

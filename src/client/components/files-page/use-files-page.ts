@@ -233,7 +233,7 @@ export function useFilesPage(props: ComputerPageProps) {
     keptReasonOf,
     sort: look.sort,
     sortBy: (key) =>
-      look.keep({ ...look, sort: { key, direction: look.sort.key === key && look.sort.direction === 'asc' ? 'desc' : 'asc' } }),
+      look.keepLook({ ...look, sort: { key, direction: look.sort.key === key && look.sort.direction === 'asc' ? 'desc' : 'asc' } }),
     actions,
     ...(onInfoShow && { onInfoShow }),
     ...(onQuickLook && {
@@ -248,6 +248,11 @@ export function useFilesPage(props: ComputerPageProps) {
   return {
     arrivals,
     arriveAt,
+    /** From a row at the side, which may go with the press. */
+    goToPlace(to: string, { keepsKeyboard }: { keepsKeyboard: boolean }) {
+      if (!keepsKeyboard && to !== COMPUTER) held.bringKeyboard(to === root)
+      arriveAt(to)
+    },
     bringTo,
     changes,
     dialog,
@@ -279,7 +284,8 @@ export function useFilesPage(props: ComputerPageProps) {
 function createHeld() {
   let listing: FileSystemHandle | null = null
   let drawn: Omit<PageNow, 'listing'> | undefined
-  let hadKeyboard = false
+  /** The next listing gets the keyboard. */
+  let isWanted = false
   const page = (): PageNow => {
     if (!drawn) throw new Error('The page is not drawn yet')
     return { ...drawn, listing }
@@ -290,10 +296,18 @@ function createHeld() {
     pasting: createPasting(page),
     drew: (now: Omit<PageNow, 'listing'>) => void (drawn = now),
     listing: () => listing,
+    /** Gives the keyboard to the listing on screen, or to the one that comes. */
+    bringKeyboard(isHere: boolean) {
+      if (isHere) listing?.focus()
+      else isWanted = true
+    },
     /** Another root has a listing of its own. The keyboard stays with the one on screen. */
     takeListing(next: FileSystemHandle | null) {
-      if (!next) hadKeyboard = document.activeElement?.closest('[data-files-listing]') != null
-      else if (hadKeyboard) queueMicrotask(next.focus)
+      if (!next) isWanted ||= document.activeElement?.closest('[data-files-listing]') != null
+      else if (isWanted) {
+        isWanted = false
+        queueMicrotask(next.focus)
+      }
       listing = next
     },
   }
@@ -320,7 +334,7 @@ function useFolderLook(root: string, folder: string, view: FolderLook['view']) {
   const [shown, setShown] = useState<{ key: string; look: FolderLook }>({ key, look: looks[key] ?? first })
   const look = shown.key === key || view === 'columns' ? shown.look : (looks[key] ?? first)
   if (shown.key !== key && view !== 'columns') setShown({ key, look })
-  const keep = (next: { sort: FileSystemSort; group?: FolderLook['group'] | null; view?: FolderLook['view'] }) => {
+  const keepLook = (next: { sort: FileSystemSort; group?: FolderLook['group'] | null; view?: FolderLook['view'] }) => {
     const kept: FolderLook = {
       sort: next.sort,
       ...(next.group && { group: next.group }),
@@ -332,10 +346,10 @@ function useFolderLook(root: string, folder: string, view: FolderLook['view']) {
   return {
     sort: look.sort,
     group: look.group ?? null,
-    keep,
+    keepLook,
     keepView(next: NonNullable<FolderLook['view']>) {
       setView(next)
-      keep({ sort: look.sort, group: look.group, view: next })
+      keepLook({ sort: look.sort, group: look.group, view: next })
     },
   }
 }

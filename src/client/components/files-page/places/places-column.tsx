@@ -1,4 +1,4 @@
-import { useId, type ReactNode } from 'react'
+import { useId, type ReactNode, type Ref } from 'react'
 import { joinHostPath } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
@@ -19,10 +19,11 @@ type PlacesColumnProps = {
   onPlace: (root: string) => void
   placeMenu: FilesMenus['placeMenu']
   className?: string
+  ref?: Ref<HTMLElement>
 }
 
 /** The places from which the computer is walked. */
-export function PlacesColumn({ className, here, onPlace, placeMenu }: PlacesColumnProps) {
+export function PlacesColumn({ className, here, onPlace, placeMenu, ref }: PlacesColumnProps) {
   const places = useComputerPlaces()
   const pinned = usePinnedPlaces()
   const output = places?.pinned.filter(({ kind }) => kind === 'output') ?? []
@@ -44,7 +45,8 @@ export function PlacesColumn({ className, here, onPlace, placeMenu }: PlacesColu
   return (
     <nav
       aria-label="Places in Files"
-      className={cn('flex w-52 flex-none flex-col overflow-y-auto overscroll-contain bg-shell px-2 pb-2 text-sm', className)}
+      className={cn('flex w-42 flex-none flex-col overflow-y-auto overscroll-contain bg-shell px-2 pb-2 text-sm @[54rem]:w-52', className)}
+      ref={ref}
     >
       <Section title="Places">{own.map(rowOf(false))}</Section>
       {pinned.length > 0 && <Section title="Pinned">{pinned.map(rowOf(true))}</Section>}

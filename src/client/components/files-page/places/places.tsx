@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai'
-import { useState, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { cn } from '../../../lib/cn.ts'
 import { keptAtom } from '../../../lib/kept-state.ts'
@@ -13,7 +13,8 @@ const placesOpenAtom = keptAtom<boolean>('view', 'files-places.v1', true)
 type PlacesProps = {
   frame: HTMLElement | null
   here: string
-  onPlace: (root: string) => void
+  /** `keepsKeyboard`: the row that was pressed stays, and the keyboard with it. */
+  onPlace: (root: string, options: { keepsKeyboard: boolean }) => void
   placeMenu: Parameters<typeof PlacesColumn>[0]['placeMenu']
   slots: RowSlotElements
 }
@@ -24,29 +25,36 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
   const [isKept, setKept] = useAtom(placesOpenAtom)
   const [isOver, setOver] = useState(false)
   const isOpen = isNarrow ? isOver : isKept
-  const toggle = <PlacesToggle isOpen={isOpen} onToggle={() => (isNarrow ? setOver(!isOver) : setKept(!isKept))} />
+  const toggle = useRef<HTMLSpanElement>(null)
   const column = (
     <PlacesColumn
-      className={cn(isNarrow ? 'absolute inset-y-0 left-0 z-30 border-r border-border shadow-float-md' : 'border-r border-border')}
+      className={cn('border-r border-border', isNarrow && 'absolute inset-y-0 left-0 z-30 shadow-float-md')}
       here={here}
       onPlace={(root) => {
         setOver(false)
-        onPlace(root)
+        onPlace(root, { keepsKeyboard: !isNarrow })
       }}
       placeMenu={placeMenu}
+      ref={isNarrow ? focusPlace : undefined}
     />
   )
   return (
     <>
-      <InSlot slot={slots.lead}>{toggle}</InSlot>
+      <InSlot slot={slots.lead}>
+        <span ref={toggle}>
+          <PlacesToggle isOpen={isOpen} onToggle={() => (isNarrow ? setOver(!isOver) : setKept(!isKept))} />
+        </span>
+      </InSlot>
       {isOpen && !isNarrow && column}
       {isOpen && isNarrow && (
         <div
           className="contents"
           onKeyDown={(event) => {
             if (event.key !== 'Escape') return
+            event.preventDefault()
             event.stopPropagation()
             setOver(false)
+            toggle.current?.querySelector('button')?.focus()
           }}
         >
           <div aria-hidden className="absolute inset-0 z-30" onPointerDown={() => setOver(false)} />
@@ -55,6 +63,12 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
       )}
     </>
   )
+}
+
+/** What lies over the folder has the keyboard. */
+function focusPlace(column: HTMLElement | null) {
+  const here = column?.querySelector<HTMLElement>('[aria-current]') ?? column?.querySelector('button')
+  here?.focus()
 }
 
 /** In the row over the tab, once that is drawn. */

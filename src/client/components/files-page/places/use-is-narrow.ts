@@ -10,9 +10,17 @@ export function useIsNarrow(frame: HTMLElement | null): boolean {
     if (!frame) return undefined
     const measure = () => setNarrow(frame.clientWidth < NARROW_FINDER_PX)
     measure()
-    const resized = new ResizeObserver(measure)
+    let next = 0
+    // The places come and go by it, which changes what else is measured in this frame.
+    const resized = new ResizeObserver(() => {
+      cancelAnimationFrame(next)
+      next = requestAnimationFrame(measure)
+    })
     resized.observe(frame)
-    return () => resized.disconnect()
+    return () => {
+      cancelAnimationFrame(next)
+      resized.disconnect()
+    }
   }, [frame])
   return isNarrow
 }

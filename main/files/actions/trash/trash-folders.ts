@@ -1,4 +1,4 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat, readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { FileIdentity } from '../identity.ts'
 import { isSameWrittenPlace, trashedOf, trashRecordOf } from './trash-records.ts'
@@ -31,7 +31,8 @@ export async function trashFoldersFor(asked: TrashAsked): Promise<string[]> {
   const dataHome = environment.XDG_DATA_HOME || path.join(home, '.local/share')
   const own = path.join(dataHome, 'Trash/files')
   if (userId === null || !(await isElsewhere(dataHome))) return [own]
-  const top = await topOfDisk(path.dirname(from), identity.dev, diskOf)
+  const folder = path.dirname(from)
+  const top = await topOfDisk(await realpath(folder).catch(() => folder), identity.dev, diskOf)
   return [own, path.join(top, '.Trash', String(userId), 'files'), path.join(top, `.Trash-${userId}`, 'files')]
 }
 

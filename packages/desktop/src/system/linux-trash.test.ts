@@ -40,11 +40,12 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test.runIf(existsSync('/dev/shm'))('what lies on another disk goes to the trash at its top', async () => {
+test.runIf(existsSync('/dev/shm'))('what lies on another disk goes to the trash at its top, also through a link', async () => {
   const folder = folderIn('/dev/shm')
-  const file = path.join(folder, 'a.txt')
-  writeFileSync(file, 'a')
-  const landed = await moveToLinuxTrash(file, { dataHome: folderIn(), userId })
+  writeFileSync(path.join(folder, 'a.txt'), 'a')
+  const link = path.join(folderIn(), 'link')
+  symlinkSync(folder, link)
+  const landed = await moveToLinuxTrash(path.join(link, 'a.txt'), { dataHome: folderIn(), userId })
   const info = `/dev/shm/.Trash-${userId}/info/${path.basename(landed)}.trashinfo`
   onTestFinished(() => [landed, info].forEach((one) => rmSync(one, { force: true })))
   expect(path.dirname(landed)).toBe(`/dev/shm/.Trash-${userId}/files`)

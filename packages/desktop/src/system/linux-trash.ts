@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { access, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 
 // The trash of Linux desktops, as freedesktop.org's specification lays it out: a folder in the person's home for what lies on the
@@ -16,10 +16,13 @@ export type TrashPlace = {
 export async function moveToLinuxTrash(given: string, place: TrashPlace): Promise<string> {
   const from = path.resolve(given)
   const { dev } = await lstat(from)
-  const trash = await trashFor(from, dev, place)
+  // A link on the way may lead to another disk, whose top is above the real folder.
+  const folder = await realpath(path.dirname(from))
+  const trash = await trashFor(folder, dev, place)
   const [files, info] = [path.join(trash.folder, 'files'), path.join(trash.folder, 'info')]
   for (const folder of [files, info]) await mkdir(folder, { recursive: true, mode: 0o700 })
-  const record = ['[Trash Info]', `Path=${written(trash.top ? path.relative(trash.top, from) : from)}`, `DeletionDate=${now()}`, '']
+  const noted = trash.top ? path.join(path.relative(trash.top, folder), path.basename(from)) : from
+  const record = ['[Trash Info]', `Path=${written(noted)}`, `DeletionDate=${now()}`, '']
   for (let number = 1; ; number++) {
     const name = numbered(path.basename(from), number)
     const [to, recordFile] = [path.join(files, name), path.join(info, `${name}.trashinfo`)]
@@ -47,13 +50,13 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
 
 const STICKY = 0o1000
 
-/** The trash folder for a disk, and the disk's top where it stands there. */
-async function trashFor(from: string, dev: number, { dataHome, userId }: TrashPlace): Promise<{ folder: string; top?: string }> {
+/** The trash folder for a disk that a folder is on, and the disk's top where it stands there. */
+async function trashFor(at: string, dev: number, { dataHome, userId }: TrashPlace): Promise<{ folder: string; top?: string }> {
   await mkdir(dataHome, { recursive: true })
   const home = path.join(dataHome, 'Trash')
   const homeDisk = await stat(home).catch(() => stat(dataHome))
   if (homeDisk.dev === dev) return { folder: home }
-  let top = path.dirname(from)
+  let top = at
   while (path.dirname(top) !== top && (await stat(path.dirname(top))).dev === dev) top = path.dirname(top)
   // One for everybody, where whoever set the disk up made it. It has to be a real folder in which nobody can touch another's things.
   const shared = await lstat(path.join(top, '.Trash')).catch(() => undefined)

@@ -9,6 +9,7 @@ const WORDS: Readonly<Record<string, string>> = {
   EEXIST: 'something there has its name',
   EFBIG: 'the disk takes no file of this size',
   EIO: 'the disk has a fault',
+  ELOOP: 'it would go into itself',
   ENAMETOOLONG: 'its name is too long for the disk',
   ENOENT: 'it is no longer there',
   ENOTSUP: 'it is neither a file nor a folder',

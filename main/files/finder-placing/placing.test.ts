@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process'
-import {
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import fs, {
   existsSync,
   linkSync,
   lstatSync,
@@ -9,9 +10,11 @@ import {
   readlinkSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestActions, fillFolder, temporaryFolder, treeOf } from '../actions/file-actions.fixture.ts'
@@ -21,6 +24,7 @@ import { gatherPlaceRequest, type PlaceAsked } from './gather.ts'
 import { createLeftovers, finishLeftovers, removeStaging, type Leftover } from './leftovers.ts'
 import { copyName, fittingName, nameKey, probeNames, splitName } from './names.ts'
 import { clashesOf, planPlacing } from './plan.ts'
+import { copyTree } from './trees.ts'
 
 /** Places with the file system's own operations, but for those given. */
 async function place(asked: PlaceAsked, own: (ops: PlaceOperations) => Partial<PlaceOperations> = () => ({})) {
@@ -137,17 +141,66 @@ test('a copy keeps links, times, permissions and names that are no text; a pipe 
   symlinkSync('../nowhere é', at('a/link'))
   symlinkSync('b', at('a/folder'))
   writeFileSync(Buffer.concat([Buffer.from(at('a/')), Buffer.from([0xff, 0x41])]), 'odd')
+  writeFileSync(at('a/b/old.txt'), '')
+  utimesSync(at('a/b/old.txt'), 0, new Date('1950-05-05'))
   for (const name of ['a/b/c.txt', 'a/b', 'a']) utimesSync(at(name), 1e9, 1e9 + 0.25)
   await place({ op: 'copy', folder: at('to'), paths: [at('a')] })
   expect(readdirSync(at('to/a'), 'buffer').map((name) => name.toString('hex'))).toContain('ff41')
   expect([readlinkSync(at('to/a/link')), lstatSync(at('to/a/folder')).isSymbolicLink()]).toEqual(['../nowhere é', true])
   expect(['to/a', 'to/a/b', 'to/a/b/c.txt'].map((name) => lstatSync(at(name)).mtimeMs)).toEqual([1e12 + 250, 1e12 + 250, 1e12 + 250])
+  expect(lstatSync(at('to/a/b/old.txt')).mtime).toEqual(new Date('1950-05-05'))
 
   spawnSync('mkfifo', [at('a/pipe')])
   const told = '“a” couldn’t be copied: it is neither a file nor a folder (“pipe” in it).'
   mkdirSync(at('new'))
   expect(await place({ op: 'copy', folder: at('new'), paths: [at('a')] })).toMatchObject({ failure: told, left: [] })
   expect(readdirSync(at('new'))).toEqual([])
+})
+
+test('a disk that keeps neither permissions nor times takes copies all the same', () => {
+  const at = fillFolder(temporaryFolder(), 'a/b.txt')
+  const { chmodSync, utimesSync: setTimes } = fs
+  onTestFinished(() => {
+    Object.assign(fs, { chmodSync, utimesSync: setTimes })
+    syncBuiltinESMExports()
+  })
+  const refuse = () => {
+    throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+  }
+  Object.assign(fs, { chmodSync: refuse, utimesSync: refuse })
+  syncBuiltinESMExports()
+  copyTree({ from: at('a'), to: at('copy') })
+  expect(readFileSync(at('copy/b.txt'), 'utf8')).toBe('a/b.txt')
+})
+
+test('a film is copied whole, and a quit does not wait for it', async () => {
+  const at = fillFolder(temporaryFolder(), 'film')
+  truncateSync(at('film'), 2 ** 28 + 5)
+  fs.appendFileSync(at('film'), 'end')
+  fs.chmodSync(at('film'), 0o640)
+  copyTree({ from: at('film'), to: at('copy') })
+  expect(spawnSync('cmp', [at('film'), at('copy')]).status).toBe(0)
+  expect(lstatSync(at('copy')).mode & 0o777).toBe(0o640)
+
+  const whole = 2 ** 31
+  truncateSync(at('film'), whole)
+  const script = `
+    import { statSync } from 'node:fs'
+    import { workOnTree } from ${JSON.stringify(path.join(import.meta.dirname, 'tree-work.ts'))}
+    void workOnTree('copy', ${JSON.stringify({ from: at('film'), to: at('half') })})
+    setInterval(() => statSync(${JSON.stringify(at('half'))}, { throwIfNoEntry: false })?.size && process.exit(), 5)`
+  writeFileSync(at('quit.mjs'), script)
+  await once(spawn(process.execPath, [at('quit.mjs')], { stdio: 'inherit' }), 'exit')
+  expect(lstatSync(at('half')).size).toBeLessThan(whole)
+})
+
+test.runIf(process.getuid?.() === 0)('a folder does not go into itself where a part of it is mounted elsewhere', async (context) => {
+  const at = fillFolder(temporaryFolder(), 'a/in/', 'a/b.txt', 'door/')
+  if (spawnSync('mount', ['--bind', at('a/in'), at('door')]).status !== 0) context.skip()
+  onTestFinished(() => void spawnSync('umount', [at('door')]))
+  const failure = '“a” couldn’t be copied: it would go into itself.'
+  expect(await place({ op: 'copy', folder: at('door'), paths: [at('a')] })).toMatchObject({ failure, left: [] })
+  expect(readdirSync(at('door'))).toEqual([])
 })
 
 test.runIf(existsSync('/dev/shm'))('a move to another disk copies, and its undo leaves both as they were', async () => {

@@ -1,17 +1,23 @@
 import {
   chmodSync,
+  closeSync,
   constants,
   copyFileSync,
+  fchmodSync,
   lstatSync,
   lutimesSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readlinkSync,
+  readSync,
   rmSync,
   symlinkSync,
   utimesSync,
+  writeFileSync,
   type BigIntStats,
 } from 'node:fs'
+import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 // Work on whole folders, at once and in a thread of its own (`tree-work.ts`). Names are read as bytes: a disk may hold some that are
 // no text, and a copy without them would not be whole.
@@ -29,32 +35,76 @@ const PERMISSIONS = 0o7777
  */
 export const copyTree = ({ from, to }: { from: string; to: string }): void => copyThing(Buffer.from(from), Buffer.from(to))
 
-function copyThing(from: Buffer, to: Buffer): void {
+function copyThing(from: Buffer, to: Buffer, whole?: BigIntStats): void {
   const found = lstatSync(from, { bigint: true })
-  if (found.isDirectory()) return copyFolder(from, to, found)
+  // A folder that is mounted in a second place can hold its own copy, which no path tells.
+  if (found.ino === whole?.ino && found.dev === whole.dev) throw failure('ELOOP', from)
+  if (found.isDirectory()) return copyFolder(from, to, found, whole)
   if (found.isSymbolicLink()) {
     symlinkSync(readlinkSync(from, 'buffer'), to)
-    return lutimesSync(to, ...timesOf(found))
+    return asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
   }
   // Reading a pipe would wait for whoever writes into it.
   if (!found.isFile()) throw failure('ENOTSUP', from)
-  // Copies nothing at all where the disk lets two files share their bytes.
-  copyFileSync(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  copyBytes(from, to, found)
   // A file may grow or shrink while it is copied. One that did neither is copied whole.
   if (lstatSync(to, { bigint: true }).size !== found.size && lstatSync(from, { bigint: true }).size === found.size)
     throw failure('EIO', from)
-  utimesSync(to, ...timesOf(found))
+  asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
 
-function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
+/** A thread ends only between two calls, and the app with it: in a longer one, a quit would wait for a whole film. */
+const AT_ONCE_BYTES = 256 * 1024 * 1024
+const PART_BYTES = 8 * 1024 * 1024
+
+function copyBytes(from: Buffer, to: Buffer, { mode, size }: BigIntStats): void {
+  // Copies nothing at all where the disk lets two files share their bytes.
+  if (size <= AT_ONCE_BYTES) return copyFileSync(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  try {
+    return copyFileSync(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
+  } catch {
+    // This disk does not.
+  }
+  const source = openSync(from, READ_FLAGS)
+  try {
+    const copy = openSync(to, 'wx', 0o600)
+    try {
+      const part = Buffer.allocUnsafe(PART_BYTES)
+      // Not further than it went: a log can grow faster than it is copied.
+      for (let left = Number(size), read = -1; left > 0 && read !== 0; left -= read) {
+        read = readSync(source, part, 0, Math.min(left, PART_BYTES), null)
+        writeFileSync(copy, part.subarray(0, read))
+      }
+      asFarAsKept(() => fchmodSync(copy, Number(mode) & PERMISSIONS))
+    } finally {
+      closeSync(copy)
+    }
+  } finally {
+    closeSync(source)
+  }
+}
+
+function copyFolder(from: Buffer, to: Buffer, found: BigIntStats, whole?: BigIntStats): void {
   mkdirSync(to, { mode: 0o700 })
-  for (const name of readdirSync(from, 'buffer')) copyThing(below(from, name), below(to, name))
-  chmodSync(to, Number(found.mode) & PERMISSIONS)
-  utimesSync(to, ...timesOf(found))
+  const top = whole ?? lstatSync(to, { bigint: true })
+  for (const name of readdirSync(from, 'buffer')) copyThing(below(from, name), below(to, name), top)
+  asFarAsKept(() => chmodSync(to, Number(found.mode) & PERMISSIONS))
+  asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
 
-/** In seconds, with their fractions. */
-const timesOf = ({ atimeNs, mtimeNs }: BigIntStats): [number, number] => [Number(atimeNs) / 1e9, Number(mtimeNs) / 1e9]
+/** Sets what a disk may not keep: sticks, cameras and shares refuse some permissions or times even to who made the file. */
+function asFarAsKept(set: () => void): void {
+  try {
+    set()
+  } catch (error) {
+    if (!['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(codeOf(error) ?? '')) throw error
+  }
+}
+
+const timesOf = ({ atimeNs, mtimeNs }: BigIntStats) => [timeOf(atimeNs), timeOf(mtimeNs)] as const
+
+/** In seconds, with their fractions. Node.js takes a number below 0 for now, and a date before 1970 as it is. */
+const timeOf = (ns: bigint): number | Date => (ns < 0n ? new Date(Number(ns) / 1e6) : Number(ns) / 1e9)
 
 const failure = (code: string, at: Buffer) => Object.assign(new Error(`${code}: copy '${at.toString()}'`), { code, path: at.toString() })
 

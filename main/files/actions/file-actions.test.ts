@@ -106,6 +106,21 @@ test('a disk that is gone holds up nobody: nothing on it is touched, and an undo
   expect(treeOf(folder)).toEqual(before)
 })
 
+test('a folder into which something is being copied keeps its place until that is done', async () => {
+  const { actions, services, undo } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'album/', 'to/')
+  await actions.rename({ path: at('to'), name: 'shelf' })
+  const staging = fillFolder(at('shelf'), '.tesselwick-placing-1/a.txt')('.tesselwick-placing-1')
+  services.leftovers.add({ kind: 'staging', identity: null, path: staging })
+  const told = { message: 'Something is still being copied into “shelf”.' }
+  await expect(actions.rename({ path: at('shelf'), name: 'x' })).rejects.toMatchObject(told)
+  await expect(actions.trash({ path: at('shelf') })).rejects.toMatchObject(told)
+  await expect(actions.placeInto({ op: 'move', folder: at('album'), paths: [at('shelf')] })).rejects.toMatchObject(told)
+  await expect(undo()).rejects.toMatchObject(told)
+  rmSync(staging, { recursive: true })
+  expect(await undo()).toMatchObject({ path: at('to') })
+})
+
 test('the home folder, the workspace and the app’s own data stay where they are, whoever asks', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(home, 'Documents/', 'Work/Skills/', 'Work/.tesselwick/chats/a', 'app-data/key', 'Work/notes.md')
@@ -124,6 +139,16 @@ test('the home folder, the workspace and the app’s own data stay where they ar
   const answers = { [replacing.paths[0]]: 'replace' } as const
   await expect(actions.placeInto({ ...replacing, answers })).rejects.toMatchObject({ code: 'PROTECTED' })
   await expect(actions.placeInto({ ...replacing, folder: at('app-data') })).rejects.toMatchObject({ code: 'CANNOT_PLACE' })
+  // What is put into a link lands where it leads, and nobody could get at a folder that took such a name.
+  const notes = at('Work/notes.md')
+  symlinkSync(at('app-data'), at('Documents/way'))
+  for (const act of [
+    () => actions.placeInto({ op: 'copy', folder: at('Documents/way'), paths: [notes] }),
+    () => actions.newFolder({ folder: at('Documents/way') }),
+    () => actions.newFolder({ folder: at('Documents'), name: '.tesselwick' }),
+    () => actions.rename({ path: notes, name: '.tesselwick' }),
+  ])
+    await expect(act()).rejects.toMatchObject({ code: 'CANNOT_PLACE' })
   // A link is only a link.
   expect((await actions.rename({ path: at('Documents/link'), name: 'Work' })).path).toBe(at('Documents/Work'))
   await undo()

@@ -10,7 +10,7 @@ import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf } from './identity.ts'
-import { isOwnData, refuseKeptInPlace } from './kept-in-place.ts'
+import { isOwnData, isOwnDataFolder, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
@@ -38,6 +38,8 @@ export function createFileActions(services: FileActionServices) {
       if (to === from) return { path: to }
       await answering(from)
       refuseKeptInPlace([from], services)
+      refuseOwnData(isOwnData(to, services))
+      refuseBusy([from], services)
       const identity = await identityOf(from)
       try {
         await renameExclusive(from, to)
@@ -66,7 +68,7 @@ export function createFileActions(services: FileActionServices) {
       if (name !== undefined) refuseNoName(name, platform)
       const parent = absolute(folder)
       await answering(path.join(parent, 'new'))
-      refuseOwnData(parent)
+      refuseOwnData(isOwnDataFolder(parent, services) || (name !== undefined && isOwnData(path.join(parent, name), services)))
       const made = await makeFolder(parent, name, platform)
       const identity = await identityOf(made)
       if (identity) journal.record({ kind: 'new-folder', made, identity })
@@ -77,6 +79,7 @@ export function createFileActions(services: FileActionServices) {
       const from = absolute(given)
       await answering(from)
       refuseKeptInPlace([from], services)
+      refuseBusy([from], services)
       try {
         const thing = await trashThing(from, services)
         return { journalId: journal.record({ kind: 'trash', ...thing }).id }
@@ -88,7 +91,7 @@ export function createFileActions(services: FileActionServices) {
     /** What the person has to be asked about before things go into a folder. */
     async clashes(asked: PlaceAsked): Promise<Clash[]> {
       await answering(...asked.paths, path.join(asked.folder, 'new'))
-      refuseOwnData(absolute(asked.folder))
+      refuseOwnData(isOwnDataFolder(absolute(asked.folder), services))
       return clashesOf(await gather(asked))
     },
 
@@ -99,7 +102,8 @@ export function createFileActions(services: FileActionServices) {
       await answering(...paths, path.join(folder, 'new'))
       const replaced = asked.paths.filter((at) => asked.answers?.[at] === 'replace').map((at) => path.join(folder, path.basename(at)))
       refuseKeptInPlace([...(asked.op === 'move' ? paths : []), ...replaced], services)
-      for (const at of [folder, ...paths]) refuseOwnData(at)
+      refuseOwnData(isOwnDataFolder(folder, services) || paths.some((at) => isOwnData(at, services)))
+      refuseBusy([...(asked.op === 'move' ? paths : []), ...replaced], services)
       const since = Date.now()
       const { failure, journal: action, placed, skipped, trashed } = await place(asked)
       const protection = failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
@@ -121,10 +125,6 @@ export function createFileActions(services: FileActionServices) {
     const plan = planPlacing(await gather(asked))
     if ('refusal' in plan) throw new FileActionError('CANNOT_PLACE', plan.refusal)
     return executePlacing(asked.op, plan.steps, fileSystemOps(leftovers, trashReplaced(services)))
-  }
-
-  function refuseOwnData(at: string) {
-    if (isOwnData(at, services)) throw new FileActionError('CANNOT_PLACE', 'Tesselwick saves its own data there.')
   }
 }
 
@@ -154,6 +154,10 @@ function absolute(given: string): string {
 export function refuseNoName(name: string, platform: NodeJS.Platform): void {
   const isBad = !name.trim() || name === '.' || name === '..' || (platform === 'win32' ? /[<>:"/\\|?*\0]|[. ]$/ : /[/\0]/).test(name)
   if (isBad) throw new FileActionError('FILE_SYSTEM_ERROR', 'This can’t be a name here.')
+}
+
+function refuseOwnData(isOwn: boolean) {
+  if (isOwn) throw new FileActionError('CANNOT_PLACE', 'Tesselwick saves its own data there.')
 }
 
 const taken = (name: string, cause: unknown) =>

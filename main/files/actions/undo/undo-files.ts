@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { captureServerException } from '../../../base/capture-exception.ts'
 import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
-import { keptInPlace } from '../kept-in-place.ts'
+import { keptInPlace, refuseBusy } from '../kept-in-place.ts'
 import { followMove } from '../path-followers.ts'
 import type { FileActionServices } from '../services.ts'
 import { trashedNotBack } from '../trash/trashed.ts'
@@ -50,6 +50,7 @@ async function undoFiles(journalId: string | undefined, services: FileActionServ
       throw new NotUndoneError('CANNOT_UNDO', 'The disk does not answer.')
     })
     refuseKept(entry, journal, services)
+    refuseBusyNow(entry, services)
     const { already, path } = await takeBack(entry, services)
     journal.remove(entry.id)
     // Somebody had put it back by hand, and means the action before it.
@@ -73,6 +74,14 @@ function refuseKept(entry: JournalEntry, journal: FileJournal, services: FileAct
     if (!reason) continue
     journal.remove(entry.id)
     throw new NotUndoneError('CANNOT_UNDO', reason)
+  }
+}
+
+function refuseBusyNow(entry: JournalEntry, services: FileActionServices) {
+  try {
+    refuseBusy(takenAwayByUndo(entry), services)
+  } catch (error) {
+    throw new NotUndoneError('CANNOT_UNDO', error instanceof Error ? error.message : '')
   }
 }
 

@@ -52,7 +52,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   const row = fileType && VIEWERS[fileType]
   return (
     <UpdatedNoteContext value={mark}>
-      <div className={cn('relative min-h-0 min-w-0', className)} inert={silent}>
+      <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent}>
         <div className="absolute inset-0 overflow-auto" {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}>
           {!fileType ? <FileLoading /> : row ? row.render(context) : context.fallback}
         </div>

@@ -6,6 +6,7 @@ import type { ViewerContext, ViewerRow } from './types.ts'
 const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView)
 const PlainTextView = late(async () => (await import('../text/text-views.tsx')).PlainTextView)
 const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
+const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
@@ -17,7 +18,13 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   },
   text: { render: ({ file: { hostPath, url }, wrapLines }) => <PlainTextView key={hostPath} url={url} wrapLines={wrapLines} /> },
   image: { render: renderImage },
-  markdown: { render: ({ file: { hostPath, url } }) => <MarkdownPreview key={hostPath} url={url} /> },
+  markdown: {
+    render: ({ file: { hostPath, url } }) => (
+      <MarkdownDocument key={hostPath}>
+        <MarkdownPreview url={url} />
+      </MarkdownDocument>
+    ),
+  },
 }
 
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {

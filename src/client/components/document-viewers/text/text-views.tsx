@@ -49,7 +49,14 @@ export const MarkdownPreview = ({ url }: { url: string }) => (
           <MessageCard message={parseMessage(text)} />
         </div>
       ) : (
-        <SessionMarkdown className="p-8" documentUrl={url} imageKinds={UNTRUSTED_TASK_FILE_IMAGE_KINDS} markdown={text} />
+        <SessionMarkdown
+          className="mx-auto max-w-[calc(37rem+4rem)] p-8"
+          documentUrl={url}
+          headings="document"
+          imageKinds={UNTRUSTED_TASK_FILE_IMAGE_KINDS}
+          markdown={text}
+          size="md"
+        />
       )
     }
   </FileText>

@@ -1,0 +1,108 @@
+import { useEffect, useState } from 'react'
+
+export type Heading = { element: HTMLElement; text: string; level: number }
+
+/** What a reader sees as a heading. Some are written for screen readers alone, as that over footnotes is. */
+export const HEADING_SELECTOR = ':is(h1, h2, h3, h4, h5, h6):not(.sr-only)'
+
+export function readHeadings(place: ParentNode, selector = HEADING_SELECTOR): Heading[] {
+  return Array.from(place.querySelectorAll<HTMLElement>(selector)).flatMap((element) => {
+    const text = element.textContent.trim()
+    return text ? { element, text, level: Number(element.localName.slice(1)) } : []
+  })
+}
+
+/** The headings of what is drawn in an element, from top to bottom. The list is the same one until a heading changes. */
+export function useMarkdownHeadings(scroller: HTMLElement | null, selector?: string): readonly Heading[] {
+  const [headings, setHeadings] = useState<readonly Heading[]>(NONE)
+  useEffect(() => {
+    if (!scroller) return undefined
+    const read = () => {
+      const next = readHeadings(scroller, selector)
+      setHeadings((shown) => (areSame(shown, next) ? shown : next))
+    }
+    read()
+    const frame = oncePerFrame(read)
+    const observer = new MutationObserver(frame.ask)
+    observer.observe(scroller, { characterData: true, childList: true, subtree: true })
+    return () => {
+      observer.disconnect()
+      frame.cancel()
+    }
+  }, [scroller, selector])
+  return scroller ? headings : NONE
+}
+
+const NONE: readonly Heading[] = []
+
+const areSame = (some: readonly Heading[], others: readonly Heading[]) =>
+  some.length === others.length &&
+  some.every(({ element, level, text }, index) => {
+    const other = others[index]
+    return element === other.element && level === other.level && text === other.text
+  })
+
+type Reading = {
+  /** Where the headings lie on screen, from top to bottom. */
+  tops: readonly number[]
+  /** The upper edge of what is in view. */
+  top: number
+  /** How far below it a heading counts as reached. */
+  tolerance: number
+  /** Nothing is left to scroll: what is short at the end of a text never reaches the upper edge. */
+  isAtEnd: boolean
+}
+
+/** Whose section is being read: that of the last heading reached, the first one's before that. */
+export function pickActiveHeading({ isAtEnd, tolerance, top, tops }: Reading): number {
+  if (!tops.length) return -1
+  if (isAtEnd) return tops.length - 1
+  return Math.max(
+    0,
+    tops.findLastIndex((heading) => heading <= top + tolerance),
+  )
+}
+
+/** The place in `headings` of the one whose section is being read; −1 while there are none. `tolerance` is measured on screen. */
+export function useActiveHeading(headings: readonly Heading[], scroller: HTMLElement | null, tolerance: number): number {
+  const [active, setActive] = useState(-1)
+  useEffect(() => {
+    if (!scroller) return undefined
+    const measure = () => {
+      const { clientHeight, scrollHeight, scrollTop } = scroller
+      setActive(
+        pickActiveHeading({
+          tops: headings.map(({ element }) => element.getBoundingClientRect().top),
+          top: scroller.getBoundingClientRect().top,
+          tolerance,
+          isAtEnd: scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 1,
+        }),
+      )
+    }
+    measure()
+    const frame = oncePerFrame(measure)
+    const observer = new ResizeObserver(frame.ask)
+    for (const element of [scroller, ...scroller.children]) observer.observe(element)
+    scroller.addEventListener('scroll', frame.ask, { passive: true })
+    return () => {
+      observer.disconnect()
+      scroller.removeEventListener('scroll', frame.ask)
+      frame.cancel()
+    }
+  }, [headings, scroller, tolerance])
+  return headings.length ? Math.min(active, headings.length - 1) : -1
+}
+
+/** However often it is asked for, the work is done once, on the next frame. */
+export function oncePerFrame(work: () => void): { ask: () => void; cancel: () => void } {
+  let pending = 0
+  return {
+    ask: () => {
+      pending ||= requestAnimationFrame(() => {
+        pending = 0
+        work()
+      })
+    },
+    cancel: () => cancelAnimationFrame(pending),
+  }
+}

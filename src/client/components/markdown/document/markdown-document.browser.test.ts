@@ -1,0 +1,51 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+const current = (page: Page) => page.locator('nav[aria-label=Outline] [aria-current]').textContent()
+const entry = (page: Page, name: string) => page.getByRole('navigation', { name: 'Outline' }).getByRole('button', { name })
+/** How far a heading stands below the upper edge, in the layout's own pixels. */
+const depthOf = (page: Page, name: string, zoom = 1) =>
+  page.getByRole('heading', { name }).evaluate((heading, by) => Math.round(heading.getBoundingClientRect().top / by), zoom)
+
+test('the outline follows the reader and leads to every heading, at any zoom', async () => {
+  const page = await openScene(import.meta.url, 'Handbook', { size: { width: 1100, height: 700 } })
+  await expect.poll(() => current(page)).toBe('Tour handbook')
+  await entry(page, 'The concert').click()
+  expect(await depthOf(page, 'The concert')).toBe(24)
+  expect(await current(page)).toBe('The concert')
+  await page.mouse.move(400, 400)
+  await page.mouse.wheel(0, 700)
+  await expect.poll(() => current(page)).toBe('What to bring')
+
+  // It cannot come to the top, and is the one that was asked for all the same.
+  await entry(page, 'If something happens').click()
+  expect(await current(page)).toBe('If something happens')
+  await page.mouse.wheel(0, 100)
+  await page.evaluate(() => window.handbook.zoom(1.5))
+  await entry(page, 'Where we stay').focus()
+  await page.keyboard.press('Enter')
+  expect(await depthOf(page, 'Where we stay', 1.5)).toBe(24)
+  await page.mouse.move(300, 300)
+
+  await page.evaluate(() => window.handbook.write('# Alone\n\nA note.'))
+  await expect.poll(() => page.getByRole('navigation', { name: 'Outline' }).count()).toBe(0)
+})
+
+test('find walks through a document’s text, and leaves its outline out', async () => {
+  const page = await openScene(import.meta.url, 'Handbook', { size: { width: 900, height: 700 } })
+  await entry(page, 'The concert').waitFor({ state: 'attached' })
+  expect(await page.evaluate(() => window.handbook.find())).toBe(true)
+  await page.keyboard.type('the concert')
+  const found = page.getByRole('search')
+  await expect.poll(() => found.textContent()).toBe('1 of 1')
+  await expect.poll(() => depthOf(page, 'The concert')).toBeLessThan(600)
+  await page.evaluate(() => window.handbook.find())
+  await page.keyboard.type('luggage')
+  await expect.poll(() => found.textContent()).toMatch(/^\d+ of 80$/)
+  const first = Number.parseInt((await found.textContent()) ?? '', 10)
+  await page.keyboard.press('Shift+Enter')
+  await expect.poll(() => found.textContent()).toBe(`${first - 1} of 80`)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => found.count()).toBe(0)
+})

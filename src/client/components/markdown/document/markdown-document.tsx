@@ -1,0 +1,29 @@
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { useElement } from '../../../hooks/use-element.ts'
+import { scrollerOf } from '../../../hooks/use-near-viewport.ts'
+import { MarkdownFind } from './markdown-find.tsx'
+import { MarkdownOutline } from './markdown-outline.tsx'
+
+/** A written document, with an outline that follows the reader and a search of its own. It scrolls in the box around it. */
+export function MarkdownDocument({ children }: { children: ReactNode }) {
+  const [row, setRow] = useElement()
+  const content = useRef<HTMLDivElement>(null)
+  const scroller = row && scrollerOf(row)
+  const scrollRef = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    scrollRef.current = scroller
+  }, [scroller])
+  return (
+    <div className="group/document relative flex min-h-full" ref={setRow}>
+      <div className="min-w-0 flex-1" ref={content}>
+        {children}
+      </div>
+      {scroller && (
+        <>
+          <MarkdownOutline row={row} scroller={scroller} />
+          <MarkdownFind contentRef={content} scrollRef={scrollRef} />
+        </>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,184 @@
+import { List, ListX, type LucideIcon } from 'lucide-react'
+import { useContext, useEffect, useRef, useState } from 'react'
+import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
+import { cn } from '../../../lib/cn.ts'
+import { IconButton } from '../../icon-button.tsx'
+import { flashJumpTarget } from '../hash-links.ts'
+import { useActiveHeading, useMarkdownHeadings } from './headings.ts'
+import { outlineDepths } from './outline-depths.ts'
+import { useOutlineLayout } from './use-outline-layout.ts'
+
+/** The room left above a heading that a jump lands on. */
+const HEADING_SCROLL_MARGIN = 24
+/** How far below the upper edge a heading counts as reached: a little more than that. */
+const ACTIVE_TOLERANCE = 32
+/** The room kept around an entry that is scrolled into view. */
+const REVEAL_MARGIN = 32
+const BAR_WIDTH_BY_DEPTH = [16, 12, 8, 6, 4, 4]
+/** From this width of the row on, the outline has a column of its own. */
+const WIDE_MIN_WIDTH = 896
+const SCROLLBAR_CLEARANCE = 12
+/** A single heading leads nowhere. */
+const MIN_HEADINGS = 2
+
+/** A column of words, words over the text's margin, or a rail of bars in it. */
+type Shape = 'column' | 'words' | 'bars'
+
+const LISTS: Readonly<Record<Shape, string>> = {
+  column: 'mt-8 w-50 self-start',
+  words: 'w-60 rounded-xl bg-popover p-1.5 shadow-float-sm',
+  bars: 'py-2 pl-3',
+}
+const ENTRIES: Readonly<Record<Shape, string>> = {
+  column:
+    'h-7 border-l-2 border-border pr-2.5 text-muted-foreground hover:text-foreground aria-[current]:border-foreground aria-[current]:font-medium aria-[current]:text-foreground',
+  words: 'h-7 rounded-sm pr-2.5 text-soft-foreground hover:bg-accent aria-[current]:font-medium aria-[current]:text-foreground',
+  bars: 'h-[11px] justify-end',
+}
+
+type MarkdownOutlineProps = {
+  /** Holds the document and the outline. */
+  row: HTMLElement
+  scroller: HTMLElement
+}
+
+/** The headings beside a text. They tell which section is being read, and lead to the others. */
+export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
+  const zoom = useContext(AppZoomContext)
+  const headings = useMarkdownHeadings(scroller)
+  const active = useActiveHeading(headings, scroller, ACTIVE_TOLERANCE * Math.max(1, zoom))
+  const { height, scrollbarWidth, width } = useOutlineLayout(scroller, row)
+  const { selected, select } = useSelected(scroller)
+  const [pinned, setPinned] = useState(false)
+  const [isPointed, setPointed] = useState(false)
+  const [isPutAway, setPutAway] = useState(false)
+  const outline = useRef<HTMLElement>(null)
+  const list = useRef<HTMLOListElement>(null)
+  const current = selected !== undefined && selected < headings.length ? selected : active
+  const isWide = width >= WIDE_MIN_WIDTH
+  const shape: Shape = isWide && !isPutAway ? 'column' : pinned || isPointed ? 'words' : 'bars'
+
+  useEffect(() => {
+    if (!pinned) return undefined
+    const onPress = ({ target }: PointerEvent) => {
+      if (!(target instanceof Node && outline.current?.contains(target))) setPinned(false)
+    }
+    document.addEventListener('pointerdown', onPress, { capture: true })
+    return () => document.removeEventListener('pointerdown', onPress, { capture: true })
+  }, [pinned])
+
+  useEffect(() => {
+    const item = list.current?.children[current]
+    if (list.current && item instanceof HTMLElement) revealWithin(list.current, item)
+  }, [current, height, shape])
+
+  const jumpTo = (index: number) => {
+    const heading = headings.at(index)
+    if (!heading) return
+    // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
+    const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
+    const farthest = scroller.scrollHeight - scroller.clientHeight
+    const top = Math.min(Math.max(0, scroller.scrollTop + distance - HEADING_SCROLL_MARGIN), farthest)
+    setPinned(false)
+    select(index, top)
+    flashJumpTarget(heading.element)
+  }
+
+  if (headings.length < MIN_HEADINGS || !height) return null
+  const depths = outlineDepths(headings.map(({ level }) => level))
+  return (
+    <div className={cn('in-[[inert]]:hidden', shape === 'column' ? 'flex-none' : 'absolute inset-y-0 right-0')}>
+      <nav
+        aria-label="Outline"
+        className="pointer-events-none sticky top-0 z-10 flex items-center justify-end"
+        ref={outline}
+        style={{ height, paddingRight: Math.max(SCROLLBAR_CLEARANCE - scrollbarWidth, 4) }}
+      >
+        <ol
+          className={cn('pointer-events-auto relative overflow-y-auto overscroll-contain text-sm [scrollbar-width:none]', LISTS[shape])}
+          onBlur={() => setPointed(false)}
+          onFocus={({ target }) => target.matches(':focus-visible') && setPointed(true)}
+          onPointerEnter={() => setPointed(true)}
+          onPointerLeave={() => setPointed(false)}
+          ref={list}
+          style={{ maxHeight: height - 88 }}
+        >
+          {headings.map(({ text }, index) => (
+            <li key={index}>
+              <button
+                aria-current={index === current ? 'location' : undefined}
+                className={cn('group flex w-full items-center text-left outline-none focus-visible:bg-accent', ENTRIES[shape])}
+                onClick={() => jumpTo(index)}
+                style={shape === 'bars' ? undefined : { paddingLeft: 10 + 12 * depths[index].indent }}
+                title={shape === 'bars' ? undefined : text}
+                type="button"
+              >
+                {shape === 'bars' && (
+                  <i
+                    className="h-0.5 rounded-full bg-input opacity-70 group-aria-[current]:bg-foreground group-aria-[current]:opacity-100"
+                    style={{ width: BAR_WIDTH_BY_DEPTH[depths[index].depth] }}
+                  />
+                )}
+                <span className={shape === 'bars' ? 'sr-only' : 'truncate'}>{text}</span>
+              </button>
+            </li>
+          ))}
+        </ol>
+        <OutlineToggle
+          className="pointer-events-auto"
+          icon={shape === 'bars' ? List : ListX}
+          label={shape === 'bars' ? 'Show outline' : 'Hide outline'}
+          onClick={() => (isWide ? setPutAway(!isPutAway) : setPinned(!pinned))}
+        />
+      </nav>
+    </div>
+  )
+}
+
+type OutlineToggleProps = { className?: string; icon: LucideIcon; label: string; onClick: () => void }
+
+/** Shows and hides the outline, from the document's corner. It steps forward when the pointer is over the document. */
+const OutlineToggle = ({ className, icon, label, onClick }: OutlineToggleProps) => (
+  <IconButton
+    className={cn(
+      'absolute top-2.5 right-2 size-6 bg-background p-0 opacity-0 transition-opacity group-hover/document:opacity-100 focus-visible:opacity-100',
+      className,
+    )}
+    icon={icon}
+    onClick={onClick}
+    tooltip={label}
+    variant="ghost-toolbar"
+  />
+)
+
+/** The heading last jumped to stays marked until the person scrolls on, also where the text's end keeps it from the upper edge. */
+function useSelected(scroller: HTMLElement) {
+  const [selected, setSelected] = useState<number>()
+  const isJumping = useRef(false)
+  useEffect(() => {
+    const onScroll = () => !isJumping.current && setSelected(undefined)
+    const onScrollEnd = () => {
+      isJumping.current = false
+    }
+    scroller.addEventListener('scroll', onScroll, { passive: true })
+    scroller.addEventListener('scrollend', onScrollEnd)
+    return () => {
+      scroller.removeEventListener('scroll', onScroll)
+      scroller.removeEventListener('scrollend', onScrollEnd)
+    }
+  }, [scroller])
+  const select = (index: number, top: number) => {
+    setSelected(index)
+    if (Math.abs(top - scroller.scrollTop) < 1) return
+    isJumping.current = true
+    scroller.scrollTo({ behavior: 'instant', top })
+  }
+  return { selected, select }
+}
+
+/** Scrolls a list just as far as an entry needs to be seen with some of its neighbours. */
+function revealWithin(list: HTMLElement, { offsetHeight, offsetTop }: HTMLElement): void {
+  if (offsetTop - REVEAL_MARGIN < list.scrollTop) list.scrollTop = offsetTop - REVEAL_MARGIN
+  else if (offsetTop + offsetHeight + REVEAL_MARGIN > list.scrollTop + list.clientHeight)
+    list.scrollTop = offsetTop + offsetHeight + REVEAL_MARGIN - list.clientHeight
+}

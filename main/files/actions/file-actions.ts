@@ -163,7 +163,8 @@ function refuseOwnData(isOwn: boolean) {
 const taken = (name: string, cause: unknown) =>
   new FileActionError('FILE_SYSTEM_ERROR', `Something named “${name}” is already there.`, cause)
 
-function sentence(error: unknown, at: string): FileActionError {
+/** The file system's error in words for the person. */
+export function sentence(error: unknown, at: string): FileActionError {
   const why = whyFailed(error, at)
   return new FileActionError('FILE_SYSTEM_ERROR', `${why[0].toUpperCase()}${why.slice(1)}.`, error)
 }

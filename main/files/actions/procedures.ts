@@ -1,10 +1,11 @@
 import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import type { PlaceOp } from '../finder-placing/place-request.ts'
 import { allowThroughProtection } from '../allow-through-protection.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
-import { createFileActions } from './file-actions.ts'
+import { createFileActions, sentence } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { createUndoFiles, NotUndoneError } from './undo/undo-files.ts'
 
@@ -45,7 +46,9 @@ export function createFileActionProcedures(services: FileActionServices) {
     const outcome = await writeOrBlock(folder, act, services.confirmedBlock)
     if (outcome.ok) return outcome.value
     if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
-    const { error } = outcome
+    const { error: cause } = outcome
+    // Whatever the disk refuses on the way is the person's to know too.
+    const error = cause instanceof FileActionError || !codeOf(cause) ? cause : sentence(cause, '')
     throw error instanceof FileActionError ? errors[error.code]({ message: error.message, cause: error }) : error
   }
 

@@ -1,7 +1,23 @@
-import { closeSync, constants, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  chownSync,
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { CachedReads } from './cached-reads.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
@@ -59,6 +75,23 @@ test('a failed replacement leaves what was in the way and no temporary file', as
   await writeOnce(file, Buffer.from('x'))
   expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
   expect(readdirSync(file)).toEqual(['inside'])
+})
+
+test.runIf(process.getuid?.() === 0 && existsSync('/dev/shm'))('a file that a group shares stays theirs, whoever of them writes it', () => {
+  const shared = mkdtempSync('/dev/shm/shared-')
+  onTestFinished(() => rmSync(shared, { recursive: true }))
+  const file = path.join(shared, 'plan.md')
+  writeFileSync(file, 'old')
+  chownSync(file, 1234, 1500)
+  chmodSync(file, 0o660)
+  chmodSync(shared, 0o777)
+  const script = `
+    import { statSync } from 'node:fs'
+    const { replaceFile } = await import(${JSON.stringify(new URL('replace-file.ts', import.meta.url).href)})
+    await replaceFile('${file}', 'new', { like: statSync('${file}') })`
+  spawnSync('setpriv', ['--reuid=65534', '--regid=65534', '--groups=1500', process.execPath, '--input-type=module', '-e', script])
+  const { gid, mode } = statSync(file)
+  expect([readFileSync(file, 'utf8'), gid, mode & 0o777]).toEqual(['new', 1500, 0o660])
 })
 
 test('a file that is written once keeps its first bytes, also when it is asked for twice at a time', async () => {

@@ -43,8 +43,11 @@ export async function replaceFile(file: string, content: string | Uint8Array, op
 
 async function makeLike(handle: FileHandle, { gid, mode, uid }: Stats) {
   const own = await handle.stat()
-  // Only some accounts may give files away; then it is the account's own.
-  if (own.uid !== uid || own.gid !== gid) await handle.chown(uid, gid).catch(() => {})
+  if (own.uid !== uid || own.gid !== gid) {
+    // Only some accounts may give files away; then it is the account's own. The group still has it, or others would lose their file.
+    const keepGroup = () => handle.chown(own.uid, gid)
+    await handle.chown(uid, gid).catch(keepGroup).catch(() => {})
+  }
   await handle.chmod(mode & 0o7777)
 }
 

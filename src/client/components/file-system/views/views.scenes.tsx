@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { FileSystemIconSpriteSheet } from '../../file-visuals/sprite-sheet.tsx'
 import { TooltipProvider } from '../../ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from '../contracts.ts'
@@ -54,28 +55,23 @@ const many = (count: number) =>
     })
   })
 
+type Look = { view: ListingView; group: FileSystemGrouping | null; zoom: number; width?: number }
 declare global {
   interface Window {
     setItems: (change: (items: readonly ListingItem[]) => readonly ListingItem[]) => void
-    setWidth: (width: number) => void
+    look: (changed: Partial<Look>) => void
     handle: FileSystemHandle
-    asked: string[]
   }
 }
 
-/** Address parameters: view, group, zoom, beside. */
 function Staged({ items: first, ...more }: { items: readonly ListingItem[] } & Partial<FileSystemProps>) {
-  const wanted = new URLSearchParams(location.hash.slice(1))
   const [items, setItems] = useState(first)
-  const [width, setWidth] = useState<number>()
+  const [{ group, view, width, zoom }, setLook] = useState<Look>({ group: null, view: 'table', zoom: 1 })
   const handle = useRef<FileSystemHandle>(null)
-  const zoom = Number(wanted.get('zoom') ?? 1)
-  const [view, setView] = useState((wanted.get('view') ?? 'table') as ListingView)
   useEffect(() => {
     window.setItems = setItems
-    window.setWidth = setWidth
+    window.look = (changed) => flushSync(() => setLook((look) => ({ ...look, ...changed })))
     window.handle = handle.current!
-    window.asked = []
   }, [])
   return (
     <TooltipProvider>
@@ -85,11 +81,9 @@ function Staged({ items: first, ...more }: { items: readonly ListingItem[] } & P
         style={{ '--app-zoom': zoom, height: `${100 / zoom}vh`, width: width ?? `${100 / zoom}vw`, zoom } as object}
       >
         <FileSystem
-          group={wanted.get('group') as FileSystemGrouping | null}
+          group={group}
           items={items}
           onRenameCommit={() => Promise.resolve()}
-          onViewChange={setView}
-          prefetchChildren={(path) => window.asked.push(path)}
           ref={handle}
           renderUnreadable={(path) => path === 'Locked/' && 'You may not look into this folder.'}
           rootTitle="Tour 2027"
@@ -103,4 +97,5 @@ function Staged({ items: first, ...more }: { items: readonly ListingItem[] } & P
 
 export const Tour = () => <Staged items={TOUR} />
 export const BesideFile = () => <Staged items={TOUR} openBesidePath="Photos of the hall/Stage.jpg" />
+export const Some = () => <Staged items={many(500)} />
 export const Many = () => <Staged items={many(20_000)} />

@@ -149,3 +149,17 @@ function linesOf(entries: readonly ListingEntry[], groupOf: FileSystemColumnProp
   })
   return lines
 }
+
+/** Where each entry of a column begins, in pixels of what its viewport scrolls. Worked out when it is first asked for. */
+export function columnTopsOf(entries: readonly ListingEntry[], groupOf: FileSystemColumnProps['groupOf']): (index: number) => number {
+  if (!groupOf) return (index) => PADDING + index * ROW
+  let tops: readonly number[] | undefined
+  return (index) => {
+    if (!tops) {
+      const lines = linesOf(entries, groupOf)
+      const stack = stackOf(lines, heightOf)
+      tops = lines.flatMap((line, at) => (line.type === 'entry' ? PADDING + stack[at] : []))
+    }
+    return tops[index]
+  }
+}

@@ -10,7 +10,7 @@ import { FileSystemGalleryStage } from '../gallery/gallery-stage.tsx'
 import { labelOfFolder } from '../rows/folder-label.ts'
 import { shownName } from '../rows/entry-glyph.tsx'
 import { useRowHandlers } from '../rows/row-handlers.ts'
-import { FileSystemColumn } from './column.tsx'
+import { columnTopsOf, FileSystemColumn } from './column.tsx'
 import { columnsTrailOf } from './columns-trail.ts'
 import { FileSystemInformation } from './information.tsx'
 
@@ -51,6 +51,7 @@ export function FileSystemColumnsView(props: ListingViewProps) {
     rows: active,
     move,
     reveal: (path) => reveals.get(pathParent(path))?.(path),
+    topOf: columnTopsOf(active, props.groupOf),
   })
   const { rowHandlers } = useRowHandlers(props, { orderOf: ({ parentPath }) => childrenOf(parentPath) })
 

@@ -5,7 +5,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
-import { oneWriterAt, writeWhole } from './write-whole.ts'
+import { oneWriterAt, stampOf, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
   disk: Disk
@@ -67,22 +67,26 @@ export function writeText(
     const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
     const at = await reach(given, services)
     return oneWriterAt(at, async () => {
-      const bytes = await bytesOf(at).catch((error: unknown) => {
-        // Only where nothing is may a new file be made. One that can't be read is somebody's text.
-        if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
-        throw error
-      })
-      // The usual save finds the very bytes of a UTF-8 text that it builds on: they need not be read as text again.
-      const there = bytes && versionOf(bytes) !== baseVersion ? decodeFileText(bytes) : undefined
-      const encoding = there?.encoding ?? 'utf-8'
-      if (there?.saveable === false || !isSaveableEncoding(encoding)) throw new TextFileError('UNSAVEABLE_ENCODING')
-      if (there && baseVersion !== undefined) {
-        const version = versionOf(there.text)
-        if (version !== baseVersion) return { ok: false, content: there.text, version }
+      for (;;) {
+        const stamp = stampOf(at)
+        const bytes = await bytesOf(at).catch((error: unknown) => {
+          // Only where nothing is may a new file be made. One that can't be read is somebody's text.
+          if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
+          throw error
+        })
+        // The usual save finds the very bytes of a UTF-8 text that it builds on: they need not be read as text again.
+        const there = bytes && versionOf(bytes) !== baseVersion ? decodeFileText(bytes) : undefined
+        const encoding = there?.encoding ?? 'utf-8'
+        if (there?.saveable === false || !isSaveableEncoding(encoding)) throw new TextFileError('UNSAVEABLE_ENCODING')
+        if (there && baseVersion !== undefined) {
+          const version = versionOf(there.text)
+          if (version !== baseVersion) return { ok: false, content: there.text, version }
+        }
+        const saved = encodeFileText(content, encoding)
+        // Another program wrote the file since it was read: what it wrote counts.
+        if (!(await writeWhole(at, saved, stamp))) continue
+        return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }
-      const saved = encodeFileText(content, encoding)
-      await writeWhole(at, saved)
-      return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
     })
   })
 }

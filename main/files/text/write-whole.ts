@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { constants } from 'node:fs'
+import { constants, statSync } from 'node:fs'
 import { access, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -13,11 +13,18 @@ import { fittingName } from '../finder-placing/names.ts'
 /** Runs work on a file in its turn among all work on that file, whatever links and spellings lead to it. */
 export const oneWriterAt = <Answer>(at: string, work: () => Promise<Answer>): Promise<Answer> => inTurn(realFile(at), work)
 
+/** Changes whenever a file is written or another one takes its place; nothing while there is none. */
+export function stampOf(at: string): string | undefined {
+  const found = statSync(at, { bigint: true, throwIfNoEntry: false })
+  return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()
+}
+
 /**
- * Writes one of the person's files whole or not at all. A link goes on leading to its file, and the file keeps its permissions. It is
- * not flushed: saving is quick, and after a power loss the old text may be back.
+ * Writes one of the person's files whole or not at all: not when it has another stamp by now than the given one, which the answer
+ * tells. A link goes on leading to its file, and the file keeps its permissions. It is not flushed: saving is quick, and after a power
+ * loss the old text may be back.
  */
-export async function writeWhole(at: string, bytes: Uint8Array): Promise<void> {
+export async function writeWhole(at: string, bytes: Uint8Array, stamp: string | undefined): Promise<boolean> {
   const target = realFile(at)
   const before = await stat(target).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return undefined
@@ -30,7 +37,7 @@ export async function writeWhole(at: string, bytes: Uint8Array): Promise<void> {
     path.dirname(target),
     fittingName(path.basename(target), (name) => `.${name}.${mark}.tmp`),
   )
-  await replaceFile(target, bytes, { flush: false, like: before, temporary })
+  return replaceFile(target, bytes, { flush: false, like: before, mayReplace: () => stampOf(target) === stamp, temporary })
 }
 
 const realFile = (at: string): string => canonicalizeThroughMissing(at) ?? path.resolve(at)

@@ -14,16 +14,19 @@ export type ReplaceOptions = {
   like?: Stats
   /** Unflushed, the file could be empty after a power loss. Only for what is written again soon, or where speed counts more. */
   flush?: boolean
+  /** Asked in the very moment in which the new file takes its place. Where it says no, the old one stays. */
+  mayReplace?: () => boolean
 }
 
-type SyncOptions = Omit<ReplaceOptions, 'like'> & { mode?: number; setAside?: string }
+type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace'> & { mode?: number; setAside?: string }
 
 /** Sync services pass over names that begin like this. */
 export const temporaryBeside = (file: string, kind = ''): string =>
   path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
 
-export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
-  const { flush = true, like, temporary = temporaryBeside(file) } = options
+/** Answers whether the file was replaced. */
+export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
+  const { flush = true, like, mayReplace, temporary = temporaryBeside(file) } = options
   try {
     // Nobody else may read a private file's new text in the meantime.
     const handle = await open(temporary, 'w', like && 0o600)
@@ -34,7 +37,9 @@ export async function replaceFile(file: string, content: string | Uint8Array, op
     } finally {
       await handle.close()
     }
-    await renameOver(temporary, file)
+    const isReplaced = await renameOver(temporary, file, mayReplace)
+    if (!isReplaced) await rm(temporary, { force: true })
+    return isReplaced
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
@@ -78,10 +83,14 @@ const RENAME_PAUSE_MS = 50
 const isHeldOpen = (error: unknown, tries: number) =>
   process.platform === 'win32' && tries < RENAME_TRIES && HELD_OPEN.has(codeOf(error) ?? '')
 
-async function renameOver(from: string, to: string) {
+async function renameOver(from: string, to: string, mayReplace?: () => boolean): Promise<boolean> {
   for (let tries = 1; ; tries++) {
     try {
-      return await rename(from, to)
+      if (!mayReplace) await rename(from, to)
+      else if (!mayReplace()) return false
+      // Another program could write between the answer and a rename that waits for its turn.
+      else renameSync(from, to)
+      return true
     } catch (error) {
       if (!isHeldOpen(error, tries)) throw error
       await pause(RENAME_PAUSE_MS)

@@ -1,13 +1,11 @@
 import type { ComponentProps } from 'react'
 import { cn } from '../../lib/cn.ts'
+import { TESSELWICK_MARK_PATH } from './tesselwick-mark.ts'
 
 /** The app's mark, in the colour of the text around it. */
 export const TesselwickGlyph = ({ className, size }: { className?: string; size?: number | string }) => (
   <svg aria-hidden className={className} fill="none" height={size} viewBox="0 0 72 72" width={size}>
-    <path
-      d="M20 6h32a14 14 0 0 1 14 14v32a14 14 0 0 1-14 14h-32a14 14 0 0 1-14-14v-32a14 14 0 0 1 14-14ZM55 17h-19a19 19 0 0 0-19 19v19h19a19 19 0 0 0 19-19Z"
-      fill="currentColor"
-    />
+    <path d={TESSELWICK_MARK_PATH} fill="currentColor" />
   </svg>
 )
 

@@ -36,7 +36,6 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   const [failedImage, setFailedImage] = useState<string>()
   const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
   const { mark, ...note } = useUpdatedNote()
-  useMarkNewVersions(file.url, mark)
   const context = useMemo(
     (): ViewerContext => ({
       file,
@@ -50,6 +49,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
     [editable, failedImage, file, imageControlsInto],
   )
   const row = fileType && VIEWERS[fileType]
+  useMarkNewVersions(editable && row?.isEditedLive ? undefined : file.url, mark)
   return (
     <UpdatedNoteContext value={mark}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent}>
@@ -71,12 +71,14 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   )
 }
 
-/** The view was handed another version of its file, which its address tells. */
-function useMarkNewVersions(url: string, mark: (at?: number) => void): void {
+/** The view was handed another version of its file, which its address tells; a live editor is handed none. */
+function useMarkNewVersions(url: string | undefined, mark: (at?: number) => void): void {
   const shown = useRef(url)
   useEffect(() => {
     if (shown.current === url) return
+    const isNextVersion = shown.current !== undefined && url !== undefined
     shown.current = url
+    if (!isNextVersion) return
     const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))
     mark(Number.isFinite(written) && written > 0 ? written : undefined)
   }, [mark, url])

@@ -26,4 +26,8 @@ export type ViewerContext = {
 }
 
 /** How files of one kind are drawn. It keeps no state: that lives in what it answers. */
-export type ViewerRow = { render: (context: ViewerContext) => ReactNode }
+export type ViewerRow = {
+  render: (context: ViewerContext) => ReactNode
+  /** Where the file may be edited, it is drawn by an editor that follows the file itself and tells what others write. */
+  isEditedLive?: boolean
+}

@@ -1,23 +1,42 @@
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import type { FileType } from '../../../lib/file-kinds.ts'
 import { late } from '../../late.tsx'
+import { ViewerSurface } from '../states/viewer-surface.tsx'
+import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
 
 const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView)
 const PlainTextView = late(async () => (await import('../text/text-views.tsx')).PlainTextView)
+const CodeFileEditor = late(async () => (await import('../../code-editor/code-file-editor.tsx')).CodeFileEditor)
 const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
 const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
+const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfViewer)
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
+const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
+const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
+const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
 export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   code: {
-    render: ({ file: { filename, hostPath, url }, wrapLines }) => (
-      <CodeView filename={filename} key={hostPath} url={url} wrapLines={wrapLines} />
+    isEditedLive: true,
+    render: (context) => (context.editable ? renderCodeEditor(context, 'code') : renderCode(context)),
+  },
+  text: {
+    isEditedLive: true,
+    render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
+  },
+  image: { render: renderImage },
+  pdf: { render: renderPdf },
+  video: { render: renderVideo },
+  audio: { render: renderAudio },
+  archive: {
+    render: ({ fallback, file }) => (
+      <ViewerSurface fallback={fallback} resetKey={file.url}>
+        <ArchiveViewer file={file} key={file.hostPath} />
+      </ViewerSurface>
     ),
   },
-  text: { render: ({ file: { hostPath, url }, wrapLines }) => <PlainTextView key={hostPath} url={url} wrapLines={wrapLines} /> },
-  image: { render: renderImage },
   markdown: {
     render: ({ file: { hostPath, url } }) => (
       <MarkdownDocument key={hostPath}>
@@ -27,9 +46,47 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   },
 }
 
+const renderCode = ({ file: { filename, hostPath, url }, wrapLines }: ViewerContext) => (
+  <CodeView filename={filename} key={hostPath} url={url} wrapLines={wrapLines} />
+)
+const renderText = ({ file: { hostPath, url }, wrapLines }: ViewerContext) => (
+  <PlainTextView key={hostPath} url={url} wrapLines={wrapLines} />
+)
+
+/** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
+export const renderCodeEditor = ({ file: { filename, hostPath }, wrapLines }: ViewerContext, variant: 'code' | 'text') => (
+  <CodeFileEditor filename={filename} hostPath={hostPath} key={hostPath} variant={variant} wrapLines={wrapLines} />
+)
+
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {
   const version = URL.parse(file.url, location.href)?.searchParams.get('version') ?? undefined
   const previewUrl = getComputerThumbnailUrl({ hostPath: file.hostPath, size: 1024, theme: 'light', version })
   if (imageLoadError || !previewUrl) return fallback
   return <ImageViewer controlsInto={imageControlsInto} file={file} key={file.hostPath} onError={onImageError} previewUrl={previewUrl} />
+}
+
+function renderVideo(context: ViewerContext) {
+  const { fallback, file, imageLoadError, onImageError } = context
+  if (imageLoadError) return fallback
+  const { hostPath, url } = file
+  return <VideoPlayer autoPlay={mayStartItself(context)} hostPath={hostPath} key={hostPath} onError={onImageError} src={url} />
+}
+
+function renderAudio(context: ViewerContext) {
+  const { fallback, file, imageLoadError, onImageError } = context
+  if (imageLoadError) return fallback
+  const { filename, hostPath, url } = file
+  return <AudioPlayer autoPlay={mayStartItself(context)} key={hostPath} name={filename} onError={onImageError} src={url} />
+}
+
+/** What the person has just opened plays; what stood open when the window began waits for them. */
+const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
+
+/** It stays for the file's next version, whose pages take the place of those shown. */
+export function renderPdf({ fallback, file: { hostPath, url } }: Pick<ViewerContext, 'fallback' | 'file'>) {
+  return (
+    <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+      <PdfViewer url={url} />
+    </ViewerSurface>
+  )
 }

@@ -1,0 +1,68 @@
+import { os } from '@orpc/server'
+import { QueryClientProvider } from '@tanstack/react-query'
+import { useState } from 'react'
+import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
+
+// A disk of one file, which the test writes as another program would.
+const disk = { text: '', modifiedAt: 1, writes: 0, refusal: '' }
+const watchers = new Set<() => void>()
+const versionOf = (text: string) =>
+  `v${text.length}-${Array.from(text).reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 1e9, 7)}`
+function put(text: string) {
+  disk.text = text
+  disk.modifiedAt++
+  for (const tell of watchers) tell()
+}
+Object.assign(globalThis, { disk, put })
+
+serveInPage({
+  files: {
+    read: os.handler(() => ({ content: disk.text, version: versionOf(disk.text), saveable: true })),
+    write: os.handler(({ input }) => {
+      if (disk.refusal) throw new Error(disk.refusal)
+      const { baseVersion, content } = input as unknown as { baseVersion: string; content: string }
+      const version = versionOf(disk.text)
+      if (version !== baseVersion) return { ok: false, content: disk.text, version }
+      disk.writes++
+      put(content)
+      return { ok: true, version: versionOf(content) }
+    }),
+    missing: os.handler(() => ({ missing: [] })),
+    live: {
+      info: os.handler(async function* ({ signal }) {
+        for (let told = 0; !signal?.aborted;) {
+          if (told !== disk.modifiedAt) yield { modifiedAt: (told = disk.modifiedAt) }
+          else await new Promise<void>((resolve) => watchers.add(resolve))
+        }
+      }),
+    },
+  },
+})
+const { CodeFileEditor } = await import('./code-file-editor.tsx')
+const { sharedQueryClient } = await import('../../rpc/query-client.ts')
+const { Toaster } = await import('../ui/toast/index.ts')
+const { WindowContext } = await import('../window/context.ts')
+
+const asked: string[] = []
+Object.assign(globalThis, { asked })
+const windowContext = { askAbout: (_: unknown, words = '') => asked.push(words) } as never
+
+function File({ filename, variant = 'code' }: { filename: string; variant?: 'code' | 'text' }) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <QueryClientProvider client={sharedQueryClient}>
+      <WindowContext value={windowContext}>
+        <button onClick={() => setOpen(!isOpen)} type="button">
+          {isOpen ? 'Close' : 'Open'}
+        </button>
+        <div className="relative h-130 w-200 border border-border bg-background">
+          {isOpen && <CodeFileEditor filename={filename} hostPath={`/home/ann/${filename}`} variant={variant} wrapLines />}
+        </div>
+      </WindowContext>
+      <Toaster />
+    </QueryClientProvider>
+  )
+}
+
+export const Code = () => <File filename="tour.ts" />
+export const Prose = () => <File filename="tour.txt" variant="text" />

@@ -1,0 +1,199 @@
+import { closeSearchPanel, findNext, findPrevious } from '@codemirror/search'
+import { EditorView } from '@codemirror/view'
+import { useQuery } from '@tanstack/react-query'
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useFindTarget } from '../../lib/find-target.ts'
+import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
+import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
+import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
+import { followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
+import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
+import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
+import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
+import { toast } from '../ui/toast/index.ts'
+import { WindowContext } from '../window/context.ts'
+import { linesLabel } from './ask-tooltip.ts'
+import { createCodeSession, type AskedSelection, type CodeSession, type CodeVariant } from './code-session.ts'
+import { OffscreenPill, UnsavedTextNote } from './editor-notes.tsx'
+import { CodeFindCard } from './find/code-find-card.tsx'
+import { CodeFindMarks } from './find/code-find-marks.tsx'
+import type { CodeFind } from './find/code-find.ts'
+import type { ExternalChange, ReadText } from './live-text.ts'
+import { excerptOf } from './merge/left-edits.ts'
+import { offscreenOf, type Offscreen } from './offscreen-of.ts'
+import { readOnlyReason } from './read-only-reason.ts'
+
+export type CodeFileEditorProps = { filename: string; hostPath: string; variant: CodeVariant; wrapLines: boolean }
+
+/** A file of code or text in its own place, where it is edited. Callers key it by the file. */
+export function CodeFileEditor(props: CodeFileEditorProps) {
+  // Each editor reads the file anew: what another one had read may be old by now.
+  const { data, error, isFetchedAfterMount } = useQuery(
+    rpcClient.files.read.queryOptions({
+      input: { path: props.hostPath },
+      gcTime: 0,
+      refetchOnMount: 'always',
+      refetchOnReconnect: false,
+      refetchOnWindowFocus: false,
+      staleTime: Infinity,
+      structuralSharing: false,
+    }),
+  )
+  if (!isFetchedAfterMount) return <FileLoading />
+  if (!data) return <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
+  return <LiveCodeDocument {...props} initial={data} />
+}
+
+/** The text as it was first read: from then on, the editor follows the file itself. */
+function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: CodeFileEditorProps & { initial: ReadText }) {
+  const root = useRef<HTMLDivElement>(null)
+  const parent = useRef<HTMLDivElement>(null)
+  const [findHost] = useState(() => document.createElement('div'))
+  const [session, setSession] = useState<CodeSession>()
+  const [readOnlyNote, setReadOnlyNote] = useState(() => (initial.saveable ? readOnlyReason(initial.content) : UNSAVEABLE_TEXT_NOTE))
+  const [status, setStatus] = useState<SaveStatus>('saved')
+  const [find, setFind] = useState<CodeFind>()
+  const [findAsked, setFindAsked] = useState(0)
+  const { offscreen, report, show } = useExternalChanges(session)
+  const ask = useAsk(filename, hostPath)
+
+  const begin = useEffectEvent((into: HTMLElement) =>
+    createCodeSession({
+      filename,
+      findHost,
+      hostPath,
+      initial,
+      parent: into,
+      readOnly: readOnlyNote !== undefined,
+      variant,
+      wrapLines,
+      ...(ask && { onAsk: ask }),
+      onExternalChange: report,
+      onFind: setFind,
+      onStatus(next, detail) {
+        setStatus(next)
+        if (next === 'error') tellUnsaved(detail)
+      },
+      onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
+    }),
+  )
+  useEffect(() => {
+    if (!parent.current || !root.current) return undefined
+    const begun = begin(parent.current)
+    setSession(begun)
+    const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    return () => {
+      for (const end of ends) end()
+      void begun.destroy()
+    }
+  }, [hostPath])
+  useEffect(() => session?.setWrapLines(wrapLines), [session, wrapLines])
+  usePullOnDiskChange(hostPath, session)
+
+  const openFind = () => {
+    session?.openFind()
+    setFindAsked((count) => count + 1)
+  }
+  useFindTarget({
+    anchor: root,
+    openFind,
+    findAgain: (isForward) => (session && find ? void (isForward ? findNext : findPrevious)(session.view) : openFind()),
+  })
+  const closeFind = () => {
+    if (!session) return
+    closeSearchPanel(session.view)
+    session.view.focus()
+  }
+  return (
+    <div className="absolute inset-0 flex flex-col" data-find-surface="" ref={root}>
+      {readOnlyNote && <ReadOnlyNote>{readOnlyNote}</ReadOnlyNote>}
+      {session && !readOnlyNote && <LeftText hostPath={hostPath} session={session} />}
+      <div className="relative min-h-0 flex-1">
+        <div className="absolute inset-0" ref={parent} />
+        {session && find && <CodeFindMarks find={find} view={session.view} />}
+        {offscreen && <OffscreenPill onShow={show} side={offscreen} />}
+        {status === 'error' && !readOnlyNote && <SaveFailedPill onRetry={() => session?.saveAgain()} />}
+      </div>
+      {session && find && createPortal(<CodeFindCard asked={findAsked} find={find} onClose={closeFind} view={session.view} />, findHost)}
+    </div>
+  )
+}
+
+function tellUnsaved(detail: string | undefined) {
+  const cause = new Error(detail)
+  toast.error("Couldn't save your changes", { cause, description: reasonOf(cause) || undefined })
+}
+
+const MERGED_TOAST = 'merged-edits'
+
+/** Says what another writer changed, and leads to it while it is out of view. */
+function useExternalChanges(session: CodeSession | undefined) {
+  const markUpdated = useMarkUpdated()
+  const [latest, setLatest] = useState<ExternalChange>()
+  const [offscreen, setOffscreen] = useState<Offscreen>()
+  useEffect(() => {
+    if (!session || !latest) return undefined
+    const { scrollDOM } = session.view
+    const look = () => setOffscreen(offscreenOf(session.view, latest.at))
+    const frame = requestAnimationFrame(look)
+    // Once it was seen, the person knows of it.
+    const check = () => setOffscreen((before) => before && offscreenOf(session.view, latest.at))
+    scrollDOM.addEventListener('scroll', check, { passive: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      scrollDOM.removeEventListener('scroll', check)
+    }
+  }, [latest, session])
+  const [report] = useState(() => (change: ExternalChange) => {
+    setLatest(change)
+    markUpdated()
+    if (change.overlapped)
+      toast.info("Merged the agent's edit with yours", {
+        id: MERGED_TOAST,
+        description: 'You and the agent changed the same lines, and both edits were kept.',
+      })
+  })
+  const show = () => {
+    if (!session || !latest) return
+    const at = Math.min(latest.at, session.view.state.doc.length)
+    session.view.dispatch({ effects: EditorView.scrollIntoView(at, { y: 'center' }) })
+  }
+  return { offscreen, report, show }
+}
+
+/** Begins a draft about a selection, with its words; nothing where no draft can be opened. */
+function useAsk(filename: string, hostPath: string) {
+  const askAbout = useContext(WindowContext)?.askAbout
+  return askAbout && (({ lines, quote }: AskedSelection) => askAbout([{ kind: 'file', path: hostPath }], quoteOf(filename, lines, quote)))
+}
+const quoteOf = (filename: string, lines: AskedSelection['lines'], quote: string) =>
+  `About ${linesLabel(lines)} of ${filename}:\n\n${quote.replace(/^/gm, '> ')}\n\n`
+
+/** Offers what an earlier editor of the file could not save. */
+function LeftText({ hostPath, session }: { hostPath: string; session: CodeSession }) {
+  const [left, setLeft] = useState<{ edits: LeftEdits; excerpt: string }>()
+  useEffect(() => {
+    const followed = new AbortController()
+    void followLeftEdits(hostPath, followed.signal, (edits) => {
+      const changes = session.placeLeft(edits)
+      if (changes) setLeft({ edits, excerpt: excerptOf(changes) })
+      else edits.settle()
+    })
+    return () => followed.abort()
+  }, [hostPath, session])
+  if (!left) return null
+  const settle = () => {
+    left.edits.settle()
+    setLeft(undefined)
+  }
+  const putBack = () => {
+    session.putBack(left.edits)
+    settle()
+    session.view.focus()
+  }
+  return <UnsavedTextNote excerpt={left.excerpt} onDiscard={settle} onPutBack={putBack} />
+}

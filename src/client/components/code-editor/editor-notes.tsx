@@ -1,0 +1,36 @@
+import { ArrowDown, ArrowUp } from 'lucide-react'
+import { cn } from '../../lib/cn.ts'
+import { Button } from '../ui/button.tsx'
+import type { Offscreen } from './offscreen-of.ts'
+
+type UnsavedTextNoteProps = { excerpt: string; onDiscard: () => void; onPutBack: () => void }
+
+/** Over a file that never got what the person last typed into it. */
+export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNoteProps) => (
+  <div className="flex items-center gap-2 border-b border-border bg-brand-soft py-1 pr-2 pl-4 text-xs" role="status">
+    <span className="min-w-0 grow truncate">
+      {excerpt ? `“${excerpt}” is not in this file. It couldn’t be saved when you typed it.` : 'Your last changes here weren’t saved.'}
+    </span>
+    <Button onClick={onDiscard} size="xs" variant="ghost">
+      Discard
+    </Button>
+    <Button onClick={onPutBack} size="xs" variant="outline">
+      Put back
+    </Button>
+  </div>
+)
+
+/** Tells that another writer changed something that is not in view, and leads there. */
+export const OffscreenPill = ({ onShow, side }: { onShow: () => void; side: Offscreen }) => (
+  <div className={cn('pointer-events-none absolute inset-x-0 z-10 flex justify-center', side === 'below' ? 'bottom-4' : 'top-3')}>
+    <Button
+      className="pointer-events-auto rounded-full bg-popover shadow-md-soft inset-ring inset-ring-border"
+      onClick={onShow}
+      size="sm"
+      variant="ghost"
+    >
+      {side === 'below' ? <ArrowDown className="size-3.5" /> : <ArrowUp className="size-3.5" />}
+      {`Updated ${side}`}
+    </Button>
+  </div>
+)

@@ -1,0 +1,41 @@
+import { getSearchQuery, type SearchQuery } from '@codemirror/search'
+import type { EditorState } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+
+/** What a search of the whole file found. */
+export type CodeFind = {
+  query: SearchQuery
+  matches: number
+  /** Which match the selection covers, from 1; 0 when it is on none. */
+  active: number
+  /** Where each begins. */
+  starts: readonly number[]
+  readOnly: boolean
+}
+
+export function readCodeFind(state: EditorState): CodeFind {
+  const query = getSearchQuery(state)
+  const { from, to } = state.selection.main
+  const starts: number[] = []
+  let active = 0
+  if (query.valid)
+    for (const match of matchesOf(query, state)) {
+      starts.push(match.from)
+      if (match.from === from && match.to === to) active = starts.length
+    }
+  return { query, matches: starts.length, active, starts, readOnly: state.readOnly }
+}
+
+function* matchesOf(query: SearchQuery, state: EditorState, from?: number) {
+  const cursor = query.getCursor(state, from)
+  for (let next = cursor.next(); !next.done; next = cursor.next()) yield next.value
+}
+
+/** Selects the first match from an offset on, or else the file's first. */
+export function selectMatchFrom(view: EditorView, offset: number): void {
+  const { state } = view
+  const query = getSearchQuery(state)
+  if (!query.valid) return
+  const match = matchesOf(query, state, offset).next().value ?? matchesOf(query, state).next().value
+  if (match) view.dispatch({ selection: { anchor: match.from, head: match.to }, scrollIntoView: true, userEvent: 'select.search' })
+}

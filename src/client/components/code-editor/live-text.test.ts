@@ -1,0 +1,229 @@
+import { EditorState, Text, type ChangeSet, type ChangeSpec } from '@codemirror/state'
+import { call } from '@orpc/server'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../../../main/base/procedures.ts'
+import { createDisk } from '../../../../main/files/disk/disk.ts'
+import { createFileProcedures } from '../../../../main/files/text/procedures.ts'
+import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
+import { createLiveText, type ExternalChange, type TextFiles } from './live-text.ts'
+import { textForm } from './text-form.ts'
+
+vi.mock('../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
+
+const disk = createDisk()
+afterAll(disk.end)
+const viewRule = () => ({ refused: [], viewable: [], work: [] })
+const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
+const context = {} as ProcedureContext
+const files: TextFiles = {
+  read: (at) => call(procedures.read, { path: at }, { context }),
+  write: (save) => call(procedures.write, save, { context }),
+  isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
+}
+
+/** A file on disk and its text on a screen, as an editor has them. */
+async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-live-'))
+  const hostPath = path.join(folder, 'notes.txt')
+  writeFileSync(hostPath, content)
+  const initial = await files.read(hostPath)
+  const { body, lineBreak } = textForm(initial.content)
+  let state = EditorState.create({ doc: Text.of(body.split(lineBreak)) })
+  const statuses: SaveStatus[] = []
+  const external: ExternalChange[] = []
+  const writes: string[] = []
+  const text = createLiveText({
+    files: {
+      ...files,
+      ...given,
+      write(save) {
+        writes.push(save.content)
+        return (given.write ?? files.write)(save)
+      },
+    },
+    hostPath,
+    initial,
+    readOnly: !initial.saveable,
+    onExternalChange: (change) => external.push(change),
+    onStatus: (status) => statuses.push(status),
+    onUnsaveable: () => {},
+    screen: {
+      doc: () => state.doc,
+      takeIn: (changes: ChangeSet) => (state = state.update({ changes }).state),
+      composed: async () => {},
+    },
+  })
+  onTestFinished(async () => {
+    await text.destroy()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const edit = (changes: ChangeSpec) => {
+    const update = state.update({ changes })
+    state = update.state
+    text.edited(update.changes)
+  }
+  return {
+    edit,
+    external,
+    hostPath,
+    statuses,
+    text,
+    writes,
+    onDisk: () => readFileSync(hostPath, 'utf8'),
+    shown: () => state.doc.toString(),
+    /** Types at the end of the first line that has the words. */
+    type(after: string, words: string) {
+      const at = state.doc.toString().indexOf(after) + after.length
+      edit({ from: at, insert: words })
+    },
+    /** Another program's own way to write a file. */
+    async written(next: string) {
+      writeFileSync(`${hostPath}.new`, next)
+      renameSync(`${hostPath}.new`, hostPath)
+      await text.pull()
+    },
+  }
+}
+
+test.each([
+  ['\uFEFFone\r\ntwo\r\nthree', '\uFEFFone and\r\ntwo\r\nthree'],
+  ['one\ntwo\n', 'one and\ntwo\n'],
+  ['one\r\ntwo\r\nof a\nprogram\r\n', 'one and\r\ntwo\r\nof a\nprogram\r\n'],
+])('%j keeps its form, and is not written before it is changed', async (before, after) => {
+  const { onDisk, text, type, writes } = await open(before)
+  await text.pull()
+  await text.flush()
+  expect(writes).toEqual([])
+  type('one', ' and')
+  await text.flush()
+  expect(onDisk()).toBe(after)
+})
+
+test('what another program writes joins what is typed, and both are saved', async () => {
+  const { edit, external, hostPath, onDisk, shown, statuses, text, type, written } = await open('one\ntwo\nthree\n')
+  type('two', ' typed')
+  await written('zero\none\ntwo\nthree\nfour\n')
+  expect(shown()).toBe('zero\none\ntwo typed\nthree\nfour\n')
+  expect(external).toEqual([{ at: 0, overlapped: false }])
+  await text.flush()
+  expect(onDisk()).toBe(shown())
+  expect(statuses.at(-1)).toBe('saved')
+  // This one is quicker than the editor's own look at the disk.
+  edit({ from: 0, to: 5 })
+  writeFileSync(hostPath, 'zero\none\ntwo typed\nthree\nFOUR\n')
+  await text.flush()
+  expect(onDisk()).toBe('one\ntwo typed\nthree\nFOUR\n')
+})
+
+test('a program that had not read the last save does not take it back', async () => {
+  const { onDisk, shown, text, type, written } = await open('one\ntwo\n')
+  type('one', ' typed')
+  await text.flush()
+  type('two', ' also')
+  await text.flush()
+  type('also', ' now')
+  await written('one\ntwo\nadded\n')
+  expect(shown()).toBe('one typed\ntwo also now\nadded\n')
+  await text.flush()
+  expect(onDisk()).toBe(shown())
+  // This one read it all and means it.
+  await written('one typed\ntwo also now\n')
+  expect(shown()).toBe('one typed\ntwo also now\n')
+})
+
+test('a text whose line breaks another program changed keeps the words of both', async () => {
+  const still = await open('one\r\ntwo\r\n')
+  await still.written('one\ntwo\nadded\n')
+  expect(still.shown()).toBe('one\ntwo\nadded\n')
+  still.type('one', '!')
+  await still.text.flush()
+  expect(still.onDisk()).toBe('one!\ntwo\nadded\n')
+  const typing = await open('one\r\ntwo\r\n')
+  typing.type('one', '!')
+  await typing.written('one\ntwo\nadded\n')
+  await typing.text.flush()
+  expect(typing.onDisk()).toBe('one!\r\ntwo\r\nadded\r\n')
+})
+
+test('a file that cannot be written keeps the words on screen until it can', async () => {
+  let isFull = true
+  const write: TextFiles['write'] = (save) => (isFull ? Promise.reject(new Error('ENOSPC: no space left')) : files.write(save))
+  const { onDisk, statuses, text, type } = await open('one\n', { write })
+  type('one', ' two')
+  await text.flush()
+  expect([onDisk(), statuses.at(-1)]).toEqual(['one\n', 'error'])
+  type('two', ' three')
+  isFull = false
+  await text.flush()
+  expect([onDisk(), statuses.at(-1)]).toEqual(['one two three\n', 'saved'])
+})
+
+test('a file that is gone comes back only when the person asks for it', async () => {
+  const { hostPath, onDisk, statuses, text, type } = await open('one\n')
+  rmSync(hostPath)
+  type('one', ' two')
+  await text.flush()
+  expect(statuses.at(-1)).toBe('error')
+  text.saveAgain()
+  await text.flush()
+  expect(onDisk()).toBe('one two\n')
+})
+
+test('a text in an older encoding is shown anew when it changes, and never written', async () => {
+  const { hostPath, shown, statuses, text, type, writes } = await open(Buffer.from('Gr\xfc\xdfe\n', 'latin1'))
+  writeFileSync(hostPath, Buffer.from('Gr\xfc\xdfe an alle\n', 'latin1'))
+  await text.pull()
+  expect(shown()).toBe('Grüße an alle\n')
+  type('Grüße', '!')
+  await text.flush()
+  expect([writes, statuses.at(-1)]).toEqual([[], 'error'])
+})
+
+test.each(['renamed into place', 'emptied and filled'])(
+  'while a program rewrites the file every few milliseconds (%s), neither loses a letter',
+  async (way) => {
+    const { hostPath, onDisk, shown, text, type } = await open(`top\n${'some line\n'.repeat(200)}here: \n${'more\n'.repeat(200)}`)
+    const until = Date.now() + 2500
+    let added = 0
+    const program = (async () => {
+      while (Date.now() < until) {
+        const lines = readFileSync(hostPath, 'utf8').split('\n')
+        lines.splice((added * 37) % 300, 0, `program ${added++}.`)
+        // It thinks about what it has read.
+        await pause(added % 3)
+        if (way === 'renamed into place') {
+          writeFileSync(`${hostPath}.new`, lines.join('\n'))
+          renameSync(`${hostPath}.new`, hostPath)
+        } else writeFileSync(hostPath, lines.join('\n'))
+        await pause(20)
+      }
+    })()
+    let typed = ''
+    const person = (async () => {
+      while (Date.now() < until) {
+        const letter = 'abcdefghij'[typed.length % 10]
+        type(`here: ${typed}`, letter)
+        typed += letter
+        await pause(15)
+      }
+    })()
+    const watch = (async () => {
+      while (Date.now() < until) {
+        await text.pull()
+        await pause(50)
+      }
+    })()
+    await Promise.all([program, person, watch])
+    await text.pull()
+    await text.flush()
+    expect(shown()).toContain(`here: ${typed}\n`)
+    expect(onDisk()).toBe(shown())
+    const lost = Array.from({ length: added }, (_, index) => index).filter((index) => !onDisk().includes(`program ${index}.`))
+
+    expect(lost).toEqual([])
+  },
+)

@@ -1,0 +1,238 @@
+import { ChangeSet, Text } from '@codemirror/state'
+import type { LiveSession } from '../../lib/live-files/open-editors.ts'
+import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
+import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
+import type { EditKeeper, UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
+import { CANT_SAVE_TEXT_FORMAT } from '../document-viewers/states/editor-notes.tsx'
+import { changesLeft } from './merge/left-edits.ts'
+import { rebase } from './merge/rebase.ts'
+import { findWritersBase, type OwnSave } from './merge/written-text.ts'
+import { fileText, textForm, type FormedText } from './text-form.ts'
+
+/** A file's text as it was read. `saveable` tells whether its encoding can be written back. */
+export type ReadText = { content: string; version: string; saveable: boolean }
+
+/** The main process's part. */
+export type TextFiles = {
+  read: (hostPath: string) => Promise<ReadText>
+  /** Refused with the file's text when that is no longer the one of `baseVersion`. Without one, the file is made. */
+  write: (save: { path: string; content: string; baseVersion?: string }) => Promise<WrittenText>
+  isMissing: (hostPath: string) => Promise<boolean>
+}
+type WrittenText = { ok: true; version: string } | { ok: false; content: string; version: string }
+
+/** The document that the person sees and types in. */
+export type TextScreen = {
+  doc: () => Text
+  /** Shows what another writer changed. The caret stays with the text around it, and the person's undo leaves it alone. */
+  takeIn: (changes: ChangeSet) => void
+  /** Settles when no character is half put together, as in Japanese: a change beside it would double it. */
+  composed: () => Promise<void>
+}
+
+export type ExternalChange = {
+  /** Where in the document the other writer's first change landed. */
+  at: number
+  /** Whether it met the person's unsaved edits. */
+  overlapped: boolean
+}
+
+type LiveTextOptions = {
+  files: TextFiles
+  hostPath: string
+  initial: ReadText
+  /** Keeps what is typed until the file has it. */
+  keeper?: EditKeeper
+  onExternalChange: (change: ExternalChange) => void
+  onStatus: OnSaveStatus
+  /** The file turned out to be in an encoding that no save gives back. */
+  onUnsaveable: () => void
+  readOnly: boolean
+  screen: TextScreen
+}
+
+export type LiveText = LiveSession & {
+  /** Hears every change that the person makes. */
+  edited: (changes: ChangeSet) => void
+  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  saveAgain: () => void
+  /** Where edits that an earlier editor left unsaved would go now. */
+  placeLeft: (left: UnsavedEdits) => ChangeSet | undefined
+}
+
+/** The text that the file was last known to have. */
+type DiskText = FormedText & { text: string; version: string }
+
+/** A larger text is kept beside the unsaved edits only once a save has failed: it would double what each save writes. */
+const SMALL_BASE_CHARS = 1_000_000
+/** Who writes so soon after a save may have read the file before it. */
+const UNREAD_MS = 5000
+const UNREAD_SAVES = 6
+const CUT_CHECK_CHARS = 64
+const READ_AGAIN_MS = 30
+const CUT_READS = 8
+
+/** Keeps a document and its file equal, while the person types and others write the file. */
+export function createLiveText(options: LiveTextOptions): LiveText {
+  const { files, hostPath, initial, keeper, onExternalChange, onUnsaveable, screen } = options
+  let isReadOnly = options.readOnly
+  let isDestroyed = false
+  let hasFailed = false
+  let bringsBack = false
+
+  let disk: DiskText = { ...textForm(initial.content), text: initial.content, version: initial.version }
+  /** The person's unsaved edits, from the disk's text to the document. */
+  let pending = ChangeSet.empty(screen.doc().length)
+  /** What was typed since the write began that is under way. */
+  let sinceSave: ChangeSet | undefined
+  let saves: OwnSave<DiskText>[] = []
+  let typedAt = 0
+
+  const queue = createSaveQueue({
+    label: `Editor of ${hostPath}`,
+    save,
+    onStatus(status, detail) {
+      hasFailed = status === 'error'
+      if (hasFailed) keep()
+      options.onStatus(status, detail)
+    },
+  })
+
+  const unsaved = () => (sinceSave ? pending.compose(sinceSave) : pending)
+  function keep() {
+    if (unsaved().empty) return keeper?.forget()
+    return keeper?.keep(() => ({
+      baseVersion: disk.version,
+      edits: unsaved().toJSON() as unknown,
+      ...((hasFailed || disk.text.length <= SMALL_BASE_CHARS) && { base: disk.text }),
+    }))
+  }
+
+  async function save() {
+    const doc = screen.doc()
+    const content = fileText(disk, doc.sliceString(0, doc.length, disk.lineBreak))
+    if (content === disk.text) {
+      pending = ChangeSet.empty(doc.length)
+      keep()
+      return options.onStatus('saved')
+    }
+    if (isReadOnly) throw new Error(CANT_SAVE_TEXT_FORMAT)
+    options.onStatus('saving')
+    const [before, edits] = [disk, pending]
+    sinceSave = ChangeSet.empty(doc.length)
+    const endSave = () => {
+      const typed = sinceSave ?? ChangeSet.empty(doc.length)
+      sinceSave = undefined
+      return typed
+    }
+    const answer = await write(content).catch((error: unknown) => {
+      pending = edits.compose(endSave())
+      throw error
+    })
+    if (!answer.ok) {
+      pending = edits.compose(endSave())
+      await takeIn(await readWhole({ ...answer, saveable: true }))
+      return queue.schedule(SAVE_AGAIN_MS)
+    }
+    noteOwnWrite(answer.version)
+    saves = [...saves, { before, edits, at: Date.now() }].slice(-UNREAD_SAVES)
+    disk = { ...before, body: before.bom ? content.slice(1) : content, text: content, version: answer.version }
+    pending = endSave()
+    keep()
+    options.onStatus('saved')
+    if (!isDestroyed && !pending.empty) queue.schedule()
+    return undefined
+  }
+
+  async function write(content: string) {
+    const mayMake = bringsBack
+    bringsBack = false
+    try {
+      return await files.write({ baseVersion: disk.version, content, path: hostPath })
+    } catch (error) {
+      if (!mayMake || !(await files.isMissing(hostPath))) throw error
+      return files.write({ content, path: hostPath })
+    }
+  }
+
+  /**
+   * Many programs empty a file and then fill it. A read that comes in between finds a text without its end, which must not take
+   * the person's place in it away.
+   */
+  async function readWhole(found?: ReadText): Promise<ReadText> {
+    let read = found ?? (await files.read(hostPath))
+    for (let reads = 0; reads < CUT_READS && mayBeCut(read); reads++) {
+      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
+      const again = await files.read(hostPath)
+      if (again.version === read.version) return again
+      read = again
+    }
+    return read
+  }
+  const mayBeCut = ({ content, saveable }: ReadText) =>
+    !saveable || !(content.endsWith(disk.text.slice(-CUT_CHECK_CHARS)) || content.startsWith(disk.text))
+
+  async function pull() {
+    if (isDestroyed) return
+    const read = await readWhole()
+    if (isDestroyed) return
+    if (!read.saveable) {
+      isReadOnly = true
+      onUnsaveable()
+      // What the person typed would have nowhere to go.
+      if (!pending.empty) return
+    }
+    await takeIn(read)
+  }
+
+  async function takeIn({ content, version }: ReadText) {
+    if (version === disk.version || content === disk.text) return
+    await screen.composed()
+    const now = Date.now()
+    const mayBeUnread = !isOwnWrite(version) && now - typedAt < UNREAD_MS
+    const unread = mayBeUnread ? saves.filter(({ at }) => now - at < UNREAD_MS) : []
+    const { changes, edits, from, written } = findWritersBase({ disk, pending, unread, written: textForm(content) })
+    const isOtherForm = written.lineBreak !== from.lineBreak
+    const { overlaps, theirsOnScreen, unsaved: rebased } = rebase(changes, edits)
+    disk = { ...written, text: content, version }
+    pending = rebased
+    saves = []
+    screen.takeIn(theirsOnScreen)
+    keep()
+    const at = firstChangeOf(theirsOnScreen)
+    if (at !== undefined || isOtherForm) onExternalChange({ at: at ?? 0, overlapped: overlaps > 0 })
+    if (!pending.empty) queue.schedule()
+  }
+
+  return {
+    edited(changes) {
+      typedAt = Date.now()
+      if (sinceSave) sinceSave = sinceSave.compose(changes)
+      else pending = pending.compose(changes)
+      keep()
+      queue.schedule()
+    },
+    pull({ isChosen } = {}) {
+      if (isChosen) saves = []
+      return queue.pull(pull)
+    },
+    flush: queue.flush,
+    saveAgain() {
+      bringsBack = true
+      queue.schedule(0)
+    },
+    placeLeft: (left) => changesLeft(left, screen.doc(), disk),
+    async destroy() {
+      await queue.flush()
+      isDestroyed = true
+      queue.cancel()
+      keeper?.end()
+    },
+  }
+}
+
+function firstChangeOf(changes: ChangeSet): number | undefined {
+  let first: number | undefined
+  changes.iterChangedRanges((_from, _to, newFrom) => (first ??= newFrom))
+  return first
+}

@@ -1,0 +1,20 @@
+/** What an editor opens for writing. Longer texts are slow to type in, and to save after every pause. */
+export const MAX_EDITABLE_CHARS = 5 * 1024 * 1024
+export const MAX_EDITABLE_LINE = 1_000_000
+
+/** Why a text is only shown, in the words of the note over it. */
+export function readOnlyReason(text: string): string | undefined {
+  if (text.length > MAX_EDITABLE_CHARS) return 'This file is too large to edit here, so it opens read only.'
+  if (text.includes('\0')) return 'This file has bytes that are not text, so it opens read only.'
+  if (hasLineOver(MAX_EDITABLE_LINE, text)) return 'This file has very long lines, so it opens read only.'
+  return undefined
+}
+
+export function hasLineOver(most: number, text: string): boolean {
+  for (let from = 0; text.length - from > most;) {
+    const end = text.indexOf('\n', from)
+    if ((end < 0 ? text.length : end) - from > most) return true
+    from = end + 1
+  }
+  return false
+}

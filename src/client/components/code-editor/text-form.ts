@@ -1,0 +1,29 @@
+/** What of a file's text is not on screen. */
+export type TextForm = {
+  /** Whether it begins with a byte order mark. */
+  bom: boolean
+  lineBreak: LineBreak
+}
+export type LineBreak = '\n' | '\r\n'
+/** A file's text without its mark. The document on screen has it in lines, parted at its line break and at nothing else. */
+export type FormedText = TextForm & { body: string }
+
+const BOM = '\uFEFF'
+
+/** The line break is the one that most lines have: a program that adds a line of its own kind does not turn the file into another. */
+export function textForm(text: string): FormedText {
+  const bom = text.startsWith(BOM)
+  const body = bom ? text.slice(1) : text
+  return { bom, body, lineBreak: breaksLikeWindows(body) ? '\r\n' : '\n' }
+}
+
+export const fileText = ({ bom }: TextForm, body: string): string => (bom ? BOM + body : body)
+
+/** A text with all its lines parted in one way. */
+export const inLineBreak = (body: string, lineBreak: LineBreak): string => body.replace(/\r?\n/g, lineBreak)
+
+function breaksLikeWindows(body: string): boolean {
+  let balance = 0
+  for (let at = body.indexOf('\n'); at >= 0; at = body.indexOf('\n', at + 1)) balance += body[at - 1] === '\r' ? 1 : -1
+  return balance > 0
+}

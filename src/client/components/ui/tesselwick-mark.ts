@@ -1,0 +1,16 @@
+export const TESSELWICK_MARK_PATH =
+  'M20 6h32a14 14 0 0 1 14 14v32a14 14 0 0 1-14 14h-32a14 14 0 0 1-14-14v-32a14 14 0 0 1 14-14ZM55 17h-19a19 19 0 0 0-19 19v19h19a19 19 0 0 0 19-19Z'
+
+const SVG = 'http://www.w3.org/2000/svg'
+
+/** The app's mark for pieces that React does not draw, in the colour of the text around it. */
+export function tesselwickMark(size: number): SVGSVGElement {
+  const mark = document.createElementNS(SVG, 'svg')
+  const path = document.createElementNS(SVG, 'path')
+  const attributes = { 'aria-hidden': 'true', fill: 'none', height: size, viewBox: '0 0 72 72', width: size }
+  for (const [name, value] of Object.entries(attributes)) mark.setAttribute(name, String(value))
+  path.setAttribute('d', TESSELWICK_MARK_PATH)
+  path.setAttribute('fill', 'currentColor')
+  mark.append(path)
+  return mark
+}

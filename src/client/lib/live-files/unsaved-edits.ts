@@ -1,0 +1,149 @@
+// What a person types is kept here until their file has it. Should the file refuse it, or the app end too soon, it is offered again
+// when the file is next opened.
+
+/** Edits that were made to one text of a file and that the file does not have. */
+export type UnsavedEdits = {
+  hostPath: string
+  /** The text that they were made to, where it is worth its place. */
+  base?: string
+  baseVersion: string
+  /** In the words of the editor that made them. */
+  edits: unknown
+}
+type Kept = Omit<UnsavedEdits, 'base'> & { id: string }
+
+export type EditKeeper = {
+  /** Keeps what the function answers, which is asked a moment later. */
+  keep: (edits: () => Omit<UnsavedEdits, 'hostPath'>) => void
+  /** The file has it all. */
+  forget: () => void
+  /** The editor is gone: what is still kept is offered to the next one. */
+  end: () => void
+}
+
+const KEEP_EVERY_MS = 150
+const EDITS = 'edits'
+const BASES = 'bases'
+
+/** Keeps the unsaved edits of one open editor. */
+export function createEditKeeper(hostPath: string): EditKeeper {
+  const id = crypto.randomUUID()
+  const ended = Promise.withResolvers<void>()
+  void navigator.locks.request(lockOf(id), () => ended.promise)
+  let next: (() => Omit<UnsavedEdits, 'hostPath'>) | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let storedBase: string | undefined
+  let work: Promise<unknown> = openStore()
+
+  const store = (change: (transaction: IDBTransaction) => void) => {
+    work = work.then(async () => write(await openStore(), change)).catch(noStore)
+  }
+  function keepNext() {
+    timer = undefined
+    if (!next) return
+    const { base, ...edits } = next()
+    next = undefined
+    timer = setTimeout(keepNext, KEEP_EVERY_MS)
+    const isNewBase = edits.baseVersion !== storedBase
+    if (isNewBase) storedBase = edits.baseVersion
+    store((transaction) => {
+      transaction.objectStore(EDITS).put({ id, hostPath, ...edits } satisfies Kept)
+      if (!isNewBase) return
+      if (base === undefined) transaction.objectStore(BASES).delete(id)
+      else transaction.objectStore(BASES).put(base, id)
+    })
+  }
+
+  return {
+    keep(edits) {
+      next = edits
+      if (timer === undefined) keepNext()
+    },
+    forget() {
+      next = undefined
+      if (storedBase === undefined) return
+      storedBase = undefined
+      store((transaction) => remove(transaction, id))
+    },
+    end() {
+      clearTimeout(timer)
+      if (next) keepNext()
+      clearTimeout(timer)
+      void work.then(() => ended.resolve())
+    },
+  }
+}
+
+export type LeftEdits = UnsavedEdits & {
+  /** They were put back, or are not wanted. */
+  settle: () => void
+}
+
+/** Tells the unsaved edits that earlier editors of a file left behind, each as soon as its editor is gone, until the signal. */
+export async function followLeftEdits(hostPath: string, signal: AbortSignal, tell: (left: LeftEdits) => void): Promise<void> {
+  try {
+    const db = await openStore()
+    const all = await answerOf<Kept[]>(db.transaction(EDITS).objectStore(EDITS).index('hostPath').getAll(hostPath))
+    for (const { id } of all) {
+      const offer = async () => {
+        const transaction = db.transaction([EDITS, BASES])
+        const kept = answerOf<Kept | undefined>(transaction.objectStore(EDITS).get(id))
+        const base = answerOf<string | undefined>(transaction.objectStore(BASES).get(id))
+        const left = await kept
+        if (!left || signal.aborted) return
+        // Nobody else offers it meanwhile.
+        const decided = Promise.withResolvers<void>()
+        signal.addEventListener('abort', () => decided.resolve(), { once: true })
+        const settle = () =>
+          void write(db, (change) => remove(change, id))
+            .catch(noStore)
+            .then(decided.resolve)
+        tell({ ...left, base: await base, settle })
+        await decided.promise
+      }
+      navigator.locks.request(lockOf(id), { signal }, offer).catch(noStore)
+    }
+  } catch {
+    // As below.
+  }
+}
+
+const lockOf = (id: string) => `unsaved-edits/${id}`
+/** The browser's storage may be full or gone, and a wait may end with its editor. The text on screen is what counts. */
+const noStore = () => {}
+
+let opened: Promise<IDBDatabase> | undefined
+function openStore(): Promise<IDBDatabase> {
+  opened ??= new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open('unsaved-edits', 1)
+    request.addEventListener('upgradeneeded', () => {
+      request.result.createObjectStore(EDITS, { keyPath: 'id' }).createIndex('hostPath', 'hostPath')
+      request.result.createObjectStore(BASES)
+    })
+    request.addEventListener('success', () => resolve(request.result))
+    request.addEventListener('error', () => reject(request.error ?? new Error('No storage')))
+  })
+  opened.catch(() => (opened = undefined))
+  return opened
+}
+
+function write(db: IDBDatabase, change: (transaction: IDBTransaction) => void): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const transaction = db.transaction([EDITS, BASES], 'readwrite', { durability: 'relaxed' })
+    transaction.addEventListener('complete', () => resolve())
+    transaction.addEventListener('abort', () => reject(transaction.error ?? new Error('Not stored')))
+    change(transaction)
+    transaction.commit()
+  })
+}
+
+function remove(transaction: IDBTransaction, id: string) {
+  transaction.objectStore(EDITS).delete(id)
+  transaction.objectStore(BASES).delete(id)
+}
+
+const answerOf = <Answer>(request: IDBRequest): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    request.addEventListener('success', () => resolve(request.result as Answer))
+    request.addEventListener('error', () => reject(request.error ?? new Error('Not read')))
+  })

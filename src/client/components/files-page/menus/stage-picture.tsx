@@ -1,11 +1,13 @@
 import { useState, type ReactNode } from 'react'
 import { PAGE_ASPECT } from '../../../../shared/app-files.ts'
 import { cn } from '../../../lib/cn.ts'
-import { getFileType } from '../../../lib/file-kinds.ts'
+import { getFileType, type FileType } from '../../../lib/file-kinds.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
+import { FileThumbnail } from '../../file-thumbnail/file-thumbnail.tsx'
 import { fileTabOf } from './row-facts.ts'
 
 const PHOTO_ASPECT = 4 / 3
+const READ_AS_TEXT: ReadonlySet<FileType> = new Set(['code', 'markdown', 'text'])
 const LARGE_PX = '1024'
 
 /** The large picture of a file in the last of the columns; nothing for one that has none. */
@@ -14,7 +16,11 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
   if (!tab) return null
   const { contentType, previewImageUrl, previewIsIcon, url } = entry
   if (url && getFileType(tab) === 'image') return <StagePicture fallbackAspect={PHOTO_ASPECT} key={tab.hostPath} src={url} />
-  if (!previewImageUrl) return null
+  if (!previewImageUrl) {
+    const { filename, hostPath: path, url: address } = tab
+    if (!READ_AS_TEXT.has(getFileType(tab))) return null
+    return <FileThumbnail hostPath={path} key={path} name={filename} url={address} {...(entry.updatedAt && { version: entry.updatedAt })} />
+  }
   if (previewIsIcon) return <StagePicture bare fallbackAspect={1} key={tab.hostPath} src={previewImageUrl} />
   const aspect = contentType?.startsWith('image/') ? PHOTO_ASPECT : PAGE_ASPECT
   return <StagePicture fallbackAspect={aspect} key={tab.hostPath} src={largeThumbnail(previewImageUrl)} />

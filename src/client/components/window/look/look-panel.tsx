@@ -3,6 +3,7 @@ import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent } from 'rea
 import { cn } from '../../../lib/cn.ts'
 import { formatTimestamp } from '../../../lib/format-time.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { togglePlayerIn } from '../../../lib/media-players.ts'
 import { FileViewer } from '../../document-viewers/registry/file-viewer.tsx'
 import type { FileRef } from '../../document-viewers/registry/types.ts'
 import { listingCommandOf } from '../../file-system/model/listing-commands.ts'
@@ -47,8 +48,7 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
     event.preventDefault()
     event.stopPropagation()
     if (isLook) return close()
-    const player = panel.current?.querySelector<HTMLMediaElement>('video, audio')
-    if (player) togglePlaying(player)
+    if (panel.current) togglePlayerIn(panel.current)
   }
 
   return (
@@ -116,9 +116,3 @@ const FolderCard = ({ folder: { glyphSrc, modifiedAt, name } }: { folder: LookFo
     </div>
   </div>
 )
-
-/** A browser may refuse to play. */
-export function togglePlaying(player: HTMLMediaElement): void {
-  if (player.paused) player.play().catch(() => undefined)
-  else player.pause()
-}

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, type RefObject } from 'react'
 import { scrollOpenFileOnSpace } from '../../../hooks/open-files/scroll-open-file.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
-import { togglePlaying } from '../../../components/window/look/look-panel.tsx'
+import { togglePlayerIn } from '../../../lib/media-players.ts'
 
 type ScreenKeys = {
   screen: HTMLElement | null
@@ -20,9 +20,8 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
   const isUp = useIsActiveTab()
   const takeSpace = (event: KeyboardEvent, mayPlay: boolean): boolean => {
     const isPressed = event.target instanceof Element && event.target.closest(PRESSED_BY_SPACE)
-    const player = mayPlay && !isPressed ? screen?.querySelector<HTMLMediaElement>('video, audio') : undefined
-    if (player) togglePlaying(player)
-    return player ? true : scrollOpenFileOnSpace({ event, file: file.current, folder: folder.current })
+    if (mayPlay && !isPressed && screen && togglePlayerIn(screen)) return true
+    return scrollOpenFileOnSpace({ event, file: file.current, folder: folder.current })
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event

@@ -1,0 +1,185 @@
+import { useQuery } from '@tanstack/react-query'
+import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { ChevronRight } from 'lucide-react'
+import { useId, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
+import { IconWithFallback } from '../../../hooks/open-files/open-target-icon.tsx'
+import { isMacOS } from '../../../../shared/os-conventions.ts'
+import { cn } from '../../../lib/cn.ts'
+import { useVirtualWindow } from '../../file-system/model/virtual-window.ts'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
+import { Button } from '../../ui/button.tsx'
+import type { FileRef } from '../registry/types.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { archiveTree, rowsOf, type ArchiveFolder, type ArchiveRow } from './archive-tree.ts'
+import { readArchive } from './read-members.ts'
+
+const ROW_PX = 30
+const INDENT_PX = 16
+/** Deeper folders stand no further in: their names would have no room left. */
+const DEEPEST_INDENT = 12
+
+const countOf = (files: number) => `${files.toLocaleString()} ${files === 1 ? 'file' : 'files'}`
+
+/** An archive as the folders that it unpacks into. Throws for one that can't be read. */
+export function ArchiveViewer({ file }: { file: FileRef }) {
+  const { data } = useQuery({
+    queryKey: ['archive', file.url],
+    async queryFn({ signal }) {
+      const { isCut, members } = await readArchive(file.url, signal)
+      return { isCut, top: archiveTree(members) }
+    },
+    gcTime: 0,
+    retry: false,
+    structuralSharing: false,
+    throwOnError: true,
+  })
+  if (!data) return <FileLoading />
+  const { isCut, top } = data
+  return (
+    <div className="absolute inset-0 flex flex-col">
+      <ViewerToolbar aria-label="Archive">
+        <span className="min-w-0 truncate px-1.5 tabular-nums">
+          {isCut && 'The first '}
+          {countOf(top.fileCount)}
+          <span className="text-muted-foreground">{`, ${formatBytes(top.size)} unpacked`}</span>
+        </span>
+        <ViewerToolbarSpacer />
+        <ExtractButton file={file} />
+      </ViewerToolbar>
+      {top.children.length ? <ArchiveTree top={top} /> : <p className="m-auto p-6 text-sm text-muted-foreground">This archive is empty.</p>}
+    </div>
+  )
+}
+
+/** Hands the archive to the computer's own program for it. */
+export function ExtractButton({ file }: { file: FileRef }) {
+  const { iconUrl, open, openLabel, showOpen } = useFileOpenControl(file, { loadCandidates: false })
+  if (!showOpen) return null
+  return (
+    <Button className="h-7" onClick={open} size="sm" variant="ghost">
+      <IconWithFallback className="size-4" fallback={<FileTypeIcon className="size-4" fileName={file.filename} />} src={iconUrl} />
+      {/* There the archive is unpacked beside itself, without a window. */}
+      {isMacOS() ? 'Extract' : openLabel}
+    </Button>
+  )
+}
+
+function ArchiveTree({ top }: { top: ArchiveFolder }) {
+  const [open, setOpen] = useState<ReadonlySet<string>>(new Set())
+  const [active, setActive] = useState(0)
+  const rows = useMemo(() => rowsOf(top, open), [open, top])
+  const viewport = useRef<HTMLDivElement>(null)
+  const drawn = useVirtualWindow({ count: rows.length, itemStride: ROW_PX, viewportRef: viewport })
+  const id = useId()
+
+  function toggle({ node }: ArchiveRow) {
+    if (node.kind !== 'folder') return
+    const next = new Set(open)
+    if (!next.delete(node.path)) next.add(node.path)
+    setOpen(next)
+  }
+  function goTo(index: number) {
+    const at = Math.min(Math.max(index, 0), rows.length - 1)
+    setActive(at)
+    const box = viewport.current
+    if (!box) return
+    const [first, last] = [at * ROW_PX, (at + 1) * ROW_PX + 2 * PADDING_PX]
+    if (first < box.scrollTop) box.scrollTop = first
+    else if (last > box.scrollTop + box.clientHeight) box.scrollTop = last - box.clientHeight
+  }
+  /** True for a key that the tree has used. */
+  function take(key: string): boolean {
+    const row = rows[active]
+    const isOpen = open.has(row.node.path)
+    const isFolder = row.node.kind === 'folder'
+    const page = Math.floor((viewport.current?.clientHeight ?? 0) / ROW_PX) - 1
+    if (key === 'ArrowDown') goTo(active + 1)
+    else if (key === 'ArrowUp') goTo(active - 1)
+    else if (key === 'PageDown') goTo(active + page)
+    else if (key === 'PageUp') goTo(active - page)
+    else if (key === 'Home') goTo(0)
+    else if (key === 'End') goTo(rows.length - 1)
+    else if (key === 'Enter' || (key === 'ArrowRight' && isFolder && !isOpen) || (key === 'ArrowLeft' && isFolder && isOpen)) toggle(row)
+    else if (key === 'ArrowRight' && isFolder) goTo(active + 1)
+    else if (key === 'ArrowLeft') goTo(rows.findLastIndex(({ depth }, index) => index < active && depth < row.depth))
+    else return false
+    return true
+  }
+
+  return (
+    <div
+      aria-activedescendant={`${id}${active}`}
+      aria-label="Files in the archive"
+      className="min-h-0 flex-1 overflow-y-auto p-2 outline-none focus-visible:outline-3 focus-visible:-outline-offset-3 focus-visible:outline-ring/50"
+      onKeyDown={(event: KeyboardEvent) => {
+        if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || !take(event.key)) return
+        event.preventDefault()
+        event.stopPropagation()
+      }}
+      ref={viewport}
+      role="tree"
+      tabIndex={0}
+    >
+      <div className="relative" style={{ height: rows.length * ROW_PX }}>
+        {rows.slice(drawn.start, drawn.end).map((row, offset) => {
+          const index = drawn.start + offset
+          return (
+            <Row
+              id={`${id}${index}`}
+              index={index}
+              isActive={index === active}
+              isOpen={open.has(row.node.path)}
+              key={row.node.path}
+              onPress={() => {
+                setActive(index)
+                toggle(row)
+              }}
+              row={row}
+            />
+          )
+        })}
+      </div>
+    </div>
+  )
+}
+
+const PADDING_PX = 8
+
+type RowProps = { id: string; index: number; isActive: boolean; isOpen: boolean; onPress: () => void; row: ArchiveRow }
+
+function Row({ id, index, isActive, isOpen, onPress, row: { depth, node } }: RowProps) {
+  const isFolder = node.kind === 'folder'
+  return (
+    <div
+      aria-expanded={isFolder ? isOpen : undefined}
+      aria-level={depth + 1}
+      aria-selected={isActive}
+      className={cn(
+        'absolute inset-x-0 flex h-7.5 items-center gap-1.5 rounded-md pr-2 text-sm select-none hover:bg-accent',
+        isActive && 'bg-accent',
+      )}
+      id={id}
+      onClick={onPress}
+      role="treeitem"
+      style={{ paddingLeft: 4 + Math.min(depth, DEEPEST_INDENT) * INDENT_PX, top: index * ROW_PX }}
+    >
+      <ChevronRight
+        absoluteStrokeWidth
+        className={cn('shrink-0 text-muted-foreground transition-[rotate]', isOpen && 'rotate-90', !isFolder && 'invisible')}
+        size={14}
+        strokeWidth={1.5}
+      />
+      {isFolder ? <FileSystemFolderGlyph className="size-4 shrink-0" /> : <FileTypeIcon className="size-4 shrink-0" fileName={node.name} />}
+      <span className="min-w-0 flex-1 truncate" title={node.name}>
+        {node.name}
+      </span>
+      {isFolder && <span className="hidden shrink-0 text-xs text-muted-foreground tabular-nums @md:inline">{countOf(node.fileCount)}</span>}
+      <span className="w-16 shrink-0 text-right text-xs text-muted-foreground tabular-nums">
+        {formatBytes(isFolder ? node.size : node.entry.uncompressedSize)}
+      </span>
+    </div>
+  )
+}

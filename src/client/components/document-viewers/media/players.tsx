@@ -1,0 +1,144 @@
+import {
+  MediaCaptionsButton,
+  MediaControlBar,
+  MediaController,
+  MediaFullscreenButton,
+  MediaLoadingIndicator,
+  MediaMuteButton,
+  MediaPipButton,
+  MediaPlaybackRateButton,
+  MediaPlayButton,
+  MediaPreviewThumbnail,
+  MediaPreviewTimeDisplay,
+  MediaTimeDisplay,
+  MediaTimeRange,
+  MediaVolumeRange,
+} from 'media-chrome/react'
+import { useState, type CSSProperties, type ReactEventHandler } from 'react'
+import { readUnknownDuration } from '../../../lib/media-players.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { usePlayerSession } from './use-player-session.ts'
+import { useSiblingCaptions, useStoryboardTrack } from './video-tracks.ts'
+
+/** Who has watched for so long may look for a place in the film. */
+const WATCHED_SECONDS = 10
+
+type PlayerProps = { autoPlay: boolean; onError: () => void; src: string }
+
+export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & { hostPath: string }) {
+  const media = usePlayerSession<HTMLVideoElement>({ autoPlay })
+  const [wantsPreviews, setWantsPreviews] = useState(false)
+  const captions = useSiblingCaptions(hostPath)
+  const previews = useStoryboardTrack(hostPath, wantsPreviews)
+
+  const onLoadedMetadata: ReactEventHandler<HTMLVideoElement> = ({ currentTarget }) => {
+    readUnknownDuration(currentTarget)
+    // The browser plays the sound of a film whose pictures it cannot read.
+    if (currentTarget.videoWidth > 0) return
+    const asked = rpcClient.files.probeMedia.call({ path: hostPath })
+    void asked.then((probe) => probe?.picture && onError()).catch(() => undefined)
+  }
+
+  return (
+    <MediaController
+      className="absolute inset-0 bg-black"
+      data-preset=""
+      onPointerMove={wantsPreviews ? undefined : () => setWantsPreviews(true)}
+      style={VIDEO_SKIN}
+    >
+      <video
+        className="size-full object-contain"
+        onError={onError}
+        onLoadedMetadata={onLoadedMetadata}
+        onTimeUpdate={
+          wantsPreviews
+            ? undefined
+            : ({ currentTarget }) => !currentTarget.seeking && currentTarget.currentTime >= WATCHED_SECONDS && setWantsPreviews(true)
+        }
+        playsInline
+        ref={media}
+        slot="media"
+        src={src}
+      >
+        {captions && <track default kind="captions" label={captions.label} src={captions.src} />}
+        {previews && <track default kind="metadata" label="thumbnails" src={previews} />}
+      </video>
+      <MediaLoadingIndicator slot="centered-chrome" />
+      <MediaControlBar className="w-full px-1.5 pt-8 pb-1 [background:linear-gradient(transparent,oklch(0_0_0/65%))]">
+        <MediaPlayButton />
+        <MediaTimeRange>
+          <MediaPreviewThumbnail slot="preview" />
+          <MediaPreviewTimeDisplay slot="preview" />
+        </MediaTimeRange>
+        <MediaTimeDisplay showDuration />
+        <MediaMuteButton />
+        <MediaVolumeRange className="hidden w-20 @xl:inline-flex" />
+        {captions && <MediaCaptionsButton />}
+        <MediaPlaybackRateButton className="hidden @md:inline-flex" />
+        <MediaPipButton className="hidden @md:inline-flex" />
+        <MediaFullscreenButton />
+      </MediaControlBar>
+    </MediaController>
+  )
+}
+
+export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { name: string }) {
+  const media = usePlayerSession<HTMLAudioElement>({ autoPlay })
+  return (
+    <div className="absolute inset-0 grid place-items-center p-6">
+      <div className="flex w-full max-w-120 min-w-0 flex-col items-center gap-4">
+        <FileTypeIcon className="size-12" fileName={name} />
+        <p className="max-w-full text-center text-base font-medium wrap-anywhere">{name}</p>
+        <MediaController audio className="w-full rounded-2xl bg-card p-1 shadow-sm" data-preset="" style={AUDIO_SKIN}>
+          <audio
+            onError={onError}
+            onLoadedMetadata={({ currentTarget }) => readUnknownDuration(currentTarget)}
+            ref={media}
+            slot="media"
+            src={src}
+          />
+          <MediaControlBar className="w-full">
+            <MediaPlayButton />
+            <MediaTimeRange />
+            <MediaTimeDisplay showDuration />
+            <MediaMuteButton />
+            <MediaPlaybackRateButton className="hidden @md:inline-flex" />
+          </MediaControlBar>
+        </MediaController>
+      </div>
+    </div>
+  )
+}
+
+/** The names by which the player's parts take their look. */
+const SKIN = {
+  '--media-control-background': 'transparent',
+  '--media-control-height': '20px',
+  '--media-control-padding': '6px',
+  '--media-font-family': 'var(--font-ui)',
+  '--media-font-size': 'var(--type-xs)',
+  '--media-range-thumb-height': '12px',
+  '--media-range-thumb-width': '12px',
+  '--media-range-track-border-radius': '2px',
+  '--media-range-track-height': '4px',
+  '--media-focus-box-shadow': 'inset 0 0 0 3px color-mix(in oklab, var(--ring) 50%, transparent)',
+}
+const VIDEO_SKIN = {
+  ...SKIN,
+  '--media-control-hover-background': 'oklch(1 0 0 / 14%)',
+  '--media-focus-box-shadow': 'inset 0 0 0 2px white',
+  '--media-preview-border-radius': 'var(--corner-sm)',
+  '--media-primary-color': 'white',
+  '--media-range-track-background': 'oklch(1 0 0 / 30%)',
+  '--media-secondary-color': 'transparent',
+} as CSSProperties
+const AUDIO_SKIN = {
+  ...SKIN,
+  '--media-control-hover-background': 'var(--accent)',
+  '--media-primary-color': 'var(--foreground)',
+  '--media-range-bar-color': 'var(--brand)',
+  '--media-range-thumb-background': 'var(--brand)',
+  '--media-range-track-background': 'var(--accent)',
+  '--media-secondary-color': 'transparent',
+} as CSSProperties

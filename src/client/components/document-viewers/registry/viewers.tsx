@@ -1,6 +1,7 @@
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import type { FileType } from '../../../lib/file-kinds.ts'
 import { late } from '../../late.tsx'
+import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
 
 const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView)
@@ -9,6 +10,9 @@ const CodeFileEditor = late(async () => (await import('../../code-editor/code-fi
 const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
 const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
+const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
+const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
+const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
 export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
@@ -21,6 +25,15 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
   },
   image: { render: renderImage },
+  video: { render: renderVideo },
+  audio: { render: renderAudio },
+  archive: {
+    render: ({ fallback, file }) => (
+      <ViewerSurface fallback={fallback} resetKey={file.url}>
+        <ArchiveViewer file={file} key={file.hostPath} />
+      </ViewerSurface>
+    ),
+  },
   markdown: {
     render: ({ file: { hostPath, url } }) => (
       <MarkdownDocument key={hostPath}>
@@ -48,3 +61,20 @@ function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImag
   if (imageLoadError || !previewUrl) return fallback
   return <ImageViewer controlsInto={imageControlsInto} file={file} key={file.hostPath} onError={onImageError} previewUrl={previewUrl} />
 }
+
+function renderVideo(context: ViewerContext) {
+  const { fallback, file, imageLoadError, onImageError } = context
+  if (imageLoadError) return fallback
+  const { hostPath, url } = file
+  return <VideoPlayer autoPlay={mayStartItself(context)} hostPath={hostPath} key={hostPath} onError={onImageError} src={url} />
+}
+
+function renderAudio(context: ViewerContext) {
+  const { fallback, file, imageLoadError, onImageError } = context
+  if (imageLoadError) return fallback
+  const { filename, hostPath, url } = file
+  return <AudioPlayer autoPlay={mayStartItself(context)} key={hostPath} name={filename} onError={onImageError} src={url} />
+}
+
+/** What the person has just opened plays; what stood open when the window began waits for them. */
+const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive

@@ -62,6 +62,8 @@ export async function finishLeftovers(leftovers: Leftovers, { identity = identit
     try {
       if (path.basename(left.path).startsWith(PREFIXES[left.kind])) {
         const there = await identity(left.path)
+        // Its disk was pulled out, it may be, and brings it back.
+        if (!there && !(await identity(path.dirname(left.path)))) continue
         if (there && left.kind === 'staging') await removeStaging(left.path)
         // What lies there now may be something else, and the person's.
         else if (there && isSameThing(there, left.identity)) await trashCopy(left.path, trash)

@@ -194,6 +194,20 @@ test('a film is copied whole, and a quit does not wait for it', async () => {
   expect(lstatSync(at('half')).size).toBeLessThan(whole)
 })
 
+test('a copy whose disk is pulled out is remembered, and no other one', async () => {
+  const at = fillFolder(temporaryFolder(), 'a.txt', 'to/', 'stick/')
+  const copyTo = (folder: string) =>
+    place({ op: 'copy', folder: at(folder), paths: [at('a.txt')] }, () => ({
+      async copy(_, to) {
+        writeFileSync(to, 'half')
+        if (folder === 'stick') rmSync(at('stick'), { recursive: true })
+        throw Object.assign(new Error('gone'), { code: 'EIO' })
+      },
+    }))
+  expect(await copyTo('to')).toMatchObject({ failure: '“a.txt” couldn’t be copied: the disk has a fault.', left: [] })
+  expect(await copyTo('stick')).toMatchObject({ left: [{ kind: 'staging' }] })
+})
+
 test.runIf(process.getuid?.() === 0)('a folder does not go into itself where a part of it is mounted elsewhere', async (context) => {
   const at = fillFolder(temporaryFolder(), 'a/in/', 'a/b.txt', 'door/')
   if (spawnSync('mount', ['--bind', at('a/in'), at('door')]).status !== 0) context.skip()
@@ -289,13 +303,19 @@ test('the next start finishes what a process left that has ended, and nothing el
     { kind: 'undone', identity: { dev, ino: String(ino) }, path: at('.tesselwick-undone-1') },
     { kind: 'undone', identity: { dev, ino: '1' }, path: at('.tesselwick-undone-2') },
     { kind: 'staging', identity: null, path: at('mine') },
+    { kind: 'staging', identity: null, path: at('stick/.tesselwick-placing-3') },
   ]
   const leftovers = createLeftovers({ read: () => left, change: (change) => void (left = change(left)) })
   // This process still works on it.
   leftovers.add({ kind: 'staging', identity: null, path: at('.tesselwick-placing-2') })
   const trashed: string[] = []
   await finishLeftovers(leftovers, { trash: async (thing) => void trashed.push(thing) })
-  expect([trashed, left.map(({ path: one }) => one)]).toEqual([[at('.tesselwick-undone-1')], [at('.tesselwick-placing-2')]])
+  const kept = [at('stick/.tesselwick-placing-3'), at('.tesselwick-placing-2')]
+  expect([trashed, left.map(({ path: one }) => one)]).toEqual([[at('.tesselwick-undone-1')], kept])
   expect(readdirSync(at('')).toSorted()).toEqual(['.tesselwick-placing-2', '.tesselwick-undone-1', '.tesselwick-undone-2', 'mine'])
+  // The disk that was pulled out during a copy is there again.
+  mkdirSync(kept[0], { recursive: true })
+  await finishLeftovers(leftovers, { trash: async () => {} })
+  expect([readdirSync(at('stick')), left.length]).toEqual([[], 1])
   await expect(removeStaging(at('mine'))).rejects.toThrow('Not a staging copy: ')
 })

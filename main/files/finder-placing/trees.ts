@@ -17,6 +17,7 @@ import {
   writeFileSync,
   type BigIntStats,
 } from 'node:fs'
+import path from 'node:path'
 import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 // Work on whole folders, at once and in a thread of its own (`tree-work.ts`). Names are read as bytes: a disk may hold some that are
@@ -126,9 +127,10 @@ function add(at: Buffer, total: Measure): void {
   }
 }
 
-/** Removes a thing with everything in it, if it is there. */
+/** Removes a thing with everything in it, if it is there. Throws where its folder is gone too: that may have been on a disk. */
 export function removeTree({ at }: { at: string }): void {
   const found = lstatSync(at, { throwIfNoEntry: false })
+  if (!found) lstatSync(path.dirname(at))
   // The copy of a folder that may not be changed may not be changed either.
   if (found?.isDirectory()) openFolders(Buffer.from(at))
   if (found) rmSync(at, { recursive: true, force: true })

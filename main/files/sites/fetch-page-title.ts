@@ -6,8 +6,6 @@ import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts
 const TIMEOUT_MS = 8000
 /** Some pages put large scripts before their title. */
 const MAX_BYTES = 1024 * 1024
-/** More than any page has before its title. To read them all would hold up the app. */
-const MAX_TAGS = 10_000
 const TITLE_END = /<\/title\s*>/i
 /** More than any end of a title that comes in two parts. */
 const MAX_TITLE_END_LENGTH = 100
@@ -25,8 +23,7 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
     letGo(answer)
     return undefined
   }
-  const head = await readHead(answer, charsetOf(type))
-  return head.split('<', MAX_TAGS).length < MAX_TAGS ? pageTitle(head) : undefined
+  return pageTitle(await readHead(answer, charsetOf(type)))
 }
 
 /** The text of a page's top, up to the end of its title. */

@@ -17,7 +17,7 @@ type FileThumbnailProps = {
   /** Where the file's bytes are read. */
   url?: string
   /** When the file was changed: another one asks for a new picture. */
-  version?: number
+  version?: number | string
 }
 
 /** A file drawn small: the picture that the app keeps of it, or its own viewer scaled down. Callers key it by the path. */

@@ -10,7 +10,6 @@ const PARTS_TO_COME = [
   'browser',
   'debugPages',
   'feedback',
-  'panes',
   'settings',
   'shortcutGuide',
   'updates',

@@ -9,7 +9,7 @@ serveInPage({})
 const { sharedQueryClient } = await import('../../../rpc/query-client.ts')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { ChatColumn } = await import('./chat-column.tsx')
-const { ChatTabs, PaneSwitch } = await import('./chat-tabs.tsx')
+const { ChatTabs, ChatTabsToggle } = await import('./chat-tabs.tsx')
 const { installKeyboardHome } = await import('../keyboard-home/install-keyboard-home.ts')
 const { useWindowGroupRouters } = await import('../tab-routers/use-group-tab-routers.ts')
 
@@ -33,7 +33,7 @@ export function Columns() {
                 <button onClick={() => setOpen(!isOpen)} type="button">
                   Inbox
                 </button>
-                <PaneSwitch group={CHAT} />
+                <ChatTabsToggle group={CHAT} />
               </main>
               {row && <ChatTabs group={CHAT} row={row} />}
             </div>

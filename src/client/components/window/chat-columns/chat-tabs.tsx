@@ -2,7 +2,6 @@ import { useAtomValue } from 'jotai'
 import { useCallback, useSyncExternalStore } from 'react'
 import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { late } from '../../late.tsx'
 import { GroupItem } from '../tab-content/group-item.tsx'
 import { selectedTabIn, tabsIn } from '../tab-model/group-model.ts'
@@ -21,10 +20,8 @@ function useGroupTabs(group: string) {
   return { isShowing: isOpen && up !== undefined, tabs: tabsIn(state, group), up }
 }
 
-/** Opens and shuts the tabs of a chat or draft. Nothing while no tab can show anything. */
-export const ChatTabsToggle = ({ group }: { group: string }) => SHOWN_PARTS.panes && <PaneSwitch group={group} />
-
-export function PaneSwitch({ group }: { group: string }) {
+/** Opens and shuts the tabs of a chat or draft. */
+export function ChatTabsToggle({ group }: { group: string }) {
   const { isShowing, tabs, up } = useGroupTabs(group)
   const { openScreen, select } = useWindowTabActions()
   const toggle = () => {

@@ -154,7 +154,7 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
 test('without pages of its own, the window hands them to the computer', async () => {
   const window = standAt(here, [file], {
     browser: undefined,
-    shows: { ...EVERY_PART, activity: false, panes: false },
+    shows: { ...EVERY_PART, activity: false },
   })
   window.openers.openPage(URL_)
   expect([window.outside, window.group()]).toEqual([[URL_], ['/files?file=/a.md *']])

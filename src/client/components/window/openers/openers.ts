@@ -153,7 +153,7 @@ export function createOpeners(services: OpenersServices) {
     if (options.newWindow) return appTabs.openInNewWindow(href)
     const screen = matchScreen(href)
     const tasks = tasksOfHref(href)
-    if (tasks?.chat !== undefined && shows.panes) return openTasks(href, tasks.chat, options)
+    if (tasks?.chat !== undefined) return openTasks(href, tasks.chat, options)
     switch (screen.kind) {
       case 'memory':
       case 'namedScreen':

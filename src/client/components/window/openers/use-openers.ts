@@ -39,7 +39,7 @@ export function useOpeners(browser?: BrowserTabs): Openers {
         appTabs,
         windowTabs,
         ...(browser ? { browser } : {}),
-        groupOnScreen: () => (SHOWN_PARTS.panes ? store.get(groupOnScreenAtom) : undefined),
+        groupOnScreen: () => store.get(groupOnScreenAtom),
         setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
         shows: SHOWN_PARTS,
         outside: { openPage: openExternalLink },

@@ -31,9 +31,10 @@ import { useKeyboardHome } from '../keyboard-home/use-keyboard-home.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
 import { useWindowAsks } from '../openers/use-window-asks.ts'
 import { RailUser } from '../rail-user.tsx'
-import { ChatView } from '../tab-content/chat-view.tsx'
+import { PaneStart } from '../tab-content/pane-start.tsx'
 import { TabContent } from '../tab-content/tab-content.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
+import { useWindowGroupRouters } from '../tab-routers/use-group-tab-routers.ts'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
 import { useWindowDropFallback } from '../use-window-drop-fallback.ts'
@@ -47,7 +48,7 @@ import { usePageContextMenu } from './page-context-menu.ts'
 import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
-const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: ChatView }
+const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
 /** The window around the tab that is up, and what it does for every screen. */
 export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab }) {
@@ -85,6 +86,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     askForChatSearch(true)
   }
   useFirstStripKept()
+  useWindowGroupRouters()
   useLateParts()
   useLaunchSweep()
   useCommandStream()

@@ -7,7 +7,6 @@ import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
 import { useElement } from '../../../hooks/use-element.ts'
 import { ChatTabs } from '../chat-columns/chat-tabs.tsx'
 import { NewChatView } from '../new-chat/new-chat-view.tsx'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { ChatHead } from './chat-head.tsx'
 import { ChatScreenInPlace } from './chat-screen-in-place.tsx'
 
@@ -30,7 +29,7 @@ export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
           )}
         </div>
       </div>
-      {SHOWN_PARTS.panes && row && group !== undefined && <ChatTabs group={group} row={row} />}
+      {row && group !== undefined && <ChatTabs group={group} row={row} />}
     </div>
   )
 }

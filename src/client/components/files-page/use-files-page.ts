@@ -104,6 +104,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const now: Omit<PageNow, 'listing'> = {
     ask,
     current,
+    focusBrowser: () => isUp && held.focus(),
     go,
     hostPathOf,
     keptReasonOf,
@@ -113,8 +114,12 @@ export function useFilesPage(props: ComputerPageProps) {
     selected,
     selectThere,
     view,
+    walkTo: (path) => bringTo({ type: 'walk', path }),
   }
-  useLayoutEffect(() => held.drew(now))
+  useLayoutEffect(() => {
+    held.drew(now)
+    return held.left
+  })
   useEffect(selectAwaited)
   useEffect(shareFilesCut, [])
 
@@ -136,7 +141,7 @@ export function useFilesPage(props: ComputerPageProps) {
 
   function open(entry: ListingEntry) {
     const hostPath = hostPathOf(entry)
-    if (entry.kind === 'folder') bringTo({ type: 'walk', path: entry.path })
+    if (entry.kind === 'folder') now.walkTo(entry.path)
     else if (hostPath !== undefined) onOpenFile(entry, hostPath, folderOnScreenPath)
   }
 
@@ -295,7 +300,16 @@ function createHeld() {
     changes: createFileChanges(page),
     pasting: createPasting(page),
     drew: (now: Omit<PageNow, 'listing'>) => void (drawn = now),
+    /** The tab shows something else, which an action that ends only now leaves alone. */
+    left() {
+      if (drawn) drawn = { ...drawn, focusBrowser() {}, go() {}, select() {}, selectThere: () => false, walkTo() {} }
+    },
     listing: () => listing,
+    focus() {
+      const { activeElement } = document
+      const isFree = activeElement === document.body || activeElement?.closest('[data-files-page]')
+      if (isFree && !isTypingTarget(activeElement)) listing?.focus()
+    },
     /** Gives the keyboard to the listing on screen, or to the one that comes. */
     bringKeyboard(isHere: boolean) {
       if (isHere) listing?.focus()

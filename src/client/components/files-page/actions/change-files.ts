@@ -19,6 +19,12 @@ export function createFileChanges(page: () => PageNow) {
   /** What lies in another picked folder goes with it. */
   const pathsOf = (entries: Entries) => outermost(entries).flatMap((entry) => page().hostPathOf(entry) ?? [])
 
+  /** Answers whether the person has stayed in the folder that is on screen now. */
+  function watchFolder(): () => boolean {
+    const { current, root } = page()
+    return () => page().root === root && page().current === current
+  }
+
   /** Whether one of them stays where it is; the person is told why. */
   function isKept(entries: Entries, message: string): boolean {
     const reason = page().keptReasonOf(entries)
@@ -52,14 +58,15 @@ export function createFileChanges(page: () => PageNow) {
       const failed = 'Couldn’t make a copy'
       if (isKept(entries, failed)) return
       const picked = outermost(entries)
+      const isHere = watchFolder()
       try {
         for (const entry of picked) {
           const path = page().hostPathOf(entry)
           if (path === undefined) continue
           const copy = await rpcClient.files.duplicate.call({ path })
-          if (picked.length === 1) page().select([siblingPath(entry, copy.path)])
+          if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
         }
-        page().listing?.focus()
+        page().focusBrowser()
       } catch (error) {
         fileActionFailed(failed, error)
       }
@@ -72,7 +79,7 @@ export function createFileChanges(page: () => PageNow) {
       try {
         await rpcClient.files.copyToClipboard.call({ paths })
         setFilesCut([])
-        page().listing?.focus()
+        page().focusBrowser()
       } catch (error) {
         fileActionFailed('Couldn’t copy that', error)
       }
@@ -85,7 +92,7 @@ export function createFileChanges(page: () => PageNow) {
       try {
         await rpcClient.files.copyToClipboard.call({ paths })
         setFilesCut(paths)
-        page().listing?.focus()
+        page().focusBrowser()
       } catch (error) {
         fileActionFailed('Couldn’t cut that', error)
       }
@@ -98,6 +105,7 @@ export function createFileChanges(page: () => PageNow) {
       const paths = pathsOf(picked)
       if (!paths.length || isKept(picked, failed)) return
       const next = page().listing?.rowAfter(picked.map(({ path }) => path)) ?? null
+      const isHere = watchFolder()
       let moved = 0
       const journalIds: string[] = []
       try {
@@ -105,8 +113,8 @@ export function createFileChanges(page: () => PageNow) {
           moved++
           if (journalId !== null) journalIds.push(journalId)
         })
-        page().select(next === null ? folderLeft(picked[0], page()) : [next])
-        page().listing?.focus()
+        if (isHere()) selectNext(next, picked, page())
+        page().focusBrowser()
       } catch (error) {
         fileActionFailed(failed, error)
       }
@@ -131,11 +139,13 @@ export function createFileChanges(page: () => PageNow) {
     async newFolder(): Promise<void> {
       const { listing, root } = page()
       const into = listing?.folderOnScreen() ?? page().current
+      const isHere = watchFolder()
       const folder = hostPathIn(root, into)
       if (folder === undefined) return
       try {
         const { path } = await rpcClient.files.newFolder.call({ folder })
         page().reread()
+        if (!isHere()) return
         const row = `${into}${nameOf(path)}/`
         page().select([row])
         page().listing?.rename(row)
@@ -154,8 +164,12 @@ export async function trashInTurn(paths: readonly string[], onMoved: (journalId:
   }
 }
 
-/** What is picked once the last rows of a folder are gone: in columns the folder itself. */
-function folderLeft({ path }: ListingEntry, { current, view }: Pick<PageNow, 'current' | 'view'>): string[] {
-  const folder = pathParent(path)
-  return view === 'columns' && folder !== current && folder ? [folder] : []
+/** What is picked once rows are gone: the next one, or in columns the folder that has lost its last. */
+function selectNext(next: string | null, gone: Entries, { current, select, view, walkTo }: PageNow): void {
+  if (next !== null) return select([next])
+  const folder = pathParent(gone[0].path)
+  if (view !== 'columns' || folder === current) return select([])
+  if (folder) select([folder])
+  // The folder on screen was one of them.
+  else walkTo('')
 }

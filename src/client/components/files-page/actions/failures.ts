@@ -11,7 +11,8 @@ export function fileActionFailed(message: string, error: unknown): void {
   const blocked = protectionOf(error)
   if (blocked) return protectionBlocked(blocked, allowThroughProtection)
   const reason = reasonOf(error)
-  toast.error(message, { cause: error, ...(reason && { description: reason }) })
+  // What was refused for a reason is no fault to look into.
+  toast.error(message, reason ? { description: reason } : { cause: error })
 }
 
 /** Says why something stays where it is and as it is. */

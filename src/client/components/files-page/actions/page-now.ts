@@ -9,6 +9,10 @@ export type PageNow = {
   /** The listing path of the folder on screen. */
   current: string
   go: FilesWay['go']
+  /** Walks to a folder of this root. */
+  walkTo: (path: string) => void
+  /** Gives the keyboard back to the listing, unless the person has gone on to something else. */
+  focusBrowser: () => void
   listing: FileSystemHandle | null
   hostPathOf: (entry: ListingEntry) => string | undefined
   /** Why one of these stays where it is, and as it is. */

@@ -30,7 +30,7 @@ export async function undoLast(page: () => PageNow): Promise<void> {
 
 const undoFailed = (error: unknown) => {
   const reason = reasonOf(error)
-  toast.error('Couldn’t undo that', { cause: error, ...(reason && { description: reason }) })
+  toast.error('Couldn’t undo that', reason ? { description: reason } : { cause: error })
 }
 
 /** Picks what came back, or says where it is. */

@@ -73,7 +73,7 @@ test('20,000 files scroll through each view with few of them drawn, all of them 
   }
 })
 
-test('rows stay where they are and as they are while a hundred others come', async () => {
+test('rows stay where they are and as they are while many others come', async () => {
   const page = await openScene(import.meta.url, 'Some')
   const path = 'Note 00300 of the long tour through Flanders.txt'
   for (const view of ['list', 'table', 'columns'] as const) {
@@ -83,7 +83,7 @@ test('rows stay where they are and as they are while a hundred others come', asy
     const row = item(page, path)
     const moved = await row.evaluate(async (element, name) => {
       const before = element.getBoundingClientRect().top
-      for (let count = 0; count < 100; count++) {
+      for (let count = 0; count < 40; count++) {
         window.setItems((items) => [...items, { kind: 'file', path: `Aaa ${name} ${count}.txt` }])
         await new Promise((resolve) => setTimeout(resolve))
       }

@@ -13,53 +13,51 @@ import { ICON_ROW_STRIDE, ICON_TILE_HEIGHT } from './icon-lines.ts'
 /** In rem. */
 const GLYPH_BOX = { width: 4.75, height: 4 }
 
-type IconTileProps = {
+type TileFaceProps = {
   entry: ListingEntry
   /** Of the tile. */
   room: KnownRoom
   isSelected: boolean
   isBeside: boolean
   isMarked: boolean
+  nameField?: ReactNode
+}
+type IconTileProps = TileFaceProps & {
   isTabStop: boolean
   draggable: boolean
   handlers: RowHandlers
   elementRef: RefCallback<HTMLElement>
-  nameField?: ReactNode
   /** From 1 on, among as many siblings: most of them are not drawn. */
   place: number
   siblings: number
 }
 
-export const IconTile = memo(function IconTile({
-  draggable,
-  elementRef,
-  entry,
-  handlers,
-  isBeside,
-  isMarked,
-  isSelected,
-  isTabStop,
-  nameField,
-  place,
-  room,
-  siblings,
-}: IconTileProps) {
-  const { glyphSrc, hidden, kind, path } = entry
-  const isFolder = kind === 'folder'
+export const IconTile = memo(function IconTile({ draggable, elementRef, handlers, isTabStop, place, siblings, ...face }: IconTileProps) {
   return (
     <div
       aria-posinset={place}
-      aria-selected={isSelected}
+      aria-selected={face.isSelected}
       aria-setsize={siblings}
       className="group/tile block cursor-default rounded-md text-center text-xs select-none"
-      data-file-system-item={path}
-      draggable={draggable && !nameField}
+      data-file-system-item={face.entry.path}
+      draggable={draggable && !face.nameField}
       ref={elementRef}
       role="option"
       style={{ height: ICON_TILE_HEIGHT, marginBottom: ICON_ROW_STRIDE - ICON_TILE_HEIGHT }}
       tabIndex={isTabStop ? 0 : -1}
       {...handlers}
     >
+      <TileFace {...face} />
+    </div>
+  )
+}, isSameRow)
+
+/** Apart from the tile, whose place changes with each one that comes before it. */
+const TileFace = memo(function TileFace({ entry, isBeside, isMarked, isSelected, nameField, room }: TileFaceProps) {
+  const { glyphSrc, hidden, kind } = entry
+  const isFolder = kind === 'folder'
+  return (
+    <>
       <span
         className={cn(
           'mx-auto mb-1 flex h-16 w-20 items-center justify-center rounded-md',
@@ -91,6 +89,6 @@ export const IconTile = memo(function IconTile({
           <TwoLineTruncate extension={!isFolder} room={room} text={shownName(entry)} />
         </span>
       )}
-    </div>
+    </>
   )
 }, isSameRow)

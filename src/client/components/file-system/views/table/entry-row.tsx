@@ -17,20 +17,12 @@ const INDENT = 18
 /** An icon, the space after it, and the space before the next column. */
 const BESIDE_NAME = 16 + 8 + 12
 
-type EntryRowProps = {
+type EntryCellsProps = {
   entry: ListingEntry
   /** Of the cell with the name. */
   room: KnownRoom
   columns: readonly FittedColumn[]
-  /** The row's place in the table, its head included. */
-  rowIndex: number
-  isSelected: boolean
-  isBeside: boolean
-  isMarked: boolean
-  isTabStop: boolean
   draggable: boolean
-  handlers: RowHandlers
-  elementRef: RefCallback<HTMLElement>
   /** In place of the name that is edited. */
   nameField?: ReactNode
   /** The column whose day is named by the heading above. */
@@ -43,31 +35,32 @@ type EntryRowProps = {
   /** On another day, dates read differently. */
   today: string
 }
+type EntryRowProps = EntryCellsProps & {
+  /** The row's place in the table, its head included. */
+  rowIndex: number
+  isSelected: boolean
+  isBeside: boolean
+  isMarked: boolean
+  isTabStop: boolean
+  handlers: RowHandlers
+  elementRef: RefCallback<HTMLElement>
+}
 
 export const EntryRow = memo(function EntryRow({
-  columns,
-  depth,
-  draggable,
   elementRef,
-  entry,
-  fold,
   handlers,
   isBeside,
   isMarked,
   isSelected,
-  isShort,
   isTabStop,
-  isUnfolded,
-  nameField,
-  namedDay,
-  room,
   rowIndex,
+  ...cells
 }: EntryRowProps) {
-  const isFolder = entry.kind === 'folder'
+  const { depth, entry, fold, isUnfolded } = cells
   const isPicked = isSelected || isBeside
   return (
     <div
-      aria-expanded={fold && isFolder ? isUnfolded : undefined}
+      aria-expanded={fold && entry.kind === 'folder' ? isUnfolded : undefined}
       aria-level={fold && depth + 1}
       aria-rowindex={rowIndex}
       aria-selected={isSelected}
@@ -78,6 +71,28 @@ export const EntryRow = memo(function EntryRow({
       tabIndex={isTabStop ? 0 : -1}
       {...handlers}
     >
+      <EntryCells {...cells} isPicked={isPicked} />
+    </div>
+  )
+}, isSameRow)
+
+/** Apart from the row, whose place changes with each one that comes above it. */
+const EntryCells = memo(function EntryCells({
+  columns,
+  depth,
+  draggable,
+  entry,
+  fold,
+  isPicked,
+  isShort,
+  isUnfolded,
+  nameField,
+  namedDay,
+  room,
+}: EntryCellsProps & { isPicked: boolean }) {
+  const isFolder = entry.kind === 'folder'
+  return (
+    <>
       <span className="flex min-w-0 items-center pe-3" role="gridcell" style={{ paddingInlineStart: depth * INDENT }}>
         {fold && (isFolder ? <FoldButton entry={entry} isUnfolded={isUnfolded} fold={fold} /> : <span className="w-4.5 shrink-0" />)}
         <span className="flex min-w-0 items-center gap-2" draggable={draggable && !nameField}>
@@ -108,7 +123,7 @@ export const EntryRow = memo(function EntryRow({
           {listCellText(entry, key, { isDayNamed: key === namedDay, short: isShort })}
         </span>
       ))}
-    </div>
+    </>
   )
 }, isSameRow)
 

@@ -6,7 +6,6 @@ import { keptInPlaceReason } from '../../../shared/tesselwick-folders.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { ownDraggedPaths, ownFileDragInAir } from '../../lib/file-drag/own-drag.ts'
-import { macosAsksFirst } from '../../lib/folders/macos-asks-first.ts'
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
 import { listingPathIn } from '../../routes/_app/files/steps.ts'
 import type { FileSystemHandle, ListingEntry, ListingItem } from '../file-system/contracts.ts'
@@ -184,7 +183,7 @@ export function useFilesPage(props: ComputerPageProps) {
       const hostPath = row === null ? undefined : hostPathIn(root, row)
       if (row === null || hostPath === undefined) return null
       const isSprung = maySpring({
-        asksFirst: macosAsksFirst(hostPath) && !macosAsksFirst(folderOf(hostPath)) && !folders.isRead(hostPath),
+        asksFirst: folders.asksFirst(hostPath),
         carried: ownFileDragInAir(),
         carriedPaths: ownDraggedPaths(),
         folder: row,

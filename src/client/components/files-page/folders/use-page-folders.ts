@@ -3,9 +3,11 @@ import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { useCallback, useMemo, useState } from 'react'
 import type { ComputerEntry, RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
+import { folderOf } from '../../../../shared/host-path.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import { computerFolderOptions } from '../../../lib/folders/computer-folder.ts'
 import { useComputerPlaces } from '../../../lib/folders/computer-places.ts'
+import { macosAsksFirst } from '../../../lib/folders/macos-asks-first.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import type { ListingItem } from '../../file-system/contracts.ts'
 import { pathParent } from '../../file-system/model/listing-index.ts'
@@ -58,6 +60,14 @@ export function usePageFolders(root: string, current: string) {
     ? recentItems
     : lastItems([itemsOf, ...prefixes, ...folders], () => prefixes.flatMap((prefix, at) => itemsOf.folder(prefix, folders[at])))
 
+  /** The system would ask the person as this folder is read: only for one that they open. */
+  const asksFirst = useCallback(
+    (hostPath: string): boolean =>
+      macosAsksFirst(hostPath) &&
+      !macosAsksFirst(folderOf(hostPath)) &&
+      client.getQueryData(computerFolderOptions({ id: WINDOW_ID, path: hostPath }).queryKey) === undefined,
+    [client],
+  )
   const onScreen = reads[prefixes.indexOf(current)]
   const listing = onScreen?.data
   const { refetch: askRecents } = recents
@@ -74,8 +84,7 @@ export function usePageFolders(root: string, current: string) {
       const folder = folders[prefixes.indexOf(path)]
       return folder?.kind === 'refused' ? folder : undefined
     },
-    isRead: (hostPath: string): boolean =>
-      client.getQueryData(computerFolderOptions({ id: WINDOW_ID, path: hostPath }).queryKey) !== undefined,
+    asksFirst,
 
     /** A folder unfolds, or folds again. */
     onOpenFolderChange: useCallback(
@@ -104,10 +113,10 @@ export function usePageFolders(root: string, current: string) {
     prefetch: useCallback(
       (path: string) => {
         const hostPath = hostPathIn(root, path)
-        if (hostPath !== undefined)
+        if (hostPath !== undefined && !asksFirst(hostPath))
           void client.prefetchQuery(computerFolderOptions({ id: WINDOW_ID, path: hostPath }, { staleMs: REFRESH_MS }))
       },
-      [client, root],
+      [asksFirst, client, root],
     ),
     /** Reads what does not keep up by itself. */
     reread: useCallback(() => {

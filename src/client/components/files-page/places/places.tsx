@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai'
-import { useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { cn } from '../../../lib/cn.ts'
 import { keptAtom } from '../../../lib/kept-state.ts'
@@ -26,6 +26,17 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
   const [isOver, setOver] = useState(false)
   const isOpen = isNarrow ? isOver : isKept
   const toggle = useRef<HTMLSpanElement>(null)
+  const over = useRef<HTMLDivElement>(null)
+  const isOverFolder = isOpen && isNarrow
+  useEffect(() => {
+    if (!isOverFolder) return undefined
+    const onPress = ({ target }: Event) => {
+      const isInside = [over, toggle].some(({ current }) => target instanceof Node && current?.contains(target))
+      if (!isInside) setOver(false)
+    }
+    addEventListener('pointerdown', onPress, { capture: true })
+    return () => removeEventListener('pointerdown', onPress, { capture: true })
+  }, [isOverFolder])
   const column = (
     <PlacesColumn
       className={cn('border-r border-border', isNarrow && 'absolute inset-y-0 left-0 z-30 shadow-float-md')}
@@ -46,7 +57,7 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
         </span>
       </InSlot>
       {isOpen && !isNarrow && column}
-      {isOpen && isNarrow && (
+      {isOverFolder && (
         <div
           className="contents"
           onKeyDown={(event) => {
@@ -56,8 +67,10 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
             setOver(false)
             toggle.current?.querySelector('button')?.focus()
           }}
+          ref={over}
         >
-          <div aria-hidden className="absolute inset-0 z-30" onPointerDown={() => setOver(false)} />
+          {/* A press beside them puts them away, and does nothing in the folder. */}
+          <div aria-hidden className="absolute inset-0 z-30" onClick={() => setOver(false)} />
           {column}
         </div>
       )}

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { ChevronRight } from 'lucide-react'
-import { useId, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
 import { IconWithFallback } from '../../../hooks/open-files/open-target-icon.tsx'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
@@ -23,9 +23,9 @@ const DEEPEST_INDENT = 12
 
 const countOf = (files: number) => `${files.toLocaleString()} ${files === 1 ? 'file' : 'files'}`
 
-/** An archive as the folders that it unpacks into. Throws for one that can't be read. */
-export function ArchiveViewer({ file }: { file: FileRef }) {
-  const { data } = useQuery({
+/** An archive as the folders that it unpacks into; `fallback` for one that can't be read. */
+export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: FileRef }) {
+  const { data, isError } = useQuery({
     queryKey: ['archive', file.url],
     async queryFn({ signal }) {
       const { isCut, members } = await readArchive(file.url, signal)
@@ -34,8 +34,8 @@ export function ArchiveViewer({ file }: { file: FileRef }) {
     gcTime: 0,
     retry: false,
     structuralSharing: false,
-    throwOnError: true,
   })
+  if (isError) return fallback
   if (!data) return <FileLoading />
   const { isCut, top } = data
   return (

@@ -15,6 +15,7 @@ import {
   MediaVolumeRange,
 } from 'media-chrome/react'
 import { useState, type CSSProperties, type ReactEventHandler } from 'react'
+import { cn } from '../../../lib/cn.ts'
 import { readUnknownDuration } from '../../../lib/media-players.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
@@ -42,13 +43,13 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
 
   return (
     <MediaController
-      className="absolute inset-0 bg-black"
+      className="group absolute inset-0 bg-black"
       data-preset=""
       onPointerMove={wantsPreviews ? undefined : () => setWantsPreviews(true)}
       style={VIDEO_SKIN}
     >
       <video
-        className="size-full object-contain"
+        className={cn('size-full object-contain', CAPTIONS_ABOVE_CONTROLS)}
         onError={onError}
         onLoadedMetadata={onLoadedMetadata}
         onTimeUpdate={
@@ -67,13 +68,13 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
       <MediaLoadingIndicator slot="centered-chrome" />
       <MediaControlBar className="w-full px-1.5 pt-8 pb-1 [background:linear-gradient(transparent,oklch(0_0_0/65%))]">
         <MediaPlayButton />
-        <MediaTimeRange>
+        <MediaTimeRange style={STILL}>
           <MediaPreviewThumbnail slot="preview" />
           <MediaPreviewTimeDisplay slot="preview" />
         </MediaTimeRange>
-        <MediaTimeDisplay showDuration />
+        <MediaTimeDisplay className="px-1.5 tabular-nums" showDuration />
         <MediaMuteButton />
-        <MediaVolumeRange className="hidden w-20 @xl:inline-flex" />
+        <MediaVolumeRange className="hidden w-20 @xl:inline-flex" style={STILL} />
         {captions && <MediaCaptionsButton />}
         <MediaPlaybackRateButton className="hidden @md:inline-flex" />
         <MediaPipButton className="hidden @md:inline-flex" />
@@ -100,8 +101,8 @@ export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { na
           />
           <MediaControlBar className="w-full">
             <MediaPlayButton />
-            <MediaTimeRange />
-            <MediaTimeDisplay showDuration />
+            <MediaTimeRange style={STILL} />
+            <MediaTimeDisplay className="px-1.5 tabular-nums" showDuration />
             <MediaMuteButton />
             <MediaPlaybackRateButton className="hidden @md:inline-flex" />
           </MediaControlBar>
@@ -111,6 +112,9 @@ export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { na
   )
 }
 
+const CAPTIONS_ABOVE_CONTROLS = 'group-[:not([userinactive])]:[&::-webkit-media-text-track-container]:-translate-y-10'
+/** A range shows by its thumb that the pointer is over it. */
+const STILL = { '--media-control-hover-background': 'transparent' } as CSSProperties
 /** The names by which the player's parts take their look. */
 const SKIN = {
   '--media-control-background': 'transparent',

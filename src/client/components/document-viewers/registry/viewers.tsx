@@ -30,7 +30,7 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   archive: {
     render: ({ fallback, file }) => (
       <ViewerSurface fallback={fallback} resetKey={file.url}>
-        <ArchiveViewer file={file} key={file.hostPath} />
+        <ArchiveViewer fallback={fallback} file={file} key={file.hostPath} />
       </ViewerSurface>
     ),
   },

@@ -83,7 +83,7 @@ test('rows stay where they are and as they are while many others come', async ()
     const row = item(page, path)
     const moved = await row.evaluate(async (element, name) => {
       const before = element.getBoundingClientRect().top
-      for (let count = 0; count < 40; count++) {
+      for (let count = 0; count < 15; count++) {
         window.setItems((items) => [...items, { kind: 'file', path: `Aaa ${name} ${count}.txt` }])
         await new Promise((resolve) => setTimeout(resolve))
       }

@@ -9,7 +9,6 @@ const WORDS: Readonly<Record<string, string>> = {
   EEXIST: 'something there has its name',
   EFBIG: 'the disk takes no file of this size',
   EIO: 'the disk has a fault',
-  ELOOP: 'it would go into itself',
   EISDIR: 'it is not a file',
   ENAMETOOLONG: 'its name is too long for the disk',
   ENOENT: 'it is no longer there',

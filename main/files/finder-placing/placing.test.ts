@@ -208,13 +208,10 @@ test('a copy whose disk is pulled out is remembered, and no other one', async ()
   expect(await copyTo('stick')).toMatchObject({ left: [{ kind: 'staging' }] })
 })
 
-test.runIf(process.getuid?.() === 0)('a folder does not go into itself where a part of it is mounted elsewhere', async (context) => {
-  const at = fillFolder(temporaryFolder(), 'a/in/', 'a/b.txt', 'door/')
-  if (spawnSync('mount', ['--bind', at('a/in'), at('door')]).status !== 0) context.skip()
-  onTestFinished(() => void spawnSync('umount', [at('door')]))
-  const failure = '“a” couldn’t be copied: it would go into itself.'
-  expect(await place({ op: 'copy', folder: at('door'), paths: [at('a')] })).toMatchObject({ failure, left: [] })
-  expect(readdirSync(at('door'))).toEqual([])
+test('a folder is copied without the half copy that something else puts into it meanwhile', async () => {
+  const at = fillFolder(temporaryFolder(), 'a/b.txt', 'a/in/.tesselwick-placing-1/half', 'a/in/.tesselwick-undone-1-b', 'to/')
+  expect(await place({ op: 'copy', folder: at('to'), paths: [at('a')] })).toMatchObject({ failure: null })
+  expect(readdirSync(at('to'), { recursive: true }).toSorted()).toEqual(['a', 'a/b.txt', 'a/in'])
 })
 
 test.runIf(existsSync('/dev/shm'))('a move to another disk copies, and its undo leaves both as they were', async () => {

@@ -19,6 +19,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 
 // Work on whole folders, at once and in a thread of its own (`tree-work.ts`). Names are read as bytes: a disk may hold some that are
 // no text, and a copy without them would not be whole.
@@ -30,17 +31,23 @@ const SEPARATOR = Buffer.from('/')
 const below = (folder: Buffer, name: Buffer) => Buffer.concat([folder, SEPARATOR, name])
 const PERMISSIONS = 0o7777
 
+const PASSING = [PLACING_PREFIX, UNDONE_PREFIX].map((prefix) => Buffer.from(prefix))
+/**
+ * Without what the app itself is working on: a folder can be copied while something is copied into it, and can hold its own copy where
+ * a part of it is mounted elsewhere.
+ */
+const namesIn = (folder: Buffer) =>
+  readdirSync(folder, 'buffer').filter((name) => !PASSING.some((prefix) => name.subarray(0, prefix.length).equals(prefix)))
+
 /**
  * Copies a thing to a name that nothing has: links as they are written, with times and permissions. Throws at the first thing that
  * can't be copied, and leaves what it made to the caller.
  */
 export const copyTree = ({ from, to }: { from: string; to: string }): void => copyThing(Buffer.from(from), Buffer.from(to))
 
-function copyThing(from: Buffer, to: Buffer, whole?: BigIntStats): void {
+function copyThing(from: Buffer, to: Buffer): void {
   const found = lstatSync(from, { bigint: true })
-  // A folder that is mounted in a second place can hold its own copy, which no path tells.
-  if (found.ino === whole?.ino && found.dev === whole.dev) throw failure('ELOOP', from)
-  if (found.isDirectory()) return copyFolder(from, to, found, whole)
+  if (found.isDirectory()) return copyFolder(from, to, found)
   if (found.isSymbolicLink()) {
     symlinkSync(readlinkSync(from, 'buffer'), to)
     return asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
@@ -85,10 +92,9 @@ function copyBytes(from: Buffer, to: Buffer, { mode, size }: BigIntStats): void 
   }
 }
 
-function copyFolder(from: Buffer, to: Buffer, found: BigIntStats, whole?: BigIntStats): void {
+function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
   mkdirSync(to, { mode: 0o700 })
-  const top = whole ?? lstatSync(to, { bigint: true })
-  for (const name of readdirSync(from, 'buffer')) copyThing(below(from, name), below(to, name), top)
+  for (const name of namesIn(from)) copyThing(below(from, name), below(to, name))
   asFarAsKept(() => chmodSync(to, Number(found.mode) & PERMISSIONS))
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
@@ -120,7 +126,7 @@ function add(at: Buffer, total: Measure): void {
   if (found.isSymbolicLink()) total.links++
   else if (found.isDirectory()) {
     total.folders++
-    for (const name of readdirSync(at, 'buffer')) add(below(at, name), total)
+    for (const name of namesIn(at)) add(below(at, name), total)
   } else {
     total.files++
     total.bytes += found.size

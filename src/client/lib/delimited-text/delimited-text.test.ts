@@ -1,0 +1,171 @@
+import { describe, expect, test } from 'vitest'
+import { changedCells } from './changed-cells.ts'
+import { applyEdit, type CellChange, noNotes, replayEdits, type TableEdit } from './edits.ts'
+import { lastLineOf, lineOf, parseCsv, recordKey, widthOf } from './parse-csv.ts'
+import { applySplices, spliceAddColumn, spliceCell, spliceDeleteRows, spliceInsertRow } from './splices.ts'
+
+const read = (text: string, delimiter = ',') => parseCsv(text, delimiter)
+const ref = (text: string, record: number) => ({ record, key: recordKey(read(text), record) })
+const cell = (text: string, record: number, column: number, value: string): CellChange => {
+  const doc = read(text)
+  return {
+    ref: ref(text, record),
+    column,
+    header: doc.values[doc.headerRecord]?.[column] ?? '',
+    before: doc.values[record]?.[column] ?? '',
+    value,
+  }
+}
+const set = (...cells: CellChange[]): TableEdit => ({ kind: 'cells', cells })
+const make = (text: string, edit: TableEdit) => applyEdit(read(text), edit, noNotes())?.text
+
+describe('reading', () => {
+  test.each([
+    [
+      'a,b\r\nc,d',
+      '\r\n',
+      [
+        ['a', 'b'],
+        ['c', 'd'],
+      ],
+    ],
+    ['a\rb\nc', '\r', [['a'], ['b'], ['c']]],
+    ['"x""y",2\n', '\n', [['x"y', '2']]],
+    ['"ab"cd,x', '\n', [['abcd', 'x']]],
+    ['a,"b\nc,d', '\n', [['a', 'b\nc,d']]],
+    [' "a",b', '\n', [[' "a"', 'b']]],
+    [
+      'a,\n,',
+      '\n',
+      [
+        ['a', ''],
+        ['', ''],
+      ],
+    ],
+    ['\uFEFFa,b\n', '\n', [['a', 'b']]],
+    ['', '\n', []],
+    ['\uFEFF', '\n', []],
+  ])('reads %j', (text, eol, values) => {
+    const doc = read(text)
+    expect(doc).toMatchObject({ eol, values, headerRecord: values.length > 0 ? 0 : -1 })
+  })
+
+  test('passes over blank lines for header and rows, but not over a row of empty cells', () => {
+    const doc = read('\n  \nh,i\n""\n"",""\n1,2\n\n')
+    expect([doc.headerRecord, doc.rowRecords]).toEqual([2, [4, 5]])
+  })
+
+  test('counts lines through quoted line breaks', () => {
+    const doc = read('h\r\n"a\r\nb\nc"\rd')
+    expect([lineOf(doc, 1), lastLineOf(doc, 1, 2), lineOf(doc, 2)]).toEqual([2, 4, 5])
+  })
+})
+
+describe('writing', () => {
+  test.each([
+    ['keeps the quotes of a field', 'h,i\n"x""y",2\r\n', 1, 0, 'z', 'h,i\n"z",2\r\n'],
+    ['quotes what must be', 'h,i\n1,2', 1, 1, 'a,"b"', 'h,i\n1,"a,""b"""'],
+    ['lets a short row grow', 'a,b,c\n1,2,3\n', 1, 4, 'v', 'a,b,c\n1,2,3,,v\n'],
+    ['quotes in a quoted column', 'a,"b"\n1,"2"\n3\n', 2, 1, 'v', 'a,"b"\n1,"2"\n3,"v"\n'],
+    ['closes a quote left open before it adds a cell', 'a,b\n"x', 1, 1, 'v', 'a,b\n"x",v'],
+    ['keeps a row whose only cell is cleared', 'h\na\nb\n', 1, 0, '', 'h\n,\nb\n'],
+    ['keeps the header whose only name is cleared', 'h\na\n', 0, 0, '', ',\na\n'],
+  ])('%s', (_name, text, record, column, value, expected) => {
+    const doc = read(text)
+    const next = applySplices(text, [spliceCell(doc, record, column, value)])
+    expect(next).toBe(expected)
+    const after = read(next)
+    expect(after.values[record]?.[column]).toBe(value)
+    expect([after.headerRecord, after.rowRecords]).toEqual([doc.headerRecord, doc.rowRecords])
+  })
+
+  test('grows a short row once for several cells', () => {
+    const text = 'a,b,c,d\n1\n'
+    expect(make(text, set(cell(text, 1, 3, 'x'), cell(text, 1, 0, ''), cell(text, 1, 1, 'y')))).toBe('a,b,c,d\n,y,,x\n')
+    const open = 'a,b\n"1'
+    expect(make(open, set(cell(open, 1, 0, '2'), cell(open, 1, 1, 'y')))).toBe('a,b\n"2",y')
+  })
+
+  test('adds a column to rows of every length, and leaves blank lines alone', () => {
+    const text = 'a,b,c\n1,2\n\n1,2,3\r\n"1'
+    expect(applySplices(text, spliceAddColumn(read(text), 'n,m'))).toBe('a,b,c,"n,m"\n1,2,,\n\n1,2,3,\r\n"1",,,')
+  })
+
+  test.each([
+    ['h\na', 'below', 'h\na\n,'],
+    ['h\r\na\r\n', 'above', 'h\r\n,\r\na\r\n'],
+    ['h,i,j\n"a', 'below', 'h,i,j\n"a"\n,,'],
+  ] as const)('puts a row into %j %s', (text, where, expected) => {
+    const next = applySplices(text, [spliceInsertRow(read(text), 1, where)])
+    expect(next).toBe(expected)
+    expect(read(next).rowRecords).toHaveLength(2)
+  })
+
+  test.each([
+    ['h\na\nb', [2], 'h\na'],
+    ['h\na\nb', [1, 2], 'h'],
+    ['h\na\nb\n', [2], 'h\na\n'],
+    ['h\n1\n2\n3\n4', [3, 1, 1], 'h\n2\n4'],
+    ['\uFEFFa\nb', [0, 1], '\uFEFF'],
+  ])('deletes from %j the records %j', (text, records, expected) => {
+    expect(applySplices(text, spliceDeleteRows(read(text), records))).toBe(expected)
+  })
+})
+
+describe('edits over another version', () => {
+  const base = 'id,name\n1,a\n2,b\n3,c\n'
+  test.each<[string, string, TableEdit, string, object]>([
+    ['follows a row that moved', 'id,name\n3,c\n9,z\n1,a\n2,b\n', set(cell(base, 3, 1, 'x')), 'id,name\n3,x\n9,z\n1,a\n2,b\n', {}],
+    ['drops what both wrote', 'id,name\n1,x\n2,b\n3,c\n', set(cell(base, 1, 1, 'x')), 'id,name\n1,x\n2,b\n3,c\n', { byPosition: 1 }],
+    [
+      'lets the person win a cell',
+      'id,name\n1,q\n2,b\n3,c\n',
+      set(cell(base, 1, 1, 'x')),
+      'id,name\n1,x\n2,b\n3,c\n',
+      { keptYours: 1, byPosition: 1 },
+    ],
+    [
+      'follows a column that moved',
+      'new,id,name\n,1,a\n,2,b\n,3,c\n',
+      set(cell(base, 1, 1, 'x')),
+      'new,id,name\n,1,x\n,2,b\n,3,c\n',
+      { byPosition: 1 },
+    ],
+    ['never renames by position', 'id,label\n1,a\n', set(cell(base, 0, 0, 'key')), 'id,label\n1,a\n', { lost: 1 }],
+    ['never writes above a header', '\n\nid,nom\n1,a\n', set(cell(base, 1, 1, 'x')), '\n\nid,nom\n1,x\n', { byPosition: 1 }],
+    [
+      'deletes no row that changed',
+      'id,name\n1,q\n3,c\n2,b\n',
+      { kind: 'deleteRows', refs: [ref(base, 1), ref(base, 2)] },
+      'id,name\n1,q\n3,c\n',
+      { lost: 1 },
+    ],
+  ])('%s', (_name, theirs, edit, text, notes) => {
+    const replayed = replayEdits(read(theirs), [edit])
+    expect(replayed.doc.text).toBe(text)
+    expect(replayed.notes).toEqual({ ...noNotes(), ...notes })
+  })
+
+  test('deletes both of two equal rows that moved down', () => {
+    const text = 'h\na\na\nb\n'
+    const edit: TableEdit = { kind: 'deleteRows', refs: [ref(text, 1), ref(text, 2)] }
+    expect(replayEdits(read('h\nnew\na\na\nb\n'), [edit]).doc.text).toBe('h\nnew\nb\n')
+  })
+
+  test('carries a chain of edits through two outside writes', () => {
+    const first = replayEdits(read(base), [set(cell(base, 2, 1, 'x')), { kind: 'addColumn', name: 'n' }])
+    const again = replayEdits(read(`id,name\n0,o\n${base.slice(8)}`), first.edits)
+    expect(again.doc.text).toBe('id,name,n\n0,o,\n1,a,\n2,x,\n3,c,\n')
+    expect(again.notes).toEqual(noNotes())
+    expect(widthOf(again.doc)).toBe(3)
+  })
+})
+
+test.each([
+  ['h\na\nb', 'h\na\nb\nc', ['2:0']],
+  ['h\na\nb', 'h\nnew\na\nb', ['0:0']],
+  ['h,i\n1,2\n3,4', 'h,j\n1,2\n3,5', ['h:1', '1:1']],
+  ['h\na\nb', 'h\nb', []],
+])('marks what changed from %j to %j', (before, after, cells) => {
+  expect([...changedCells(read(before), read(after))]).toEqual(cells)
+})

@@ -1,0 +1,133 @@
+import { hasKey, parseCsv, type ParsedCsv, recordKey } from './parse-csv.ts'
+import { applySplices, spliceAddColumn, spliceCells, spliceDeleteRows, spliceInsertRow } from './splices.ts'
+
+/** A record of the version an edit was made against: its index there, and its text. */
+export type RecordRef = { record: number; key: string }
+
+export type CellChange = {
+  ref: RecordRef
+  column: number
+  /** What the header said over that column, and what the cell held, when the change was made. */
+  header: string
+  before: string
+  value: string
+}
+
+/** What a person does to a table. Renaming a column is a change to a cell of the header. */
+export type TableEdit =
+  | { kind: 'cells'; cells: CellChange[] }
+  | { kind: 'addColumn'; name: string }
+  | { kind: 'insertRow'; ref: RecordRef; where: 'above' | 'below' }
+  | { kind: 'deleteRows'; refs: RecordRef[] }
+
+/** What became of edits that were made again over another writer's version. */
+export type ReplayNotes = {
+  /** Cells that the other writer changed too: the person's value won. */
+  keptYours: number
+  /** Edits placed by position, or under a header that moved. */
+  byPosition: number
+  /** Edits that found no place. */
+  lost: number
+}
+
+export const noNotes = (): ReplayNotes => ({ keptYours: 0, byPosition: 0, lost: 0 })
+
+/**
+ * Finds a record again: by its text, the nearest copy first, else by its position.
+ * The header is only ever found by its text. Records in `taken` are passed over.
+ */
+export function locate(
+  doc: ParsedCsv,
+  { key, record }: RecordRef,
+  taken?: ReadonlySet<number>,
+): { record: number; exact: boolean } | undefined {
+  const count = doc.values.length
+  const isIt = (index: number) => index >= 0 && index < count && !taken?.has(index) && hasKey(doc, index, key)
+  if (isIt(record)) return { record, exact: true }
+  for (let distance = 1; record + distance < count || record - distance >= 0; distance++) {
+    if (isIt(record + distance)) return { record: record + distance, exact: true }
+    if (isIt(record - distance)) return { record: record - distance, exact: true }
+  }
+  // Nor above the header: a value there would become the header.
+  return record < count && record > doc.headerRecord ? { record, exact: false } : undefined
+}
+
+/** Makes one edit over a version of the file, and restates it for that version; counts into `notes`. */
+export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): { edit: TableEdit; text: string } | undefined {
+  switch (edit.kind) {
+    case 'cells':
+      return setCells(doc, edit.cells, notes)
+    case 'addColumn':
+      return { edit, text: applySplices(doc.text, spliceAddColumn(doc, edit.name)) }
+    case 'insertRow': {
+      const found = locate(doc, edit.ref)
+      if (!found) {
+        notes.lost++
+        return undefined
+      }
+      if (!found.exact) notes.byPosition++
+      const ref = { record: found.record, key: recordKey(doc, found.record) }
+      return { edit: { ...edit, ref }, text: applySplices(doc.text, [spliceInsertRow(doc, found.record, edit.where)]) }
+    }
+    case 'deleteRows': {
+      // Two rows with the same text are two rows to delete, wherever they are found.
+      const records = new Set<number>()
+      const refs: RecordRef[] = []
+      for (const ref of edit.refs) {
+        const found = locate(doc, ref, records)
+        if (found?.exact) {
+          records.add(found.record)
+          refs.push({ record: found.record, key: ref.key })
+        } else notes.lost++
+      }
+      return { edit: { ...edit, refs }, text: applySplices(doc.text, spliceDeleteRows(doc, records)) }
+    }
+  }
+}
+
+function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayNotes): { edit: TableEdit; text: string } {
+  const header = doc.values[doc.headerRecord] ?? []
+  const located = new Map<string, ReturnType<typeof locate>>()
+  const byRecord = new Map<number, Map<number, string>>()
+  const cells: CellChange[] = []
+  for (const change of changes) {
+    const id = `${change.ref.record}:${change.ref.key}`
+    if (!located.has(id)) located.set(id, locate(doc, change.ref))
+    const found = located.get(id)
+    if (!found) {
+      notes.lost++
+      continue
+    }
+    const { record } = found
+    let { column } = change
+    if ((header[column] ?? '') !== change.header) {
+      const moved = header.indexOf(change.header)
+      if (moved >= 0) column = moved
+      notes.byPosition++
+    } else if (!found.exact) notes.byPosition++
+
+    const now = doc.values[record]?.[column] ?? ''
+    if (now === change.value) continue
+    if (now !== change.before) notes.keptYours++
+    let ofRecord = byRecord.get(record)
+    if (!ofRecord) byRecord.set(record, (ofRecord = new Map()))
+    ofRecord.set(column, change.value)
+    cells.push({ ...change, ref: { record, key: recordKey(doc, record) }, column, before: now })
+  }
+  const splices = [...byRecord].flatMap(([record, ofRecord]) => spliceCells(doc, record, ofRecord))
+  return { edit: { kind: 'cells', cells }, text: applySplices(doc.text, splices) }
+}
+
+/** Makes the edits that are not on disk yet again, over what another writer left there. */
+export function replayEdits(theirs: ParsedCsv, edits: readonly TableEdit[]): { doc: ParsedCsv; edits: TableEdit[]; notes: ReplayNotes } {
+  const notes = noNotes()
+  const restated: TableEdit[] = []
+  let doc = theirs
+  for (const edit of edits) {
+    const made = applyEdit(doc, edit, notes)
+    if (!made) continue
+    restated.push(made.edit)
+    if (made.text !== doc.text) doc = parseCsv(made.text, theirs.delimiter)
+  }
+  return { doc, edits: restated, notes }
+}

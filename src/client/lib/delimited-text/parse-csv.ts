@@ -1,0 +1,171 @@
+/**
+ * The text of a table file with the place of every field in it, so that an edit can change that field alone.
+ * Offsets count the text's 16-bit units. Nothing in it is changed once made.
+ */
+export type ParsedCsv = {
+  /** All of the text, its byte-order mark included. */
+  text: string
+  bom: boolean
+  /** One character. Later versions of the file are read with the same one. */
+  delimiter: string
+  /** The first line ending of the text. */
+  eol: string
+  /** Every record in file order, blank ones included. */
+  values: string[][]
+  /** Where each field of the file begins, its opening quote included. */
+  fieldStart: Int32Array
+  /** Where what closes each field stands: a delimiter, a line ending or the end of the text. */
+  fieldEnd: Int32Array
+  fieldQuoted: Uint8Array
+  /** The first field of each record, and at last the number of fields. */
+  recordField: Int32Array
+  /** The first record that is not blank, or -1. */
+  headerRecord: number
+  /** The records after the header that are not blank. The place of a record here is its row number. */
+  rowRecords: number[]
+}
+
+const QUOTE = 34
+const LF = 10
+const CR = 13
+
+/** Reads by the rules of RFC 4180; a lone CR or LF ends a record as well. */
+export function parseCsv(text: string, delimiter: string): ParsedCsv {
+  const separator = delimiter.charCodeAt(0)
+  const bom = text.charCodeAt(0) === 0xfeff
+  const { length } = text
+  const values: string[][] = []
+  const recordField: number[] = []
+  const rowRecords: number[] = []
+  let starts = new Int32Array(1024)
+  let ends = new Int32Array(1024)
+  let quoted = new Uint8Array(1024)
+  let fields = 0
+  let headerRecord = -1
+  let eol = ''
+  let at = bom ? 1 : 0
+
+  while (at < length) {
+    const record: string[] = []
+    recordField.push(fields)
+    for (;;) {
+      if (fields === starts.length) {
+        starts = grown(starts, new Int32Array(fields * 2))
+        ends = grown(ends, new Int32Array(fields * 2))
+        quoted = grown(quoted, new Uint8Array(fields * 2))
+      }
+      const start = at
+      let value = ''
+      let bareFrom = at
+      if (text.charCodeAt(at) === QUOTE) {
+        quoted[fields] = 1
+        const close = closingQuote(text, at)
+        value = text.slice(at + 1, close).replaceAll('""', '"')
+        at = Math.min(close + 1, length)
+        bareFrom = at
+      }
+      for (; at < length; at++) {
+        const code = text.charCodeAt(at)
+        if (code === separator || code === LF || code === CR) break
+      }
+      // What stands behind a closing quote belongs to the value: every character of the file shows in some cell.
+      record.push(at > bareFrom ? value + text.slice(bareFrom, at) : value)
+      starts[fields] = start
+      ends[fields] = at
+      fields++
+      if (at >= length || text.charCodeAt(at) !== separator) break
+      at++
+    }
+    if (!isBlank(record)) {
+      if (headerRecord < 0) headerRecord = values.length
+      else rowRecords.push(values.length)
+    }
+    values.push(record)
+    if (at < length) {
+      const ending = text.startsWith('\r\n', at) ? '\r\n' : text.charAt(at)
+      eol ||= ending
+      at += ending.length
+    }
+  }
+  recordField.push(fields)
+
+  return {
+    text,
+    bom,
+    delimiter: delimiter.charAt(0),
+    eol: eol || '\n',
+    values,
+    fieldStart: starts.slice(0, fields),
+    fieldEnd: ends.slice(0, fields),
+    fieldQuoted: quoted.slice(0, fields),
+    recordField: Int32Array.from(recordField),
+    headerRecord,
+    rowRecords,
+  }
+}
+
+function grown<Numbers extends Int32Array | Uint8Array>(from: Numbers, into: Numbers): Numbers {
+  into.set(from)
+  return into
+}
+
+/** Where the quoted part that opens at `open` is closed; the end of the text if it never is. */
+function closingQuote(text: string, open: number): number {
+  let at = text.indexOf('"', open + 1)
+  while (at >= 0 && text.charCodeAt(at + 1) === QUOTE) at = text.indexOf('"', at + 2)
+  return at < 0 ? text.length : at
+}
+
+/** A record with a single field and nothing in it is neither header nor row. */
+export const isBlank = (record: readonly string[]): boolean => record.length === 1 && record[0]?.trim() === ''
+
+export const fieldCount = ({ recordField }: ParsedCsv, record: number): number =>
+  (recordField[record + 1] ?? 0) - (recordField[record] ?? 0)
+
+/** A record's stretch of the text, without the line ending behind it. */
+export const recordSpan = ({ fieldEnd, fieldStart, recordField }: ParsedCsv, record: number): { from: number; to: number } => ({
+  from: fieldStart[recordField[record] ?? 0] ?? 0,
+  to: fieldEnd[(recordField[record + 1] ?? 0) - 1] ?? 0,
+})
+
+/** A record's text, by which it is known again in another version of the file. */
+export function recordKey(doc: ParsedCsv, record: number): string {
+  const { from, to } = recordSpan(doc, record)
+  return doc.text.slice(from, to)
+}
+
+export function hasKey(doc: ParsedCsv, record: number, key: string): boolean {
+  const { from, to } = recordSpan(doc, record)
+  return to - from === key.length && doc.text.startsWith(key, from)
+}
+
+/** How many columns the header and the rows reach. */
+export function widthOf(doc: ParsedCsv): number {
+  let width = doc.headerRecord < 0 ? 0 : fieldCount(doc, doc.headerRecord)
+  for (const record of doc.rowRecords) width = Math.max(width, fieldCount(doc, record))
+  return width
+}
+
+/** Whether the record's last field opens a quote that the file never closes: what is added behind it would be read as part of it. */
+export function endsInOpenQuote({ fieldEnd, fieldQuoted, fieldStart, recordField, text }: ParsedCsv, record: number): boolean {
+  const last = (recordField[record + 1] ?? 0) - 1
+  return fieldEnd[last] === text.length && fieldQuoted[last] === 1 && closingQuote(text, fieldStart[last] ?? 0) === text.length
+}
+
+/** The line of the file on which a record begins, from 1. */
+export const lineOf = (doc: ParsedCsv, record: number): number => 1 + lineEndings(doc.text, 0, recordSpan(doc, record).from)
+
+/** The line on which a record ends that begins on `line`: a later one if a quoted field holds line breaks. */
+export function lastLineOf(doc: ParsedCsv, record: number, line: number): number {
+  const { from, to } = recordSpan(doc, record)
+  return line + lineEndings(doc.text, from, to)
+}
+
+function lineEndings(text: string, from: number, to: number): number {
+  let count = 0
+  for (let at = from; at < to; at++) {
+    const code = text.charCodeAt(at)
+    if (code === LF || (code === CR && text.charCodeAt(at + 1) !== LF)) count++
+  }
+  return count
+}

@@ -1,0 +1,109 @@
+import { endsInOpenQuote, fieldCount, type ParsedCsv, recordSpan, widthOf } from './parse-csv.ts'
+
+/** `insert` takes the place of a stretch of the text it was made against. */
+export type Splice = { from: number; to: number; insert: string }
+
+/** Makes all splices of one list at once: none overlaps another, and all count by the text as it is now. */
+export function applySplices(text: string, splices: readonly Splice[]): string {
+  const parts: string[] = []
+  let at = 0
+  for (const { from, insert, to } of splices.toSorted((one, other) => one.from - other.from || one.to - other.to)) {
+    parts.push(text.slice(at, from), insert)
+    at = to
+  }
+  return parts.join('') + text.slice(at)
+}
+
+/** A value as a field of that file. Spaces at its ends are quoted too, as some programs drop them otherwise. */
+export function encodeField({ delimiter }: Pick<ParsedCsv, 'delimiter'>, value: string, quote: boolean): string {
+  const isBare = !quote && !value.includes(delimiter) && !/["\r\n]|^\s|\s$/.test(value)
+  return isBare ? value : `"${value.replaceAll('"', '""')}"`
+}
+
+const quotedColumns = new WeakMap<ParsedCsv, Map<number, boolean>>()
+
+/** Whether the header and every row that reach the column have it quoted. */
+export function columnAllQuoted(doc: ParsedCsv, column: number): boolean {
+  let known = quotedColumns.get(doc)
+  if (!known) quotedColumns.set(doc, (known = new Map()))
+  let answer = known.get(column)
+  if (answer === undefined) {
+    const reaching = tableRecords(doc).filter((record) => fieldCount(doc, record) > column)
+    answer = reaching.length > 0 && reaching.every((record) => doc.fieldQuoted[(doc.recordField[record] ?? 0) + column] === 1)
+    known.set(column, answer)
+  }
+  return answer
+}
+
+const tableRecords = ({ headerRecord, rowRecords }: ParsedCsv): number[] => (headerRecord < 0 ? [] : [headerRecord, ...rowRecords])
+
+/** Sets one cell: exactly its field's stretch changes, or a record too short for it grows up to it. */
+export const spliceCell = (doc: ParsedCsv, record: number, column: number, value: string): Splice =>
+  spliceCells(doc, record, new Map([[column, value]]))[0] ?? { from: 0, to: 0, insert: '' }
+
+/** Sets several cells of one record, which grows once for all that lie past its end. */
+export function spliceCells(doc: ParsedCsv, record: number, cells: ReadonlyMap<number, string>): Splice[] {
+  const count = fieldCount(doc, record)
+  const first = doc.recordField[record] ?? 0
+  const splices: Splice[] = []
+  let lastColumn = count - 1
+  for (const [column, value] of cells) {
+    lastColumn = Math.max(lastColumn, column)
+    if (column >= count) continue
+    const field = first + column
+    // A column that is quoted throughout has this field quoted too.
+    const insert = encodeField(doc, value, doc.fieldQuoted[field] === 1)
+    splices.push({ from: doc.fieldStart[field] ?? 0, to: doc.fieldEnd[field] ?? 0, insert })
+  }
+  if (lastColumn >= count) {
+    const { to } = recordSpan(doc, record)
+    let insert = cells.has(count - 1) ? '' : closeQuote(doc, record)
+    for (let column = count; column <= lastColumn; column++) {
+      const value = cells.get(column)
+      insert += doc.delimiter + (value === undefined ? '' : encodeField(doc, value, columnAllQuoted(doc, column)))
+    }
+    splices.push({ from: to, to, insert })
+  } else if (count === 1 && splices[0] && cells.get(0)?.trim() === '') {
+    // A single empty field would read as a blank line, and the row, or the header, would be gone.
+    splices[0].insert += doc.delimiter
+  }
+  return splices
+}
+
+const closeQuote = (doc: ParsedCsv, record: number): string => (endsInOpenQuote(doc, record) ? '"' : '')
+
+/** Brings the header and every row to one column more than the table has. */
+export function spliceAddColumn(doc: ParsedCsv, name: string): Splice[] {
+  const width = widthOf(doc)
+  return tableRecords(doc).map((record) => {
+    const { to } = recordSpan(doc, record)
+    const delimiters = doc.delimiter.repeat(width - fieldCount(doc, record) + 1)
+    const value = record === doc.headerRecord ? encodeField(doc, name, false) : ''
+    return { from: to, to, insert: closeQuote(doc, record) + delimiters + value }
+  })
+}
+
+/** An empty row above or below a record. It has two fields at least, as a single empty one would read as a blank line. */
+export function spliceInsertRow(doc: ParsedCsv, record: number, where: 'above' | 'below'): Splice {
+  const row = doc.delimiter.repeat(Math.max(widthOf(doc) - 1, 1))
+  const { from, to } = recordSpan(doc, record)
+  return where === 'above' ? { from, to: from, insert: row + doc.eol } : { from: to, to, insert: closeQuote(doc, record) + doc.eol + row }
+}
+
+/** Removes records, each with one line ending; a file without a final line ending still has none. */
+export function spliceDeleteRows(doc: ParsedCsv, records: Iterable<number>): Splice[] {
+  const splices: Splice[] = []
+  const ordered = [...new Set(records)].toSorted((one, other) => one - other)
+  const end = doc.text.length
+  const lastRecord = doc.values.length - 1
+  for (let at = 0; at < ordered.length; at++) {
+    const first = ordered[at] ?? 0
+    while (ordered[at + 1] === (ordered[at] ?? 0) + 1) at++
+    const last = ordered[at] ?? 0
+    const { from } = recordSpan(doc, first)
+    if (last < lastRecord) splices.push({ from, to: recordSpan(doc, last + 1).from, insert: '' })
+    else if (first === 0 || recordSpan(doc, last).to < end) splices.push({ from, to: end, insert: '' })
+    else splices.push({ from: recordSpan(doc, first - 1).to, to: end, insert: '' })
+  }
+  return splices
+}

@@ -191,10 +191,10 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   await row(page, 'Tour/').hover()
   await row(page, 'Tour/').hover({ position: { x: 60, y: 10 } })
   await row(page, 'Tour/Photos/').waitFor()
-  await row(page, 'Tour/Photos/').hover()
+  // Another folder has come under the pointer, which did not ask for it.
   await page.mouse.up()
-  await expect.poll(() => ls('Tour', 'Photos')).toEqual(['a.txt', 'b.txt', 'c.txt'])
-  expect(ls()).toEqual(['Tour', 'd.txt'])
+  await expect.poll(() => ls('Tour')).toEqual(['Photos', 'a.txt', 'b.txt', 'c.txt'])
+  expect([ls(), ls('Tour', 'Photos')]).toEqual([['Tour', 'd.txt'], []])
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
 })

@@ -29,7 +29,9 @@ type FilesToolbarProps = Pick<FilesMenus, 'ask' | 'overflow'> & { header: Listin
 
 /** What is done to the folder on screen as a whole: how it looks, what is searched for in it, and what is asked about it. */
 export function FilesToolbar({ ask, header, isRecents, overflow }: FilesToolbarProps) {
-  const { isSearchOpen, layout, search, setView, view } = header
+  const { isSearchOpen, layout, setView, view } = header
+  // The trail beside it gives way before what is typed does.
+  const search = isSearchOpen ? <span className="w-52 flex-none">{header.search}</span> : header.search
   // There is no room for both.
   if (layout === 'minimal' && isSearchOpen) return search
   return (

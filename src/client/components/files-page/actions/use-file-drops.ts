@@ -8,6 +8,7 @@ import { placeFiles } from './place-files.ts'
 
 /** A drag that rests so long on a folder opens it. */
 export const SPRING_AFTER_MS = 700
+const STILL_WITHIN_PX = 6
 
 type Places = {
   dropIntoOf: (target: EventTarget | null) => string
@@ -17,7 +18,9 @@ type Places = {
 /** Takes files that are dropped on the listing, and opens the folders on which a drag rests. */
 export function useFileDrops(page: () => PageNow, places: Places) {
   const [into, setInto] = useState<string | null>(null)
-  const rest = useRef<{ folder: string; timer: ReturnType<typeof setTimeout> } | null>(null)
+  const rest = useRef<{ folder: string; timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null)
+  /** A folder that has just opened is meant until the pointer moves on, whatever has come under it. */
+  const opened = useRef<{ folder: string; x: number; y: number } | null>(null)
   const latest = useRef(places)
   useLayoutEffect(() => {
     latest.current = places
@@ -29,6 +32,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
   }, [])
   const leave = useCallback(() => {
     endRest()
+    opened.current = null
     setInto(null)
     page().go({ type: 'endSpring', dropped: false })
   }, [endRest, page])
@@ -45,18 +49,30 @@ export function useFileDrops(page: () => PageNow, places: Places) {
     const takes = ({ dataTransfer }: DragEvent) =>
       hostPathIn(page().root, '') !== undefined && (ownFileDragInAir() || dataTransfer.types.includes('Files'))
 
+    function folderJustOpened({ clientX, clientY }: DragEvent): string | undefined {
+      const { folder, x, y } = opened.current ?? { x: Infinity, y: Infinity }
+      if (Math.hypot(clientX - x, clientY - y) < STILL_WITHIN_PX) return folder
+      opened.current = null
+      return undefined
+    }
+
     function onDragOver(event: DragEvent) {
       if (!takes(event)) return
       event.preventDefault()
       event.stopPropagation()
       event.dataTransfer.dropEffect = ownFileDragInAir() ? 'move' : 'copy'
-      setInto(latest.current.dropIntoOf(event.target))
-      const folder = latest.current.springFolderOf(event.target)
+      const here = folderJustOpened(event)
+      setInto(here ?? latest.current.dropIntoOf(event.target))
+      const folder = here === undefined ? latest.current.springFolderOf(event.target) : null
+      if (rest.current) Object.assign(rest.current, { x: event.clientX, y: event.clientY })
       if (folder === (rest.current?.folder ?? null)) return
       endRest()
       if (folder === null) return
-      const timer = setTimeout(() => page().go({ type: 'spring', path: folder }), SPRING_AFTER_MS)
-      rest.current = { folder, timer }
+      const timer = setTimeout(() => {
+        if (rest.current) opened.current = { folder, x: rest.current.x, y: rest.current.y }
+        page().go({ type: 'spring', path: folder })
+      }, SPRING_AFTER_MS)
+      rest.current = { folder, timer, x: event.clientX, y: event.clientY }
     }
 
     function onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
@@ -67,7 +83,8 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       if (!takes(event)) return
       event.preventDefault()
       event.stopPropagation()
-      const target = latest.current.dropIntoOf(event.target)
+      const target = folderJustOpened(event) ?? latest.current.dropIntoOf(event.target)
+      opened.current = null
       const files = Array.from(event.dataTransfer.files)
       const isOwn = ownFileDragInAir()
       const own = releaseSelfFileDrag()

@@ -5,6 +5,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { permissionAnswerSentence } from '@tesselwick/workspace/lib/transcript/permission-answer.ts'
 import { setupChangeSentence } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
 import { clipLine, words } from './markdown-text.ts'
 import { selfContained } from './self-contained.ts'
@@ -40,7 +41,7 @@ function visibleBlock(part: SessionMessagePart, shared?: ReadonlySet<string>): s
     case 'data-modelChange':
       return `Switched the model from ${modelName(part.data.from)} to ${modelName(part.data.to)}.`
     case 'data-permissionAnswer':
-      return permissionAnswer(part.data)
+      return permissionAnswerSentence(part.data, words)
     case 'data-questionAnswer':
       return questionAnswer(part.data)
     case 'data-setupChanges':
@@ -62,15 +63,6 @@ function visibleBlock(part: SessionMessagePart, shared?: ReadonlySet<string>): s
 }
 
 const modelName = ({ modelId, name }: DataParts['modelChange']['from']) => words(name || modelId)
-
-function permissionAnswer({ answer, kind, page, target }: DataParts['permissionAnswer']): string {
-  if (kind === 'page') {
-    const site = words(page?.title || page?.url || 'the page')
-    return answer === 'declined' ? `You skipped what Tesselwick waited for on ${site}.` : `You finished on ${site}.`
-  }
-  if (answer === 'declined') return `You said no to ${words(target)}.`
-  return `You allowed ${words(target)}${answer === 'always' ? ' from now on' : ''}.`
-}
 
 function questionAnswer({ answer, questions }: DataParts['questionAnswer']): string {
   const added = answer.note ? `You added: ${words(answer.note)}` : ''

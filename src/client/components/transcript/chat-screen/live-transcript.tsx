@@ -9,6 +9,7 @@ import { useChatCommands } from '../chat-commands-query.ts'
 import { ChatCommandsContext, TranscriptSurfaceContext, type ChatCommand } from '../chat-commands.ts'
 import { TranscriptServicesContext, useTranscriptServices, type ConversationSends } from '../contexts.ts'
 import { LiveStepRead } from '../feed-query-hooks.tsx'
+import { ChatName } from '../notes/chat-name.tsx'
 import { TurnPiecesContext, useTurnPieces } from '../turn/turn-pieces.ts'
 
 const { output, stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
@@ -22,7 +23,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
   const given = useTranscriptServices()
   const givenPieces = useTurnPieces()
   const knowsSkills = useContext(SkillListContext) !== undefined
-  const pieces = useMemo(() => ({ ...(knowsSkills && { SentSkill }), ...givenPieces }), [givenPieces, knowsSkills])
+  const pieces = useMemo(() => ({ ChatName, ...(knowsSkills && { SentSkill }), ...givenPieces }), [givenPieces, knowsSkills])
   const commands = useChatCommands(chatId)
   const services = useMemo(
     () => ({

@@ -1,11 +1,16 @@
 import { memo, type ComponentType, type ReactNode } from 'react'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { dataPartVisibility } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { ChatChangesNote } from './chat-changes-note.tsx'
+import { PermissionAnswerNote } from './permission-answer-note.tsx'
 
 type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; part: Extract<DataPart, { type: Type }> }>
 
 /** The notes of a transcript, by what they tell of. What is not listed here draws nothing. */
-const NOTES: { [Type in DataPart['type']]?: NoteOf<Type> } = {}
+const NOTES: { [Type in DataPart['type']]?: NoteOf<Type> } = {
+  'data-chatChanges': ChatChangesNote,
+  'data-permissionAnswer': PermissionAnswerNote,
+}
 
 /** Whether a note has anything to draw, so that it takes no room where it has not. */
 export const isNoteDrawn = (part: DataPart): boolean => dataPartVisibility(part) === 'always' && NOTES[part.type] !== undefined

@@ -2,14 +2,18 @@ import { Fragment, useSyncExternalStore } from 'react'
 import { displayLocale } from '../../../lib/display-locale.ts'
 import { CLOCK_TIME } from '../../../lib/format-time.ts'
 import { clockSubscriber, getSharedNow } from '../../../lib/relative-time.ts'
+import { ModelSwitch, ModelUsageChip, type ModelSwitchProps } from '../model-chips/model-chip.tsx'
+import type { ModelUsage } from '../model-chips/models-answering.ts'
 
 /** What stands over a message that the person sent, where the reader needs it. */
 export type ChatSeparator = {
   at: Date
   /** The day and the time are told. */
   timed?: boolean
-  /** What the model that answered is called. */
-  model?: string
+  /** The person went on with another model. */
+  change?: ModelSwitchProps
+  /** What the model did that answers from here on. */
+  usage?: ModelUsage
 }
 
 const DAY_MS = 86_400_000
@@ -41,7 +45,7 @@ export function separatorDayLabel(date: Date, now: Date): string {
 export const separatorTimeLabel = (date: Date): string => CLOCK_TIME.format(date)
 
 /** A quiet line between two turns: "Today 09:38 · Auto". */
-export function ChatSeparatorRow({ at, model, timed = false }: ChatSeparator) {
+export function ChatSeparatorRow({ at, change, timed = false, usage }: ChatSeparator) {
   // One clock for all of them, so that "Today" turns into "Yesterday" everywhere at once.
   const now = new Date(useSyncExternalStore(clockSubscriber(MINUTE_MS), getSharedNow))
   const pieces = [
@@ -50,11 +54,11 @@ export function ChatSeparatorRow({ at, model, timed = false }: ChatSeparator) {
         {separatorDayLabel(at, now)} {separatorTimeLabel(at)}
       </span>
     ),
-    model && <span key="model">{model}</span>,
-  ].filter((piece) => piece !== false && piece !== undefined && piece !== '')
+    change ? <ModelSwitch key="model" {...change} /> : usage && <ModelUsageChip key="model" usage={usage} />,
+  ].filter((piece) => piece !== false && piece !== undefined)
   return (
     <p
-      className="flex flex-wrap justify-center gap-x-1 pb-5 text-center text-xs text-muted-foreground tabular-nums select-none"
+      className="flex flex-wrap items-center justify-center gap-x-1 pb-5 text-center text-xs text-muted-foreground tabular-nums select-none"
       data-slot="chat-separator"
     >
       {pieces.map((piece, index) => (

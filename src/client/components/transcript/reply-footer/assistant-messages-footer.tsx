@@ -10,7 +10,8 @@ import { showError } from '../../ui/toast/index.ts'
 import { separatorTimeLabel } from '../notes/separator.tsx'
 import { useTurnPieces } from '../turn/turn-pieces.ts'
 import { FactLine, SourceItem, type FooterFact } from './fact-line.tsx'
-import { runUsage, usageName } from './models-answering.ts'
+import { ModelUsageChip } from '../model-chips/model-chip.tsx'
+import { runUsage } from '../model-chips/models-answering.ts'
 
 type FooterProps = {
   chatId?: string
@@ -42,7 +43,7 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
   const usage = runUsage(messages, 'last')
   const facts: FooterFact[] = [
     ...(at ? [{ key: 'time', node: separatorTimeLabel(at) }] : []),
-    ...(usage ? [{ key: 'model', node: <span className="truncate">{usageName(usage)}</span>, drop: '@max-md:hidden' }] : []),
+    ...(usage ? [{ key: 'model', node: <ModelUsageChip usage={usage} />, drop: '@max-md:hidden' }] : []),
   ]
   return (
     <div

@@ -1,8 +1,10 @@
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { replyEndOf, type ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts'
+import { dataOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { daysBetween, type ChatSeparator } from '../notes/separator.tsx'
-import { runUsage, usageName } from '../reply-footer/models-answering.ts'
+import type { ModelSwitchProps, SwitchSide } from '../model-chips/model-chip.tsx'
+import { runUsage, type ModelUsage } from '../model-chips/models-answering.ts'
 
 /** `id` is the turn's. */
 export type PlacedTurn = { id: string; turn: Turn; carriesOn: boolean; replyEnd?: ReplyEnd; separator?: ChatSeparator }
@@ -38,14 +40,25 @@ function openingOf(turns: readonly Turn[]): ChatSeparator {
   const next = turns.findIndex(({ opener }, index) => index > 0 && opener !== undefined)
   const replies = turns.slice(0, next < 0 ? undefined : next).flatMap((turn) => turn.replies)
   const usage = runUsage(replies, 'first')
-  return { at: turns[0].startedAt, timed: true, ...(usage && { model: usageName(usage) }) }
+  return { at: turns[0].startedAt, timed: true, ...(usage && { usage }) }
 }
 
-function separatorAfter(before: Turn | undefined, { startedAt }: Turn): ChatSeparator | undefined {
+function separatorAfter(before: Turn | undefined, turn: Turn): ChatSeparator | undefined {
   const last = before?.endedAt ?? before?.startedAt
   if (!last) return undefined
-  const isNews = daysBetween(last, startedAt) !== 0 || startedAt.getTime() - last.getTime() > PAUSE_MS
-  return isNews ? { at: startedAt, timed: true } : undefined
+  const at = turn.startedAt
+  const timed = daysBetween(last, at) !== 0 || at.getTime() - last.getTime() > PAUSE_MS
+  const change = switchBetween(before, turn)
+  return timed || change ? { at, timed, ...(change && { change }) } : undefined
+}
+
+/** The message that went to another model says so. What the replies around it tell of the two models is newer. */
+function switchBetween(before: Turn | undefined, { opener, replies }: Turn): ModelSwitchProps | undefined {
+  const change = opener && dataOf(opener.message, 'modelChange')
+  if (!change) return undefined
+  const side = (recorded: typeof change.from, usage: ModelUsage | undefined): SwitchSide =>
+    usage && [usage.modelId, usage.requested?.canonicalId].includes(recorded.modelId) ? { usage } : { recorded }
+  return { from: side(change.from, runUsage(before?.replies ?? [], 'last')), to: side(change.to, runUsage(replies, 'first')) }
 }
 
 /** The messages that a task has from its chat. */

@@ -111,3 +111,16 @@ test('days are told by the calendar, also when one of them had 25 hours', async 
   expect(await label('2026-10-27T01:00:00+01:00')).toBe('Tue, Oct 27')
   expect(await label('2025-10-19T12:00:00+02:00')).toBe('Sun, Oct 19, 2025')
 })
+
+test('a chat tells what the person allowed, which chats were changed and that another model goes on', async () => {
+  const page = await open('Notes')
+  await page.getByText('Switched from').waitFor()
+  const card = page.locator('[data-slot=chat-changes]')
+  expect(await card.getByRole('listitem').count()).toBe(5)
+  await card.getByRole('button', { name: 'Show 2 more' }).click()
+  expect(await card.getByRole('listitem').last().textContent()).toBe('Tour, day 7Renamed from “Tour”')
+  await page.locator('[data-transcript-row^="worked:"]').first().getByRole('button').click()
+  await page.getByText('You allowed “Tour 2027” from now on.').waitFor()
+  await page.getByRole('button', { name: 'GPT 5' }).first().hover()
+  await page.getByText('Model ID:').waitFor()
+})

@@ -263,6 +263,38 @@ function others() {
   return { chat, tasks }
 }
 
+/** An answer to a permission card, another model, and other chats that the agent put in order. */
+export function Notes() {
+  const [chat] = useState(() => {
+    const session = createSession(undefined, Date.now() - 10 * MINUTE_MS)
+    session.user('Put my chats about the tour in order.')
+    session.agent([call('ask_permission', { activity: 'Ask for the folder' })], AUTO)
+    session.user([note('permissionAnswer', { answer: 'always', kind: 'folder', target: '/home/maren/Choir/Tour 2027' })])
+    session.agent([call('bash', { activity: 'Look through the chats', command: 'chat list' }), text('They are in order.')], AUTO)
+    session.agent(
+      [
+        note('chatChanges', {
+          changes: Array.from({ length: 7 }, (_, at) => ({
+            chat: `2026-05-0${at + 1} Tour`,
+            field: 'title' as const,
+            before: 'Tour',
+            after: `Tour, day ${at + 1}`,
+          })),
+        }),
+      ],
+      AUTO,
+    )
+    const side = { modelId: 'gpt-5', name: 'GPT 5', provider: 'openai', providerName: 'OpenAI' }
+    session.user([note('modelChange', { from: { modelId: 'tesselwick/auto', name: 'Auto' }, to: side }), text('And now the photos?')])
+    session.agent('They are in order too.', {
+      modelId: 'gpt-5',
+      aiGatewayModel: { uri: 'openai:gpt-5', name: 'GPT 5', providerName: 'OpenAI' },
+    })
+    return session
+  })
+  return <Chat isRunning={false} messages={chat.transcript()} sessionId={chat.sessionId} />
+}
+
 /** A chat of 300 turns into whose last reply `write` puts more words. Each turn counts how often it is drawn. */
 export function Long() {
   const [{ page, sessionId }, setState] = useState(longChat)

@@ -1,4 +1,4 @@
-import { createContext, useContext, type ComponentType } from 'react'
+import { createContext, useContext, type ComponentType, type ReactNode } from 'react'
 import type { SentChip } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
@@ -17,6 +17,8 @@ export type TurnPieces = {
   SentSkill?: ComponentType<{ kind: 'skill' | 'slash'; name: string }>
   /** Takes back what the replies changed in files; stands in their footer. */
   UndoReplyFiles?: ComponentType<{ chatId: string; messages: readonly TranscriptMessage[] }>
+  /** What a chat is called now; its children where that is not known. */
+  ChatName?: ComponentType<{ chat: string; children: ReactNode }>
   RatingCard?: ComponentType<{ chatId: string; part: DataPart<'ratingCard'> }>
   /** Opens the screen of a task. */
   openTask?: (sessionId: string) => void

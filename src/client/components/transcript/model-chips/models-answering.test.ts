@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { MessageMetadata } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { getModelInfoRows, recordedModelRows } from './model-info-rows.ts'
 import { modelsAnswering, runUsage, usageName } from './models-answering.ts'
 
 const repliesOf = (...replies: Partial<MessageMetadata>[]) => {
@@ -30,4 +31,18 @@ test('a router that chose and a provider that served another model are told apar
     ['substituted', 'GPT 4'],
     ['routed', 'Auto'],
   ])
+})
+
+test('a model’s card tells who answered, who was asked and where', () => {
+  const gpt = { uri: 'openai:gpt-5', name: 'GPT 5', providerName: ' OpenAI ' }
+  const rowsOf = (...replies: Partial<MessageMetadata>[]) =>
+    modelsAnswering(repliesOf(...replies)).map((usage) => getModelInfoRows(usage).map(({ label, value }) => `${label} ${value}`))
+  expect(rowsOf({ modelId: 'gpt-5', aiGatewayModel: gpt })).toEqual([['Model: GPT 5', 'Provider: OpenAI', 'Model ID: gpt-5']])
+  expect(rowsOf({ modelId: 'gpt-5' })).toEqual([['Model: GPT 5']])
+  expect(rowsOf({ modelId: 'gpt-5', aiGatewayModel: gpt, modelIdServed: 'gpt-4' })).toEqual([
+    ['Model: GPT 4', 'You asked for: GPT 5', 'Provider: OpenAI', 'Model ID: gpt-4'],
+  ])
+  const routed = ['gpt-5', 'qwq'].map((modelIdServed) => ({ modelId: 'auto', aiGatewayModel: auto, modelIdServed }))
+  expect(rowsOf(...routed)).toEqual([['Tesselwick Auto chose: GPT 5', ' QwQ', 'Model ID: gpt-5', ' qwq']])
+  expect(recordedModelRows({ modelId: 'Phi', name: 'Phi' })).toEqual([{ label: 'Model:', value: 'Phi' }])
 })

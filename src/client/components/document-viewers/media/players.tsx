@@ -42,45 +42,47 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
   }
 
   return (
-    <MediaController
-      className="group absolute inset-0 bg-black"
+    <div
+      className="absolute inset-0"
       data-preset=""
-      onPointerMove={wantsPreviews ? undefined : () => setWantsPreviews(true)}
-      style={VIDEO_SKIN}
+      // The player's own frame hears nothing until it is drawn a second time.
+      onPointerMoveCapture={wantsPreviews ? undefined : () => setWantsPreviews(true)}
     >
-      <video
-        className={cn('size-full object-contain', CAPTIONS_ABOVE_CONTROLS)}
-        onError={onError}
-        onLoadedMetadata={onLoadedMetadata}
-        onTimeUpdate={
-          wantsPreviews
-            ? undefined
-            : ({ currentTarget }) => !currentTarget.seeking && currentTarget.currentTime >= WATCHED_SECONDS && setWantsPreviews(true)
-        }
-        playsInline
-        ref={media}
-        slot="media"
-        src={src}
-      >
-        {captions && <track default kind="captions" label={captions.label} src={captions.src} />}
-        {previews && <track default kind="metadata" label="thumbnails" src={previews} />}
-      </video>
-      <MediaLoadingIndicator slot="centered-chrome" />
-      <MediaControlBar className="w-full px-1.5 pt-8 pb-1 [background:linear-gradient(transparent,oklch(0_0_0/65%))]">
-        <MediaPlayButton />
-        <MediaTimeRange style={STILL}>
-          <MediaPreviewThumbnail slot="preview" />
-          <MediaPreviewTimeDisplay slot="preview" />
-        </MediaTimeRange>
-        <MediaTimeDisplay className="px-1.5 tabular-nums" showDuration />
-        <MediaMuteButton />
-        <MediaVolumeRange className="hidden w-20 @xl:inline-flex" style={STILL} />
-        {captions && <MediaCaptionsButton />}
-        <MediaPlaybackRateButton className="hidden @md:inline-flex" />
-        <MediaPipButton className="hidden @md:inline-flex" />
-        <MediaFullscreenButton />
-      </MediaControlBar>
-    </MediaController>
+      <MediaController className="group size-full bg-black" style={VIDEO_SKIN}>
+        <video
+          className={cn('size-full object-contain', CAPTIONS_ABOVE_CONTROLS)}
+          onError={onError}
+          onLoadedMetadata={onLoadedMetadata}
+          onTimeUpdate={
+            wantsPreviews
+              ? undefined
+              : ({ currentTarget }) => !currentTarget.seeking && currentTarget.currentTime >= WATCHED_SECONDS && setWantsPreviews(true)
+          }
+          playsInline
+          ref={media}
+          slot="media"
+          src={src}
+        >
+          {captions && <track default kind="captions" label={captions.label} src={captions.src} />}
+          {previews && <track default kind="metadata" label="thumbnails" src={previews} />}
+        </video>
+        <MediaLoadingIndicator slot="centered-chrome" />
+        <MediaControlBar className="w-full px-1.5 pt-8 pb-1 [background:linear-gradient(transparent,oklch(0_0_0/65%))]">
+          <MediaPlayButton />
+          <MediaTimeRange style={STILL}>
+            <MediaPreviewThumbnail slot="preview" />
+            <MediaPreviewTimeDisplay slot="preview" />
+          </MediaTimeRange>
+          <MediaTimeDisplay className="px-1.5 tabular-nums" showDuration />
+          <MediaMuteButton />
+          <MediaVolumeRange className="hidden w-20 @xl:inline-flex" style={STILL} />
+          {captions && <MediaCaptionsButton />}
+          <MediaPlaybackRateButton className="hidden @md:inline-flex" />
+          <MediaPipButton className="hidden @md:inline-flex" />
+          <MediaFullscreenButton />
+        </MediaControlBar>
+      </MediaController>
+    </div>
   )
 }
 

@@ -1,0 +1,87 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+type Players = { asked: string[]; show: (shown?: { film: string; song: string }) => void; toggle: () => boolean }
+declare global {
+  interface Window {
+    players: Players
+  }
+}
+
+/** A film as browsers record it, whose file names no length, and a sound of ten seconds. */
+async function makeMedia(page: Page) {
+  return page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { height: 320, width: 180 })
+    const context = canvas.getContext('2d')!
+    const recorder = new MediaRecorder(canvas.captureStream(25), { mimeType: 'video/webm' })
+    const parts: Blob[] = []
+    recorder.ondataavailable = ({ data }) => parts.push(data)
+    recorder.start()
+    for (let frame = 0; frame < 50; frame++) {
+      context.fillStyle = `hsl(${frame * 7} 80% 50%)`
+      context.fillRect(0, 0, 180, 320)
+      await new Promise((resolve) => setTimeout(resolve, 40))
+    }
+    recorder.stop()
+    await new Promise((resolve) => (recorder.onstop = resolve))
+    const wav = new DataView(new ArrayBuffer(44 + 80_000))
+    const write = (at: number, text: string) => Array.from(text, (letter, index) => wav.setUint8(at + index, letter.charCodeAt(0)))
+    write(0, 'RIFF')
+    wav.setUint32(4, 36 + 80_000, true)
+    write(8, 'WAVEfmt ')
+    wav.setUint32(16, 16, true)
+    wav.setUint16(20, 1, true)
+    wav.setUint16(22, 1, true)
+    wav.setUint32(24, 8000, true)
+    wav.setUint32(28, 8000, true)
+    wav.setUint16(32, 1, true)
+    wav.setUint16(34, 8, true)
+    write(36, 'data')
+    wav.setUint32(40, 80_000, true)
+    return { film: URL.createObjectURL(new Blob(parts)), song: URL.createObjectURL(new Blob([wav], { type: 'audio/wav' })) }
+  })
+}
+
+const states = (page: Page) =>
+  page.evaluate(() => Array.from(document.querySelectorAll<HTMLMediaElement>('video, audio'), ({ paused }) => (paused ? 'still' : 'plays')))
+
+test('one player plays at a time, keys from outside reach the first, and what is taken away lets its file go', async () => {
+  const page = await openScene(import.meta.url, 'Players')
+  const media = await makeMedia(page)
+  expect(await page.evaluate(() => window.players.toggle())).toBe(false)
+  await page.evaluate((shown) => window.players.show(shown), media)
+  // Its length is found though the file does not name it, and it stands at its beginning.
+  const film = page.locator('video')
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => Number.isFinite(video.duration) && video.currentTime === 0)).toBe(true)
+  expect(await page.evaluate(() => window.players.toggle())).toBe(true)
+  await expect.poll(() => states(page)).toEqual(['plays', 'still'])
+  await page.locator('media-controller[audio] media-play-button').click()
+  await expect.poll(() => states(page)).toEqual(['still', 'plays'])
+  // The keys of a player are its own while it has the keyboard.
+  await page.keyboard.press('Space')
+  await expect.poll(() => states(page)).toEqual(['still', 'still'])
+  const song = page.locator('audio')
+  const range = (await page.locator('media-controller[audio] media-time-range').boundingBox())!
+  await page.mouse.click(range.x + range.width / 2, range.y + range.height / 2)
+  await expect.poll(() => song.evaluate((audio: HTMLAudioElement) => Math.round(audio.currentTime))).toBe(5)
+
+  const gone = await song.elementHandle()
+  await page.locator('media-controller[audio] media-play-button').click()
+  await page.evaluate(() => window.players.show())
+  await expect.poll(() => gone!.evaluate((audio) => [(audio as HTMLAudioElement).paused, audio.hasAttribute('src')])).toEqual([true, false])
+})
+
+test('a film asks for the pictures of its timeline once the pointer is over it', async () => {
+  const page = await openScene(import.meta.url, 'Players')
+  const media = await makeMedia(page)
+  await page.mouse.move(5, 700)
+  await page.evaluate((shown) => window.players.show(shown), media)
+  await page.locator('video').evaluate((video: HTMLVideoElement) => video.play())
+  expect(await page.evaluate(() => window.players.asked)).toEqual([])
+  await page.mouse.move(300, 100)
+  await page.locator('track[label=thumbnails]').waitFor({ state: 'attached' })
+  const upright = await page.locator('video').evaluate((video: HTMLVideoElement) => [video.videoWidth, video.videoHeight])
+  expect(upright).toEqual([180, 320])
+  expect(await page.evaluate(() => window.players.asked)).toEqual(['storyboard'])
+})

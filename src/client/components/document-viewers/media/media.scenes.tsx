@@ -1,0 +1,48 @@
+import { os } from '@orpc/server'
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+
+const asked: string[] = []
+const plan = { columns: 6, count: 4, frameHeight: 108, frameWidth: 192, interval: 1, modifiedAt: 1, rows: 1 }
+serveInPage({
+  files: {
+    probeMedia: os.handler(() => ({ picture: false })),
+    storyboard: os.handler(() => {
+      asked.push('storyboard')
+      return plan
+    }),
+  },
+  workspace: {
+    computer: {
+      live: {
+        list: os.handler(async function* () {
+          yield { kind: 'snapshot', folder: { kind: 'listing', entries: [], folder: { display: '/films', path: '/films' }, total: 0 } }
+        }),
+      },
+    },
+  },
+})
+const { AudioPlayer, VideoPlayer } = await import('./players.tsx')
+const { togglePlayerIn } = await import('../../../lib/media-players.ts')
+
+type Shown = { film: string; song: string }
+const queries = new QueryClient()
+
+/** A film over a sound, at the addresses that the test has made. */
+export function Players() {
+  const [shown, setShown] = useState<Shown>()
+  const show = (next?: Shown) => flushSync(() => setShown(next))
+  Object.assign(window, { players: { asked, show, toggle: () => togglePlayerIn(document.body) } })
+  return (
+    <QueryClientProvider client={queries}>
+      <div className="@container relative h-90 bg-background">
+        {shown && <VideoPlayer autoPlay={false} hostPath="/films/tour.webm" onError={() => asked.push('error')} src={shown.film} />}
+      </div>
+      <div className="@container relative h-60 bg-background">
+        {shown && <AudioPlayer autoPlay={false} name="Second alto.wav" onError={() => asked.push('error')} src={shown.song} />}
+      </div>
+    </QueryClientProvider>
+  )
+}

@@ -24,6 +24,7 @@ const writing = procedure.errors({
 
 const ofPath = z.object({ path: z.string() })
 const ofPaths = z.object({ paths: z.array(z.string()) })
+const textEdit = z.object({ from: z.int().min(0), to: z.int().min(0), insert: z.string() })
 const added = z.union([
   z.object({ folder: z.string(), from: z.string() }),
   z.object({ folder: z.string(), name: z.string(), content: z.base64() }),
@@ -44,21 +45,27 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     throw errors.CANNOT_WRITE({ message: error instanceof Error ? error.message : String(error), cause: error })
   }
 
+  async function read(at: string, errors: ReadingErrors) {
+    try {
+      return await readText(at, textServices())
+    } catch (error) {
+      if (error instanceof TextFileError) throw errors.FORBIDDEN({ cause: error })
+      const why = whyFailed(error, at)
+      throw errors[codeOf(error) === 'ENOENT' ? 'NOT_FOUND' : 'FILE_SYSTEM_ERROR']({
+        message: `“${path.basename(at)}” couldn’t be read: ${why}.`,
+        cause: error,
+      })
+    }
+  }
+
   return {
-    read: reading.input(ofPath).handler(async ({ errors, input }) => {
-      try {
-        return await readText(input.path, textServices())
-      } catch (error) {
-        if (error instanceof TextFileError) throw errors.FORBIDDEN({ cause: error })
-        const why = whyFailed(error, input.path)
-        throw errors[codeOf(error) === 'ENOENT' ? 'NOT_FOUND' : 'FILE_SYSTEM_ERROR']({
-          message: `“${path.basename(input.path)}” couldn’t be read: ${why}.`,
-          cause: error,
-        })
-      }
-    }),
+    read: reading.input(ofPath).handler(({ errors, input }) => read(input.path, errors)),
+    /** The same for whoever has a version of the text: nothing when it is still that one. */
+    readNewer: reading
+      .input(ofPath.extend({ version: z.string() }))
+      .handler(({ errors, input }) => read(input.path, errors).then((text) => (text.version === input.version ? null : text))),
     write: writing
-      .input(ofPath.extend({ content: z.string(), baseVersion: z.string().optional() }))
+      .input(ofPath.extend({ content: z.union([z.string(), z.array(textEdit)]), baseVersion: z.string().optional() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),
     addFile: writing
       .input(added)
@@ -94,4 +101,5 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     folderSize: procedure.input(ofPath).handler(({ input, signal }) => folderSize(input.path, { disk, signal })),
   }
 }
+type ReadingErrors = Parameters<Parameters<typeof reading.handler>[0]>[0]['errors']
 type WritingErrors = Parameters<Parameters<typeof writing.handler>[0]>[0]['errors']

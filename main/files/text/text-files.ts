@@ -5,6 +5,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
+import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { oneWriterAt, stampOf, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
@@ -54,14 +55,18 @@ export async function readText(given: string, services: TextServices): Promise<R
   return { content: text, version: versionOf(text), saveable }
 }
 
+type Save = {
+  path: string
+  /** The whole text, or what is changed in the one of `baseVersion`: of a long text, that is much sooner here. */
+  content: string | readonly TextEdit[]
+  baseVersion?: string
+}
+
 /**
  * Saves a text in the encoding that its file is in, unless the file has another text than the one of `baseVersion` by now. Without
  * `baseVersion` a file is made where there is none.
  */
-export function writeText(
-  { baseVersion, content, path: given }: { path: string; content: string; baseVersion?: string },
-  services: TextServices,
-): Promise<WrittenText> {
+export function writeText({ baseVersion, content, path: given }: Save, services: TextServices): Promise<WrittenText> {
   // In turn from here on: of two saves asked for at once, the later one is the one that stands.
   return inTurn(`save ${given}`, async () => {
     const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
@@ -82,7 +87,8 @@ export function writeText(
           const version = versionOf(there.text)
           if (version !== baseVersion) return { ok: false, content: there.text, version }
         }
-        const saved = encodeFileText(content, encoding)
+        const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
+        const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
         // Another program wrote the file since it was read: what it wrote counts.
         if (!(await writeWhole(at, saved, stamp))) continue
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }

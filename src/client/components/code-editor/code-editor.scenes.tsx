@@ -18,6 +18,11 @@ Object.assign(globalThis, { disk, put })
 serveInPage({
   files: {
     read: os.handler(() => ({ content: disk.text, version: versionOf(disk.text), saveable: true })),
+    readNewer: os.handler(({ input }) =>
+      versionOf(disk.text) === (input as unknown as { version: string }).version
+        ? null
+        : { content: disk.text, version: versionOf(disk.text), saveable: true },
+    ),
     write: os.handler(({ input }) => {
       if (disk.refusal) throw new Error(disk.refusal)
       const { baseVersion, content } = input as unknown as { baseVersion: string; content: string }

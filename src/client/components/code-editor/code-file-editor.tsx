@@ -123,9 +123,16 @@ function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: C
   )
 }
 
-function tellUnsaved(detail: string | undefined) {
+/** By the system's code for it, what the person can do something about. */
+const UNSAVED_REASONS: [RegExp, string][] = [
+  [/^ENOENT\b/, 'The file is no longer there. Trying again puts it back.'],
+  [/^(?:EACCES|EPERM|EROFS)\b/, 'You may read this file, but not change it.'],
+]
+
+function tellUnsaved(detail = '') {
   const cause = new Error(detail)
-  toast.error("Couldn't save your changes", { cause, description: reasonOf(cause) || undefined })
+  const reason = UNSAVED_REASONS.find(([code]) => code.test(detail))?.[1] ?? reasonOf(cause)
+  toast.error("Couldn't save your changes", { cause, ...(reason && { description: reason }) })
 }
 
 const MERGED_TOAST = 'merged-edits'

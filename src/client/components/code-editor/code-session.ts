@@ -74,6 +74,7 @@ const COMPOSED_AFTER_MS = 60
 
 const textFiles: TextFiles = {
   read: (path) => rpcClient.files.read.call({ path }),
+  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
   write: (save) => rpcClient.files.write.call(save),
   isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
 }

@@ -21,6 +21,7 @@ const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {},
 const context = {} as ProcedureContext
 const files: TextFiles = {
   read: (at) => call(procedures.read, { path: at }, { context }),
+  readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
   write: (save) => call(procedures.write, save, { context }),
   isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
 }
@@ -35,7 +36,7 @@ async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}
   let state = EditorState.create({ doc: Text.of(body.split(lineBreak)) })
   const statuses: SaveStatus[] = []
   const external: ExternalChange[] = []
-  const writes: string[] = []
+  const writes: unknown[] = []
   const text = createLiveText({
     files: {
       ...files,
@@ -101,6 +102,16 @@ test.each([
   type('one', ' and')
   await text.flush()
   expect(onDisk()).toBe(after)
+})
+
+test('of a long text only the edits are sent, and the file has it whole', async () => {
+  const text = `\uFEFF${'a town\r\nof a\nprogram\r\n'.repeat(8000)}last`
+  const { edit, onDisk, shown, text: live, type, writes } = await open(text)
+  type('a town', ' and')
+  edit({ from: shown().length - 4, to: shown().length, insert: 'first\nthen' })
+  await live.flush()
+  expect(onDisk()).toBe(text.replace('a town', 'a town and').replace(/last$/, 'first\r\nthen'))
+  expect(writes).toEqual([[expect.anything(), expect.anything()]])
 })
 
 test('what another program writes joins what is typed, and both are saved', async () => {

@@ -1,4 +1,5 @@
 import { ChangeSet, Text } from '@codemirror/state'
+import type { TextEdit } from '../../../shared/text-edits.ts'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
 import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
 import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
@@ -7,7 +8,7 @@ import { CANT_SAVE_TEXT_FORMAT } from '../document-viewers/states/editor-notes.t
 import { changesLeft } from './merge/left-edits.ts'
 import { rebase } from './merge/rebase.ts'
 import { findWritersBase, type OwnSave } from './merge/written-text.ts'
-import { fileText, textForm, type FormedText } from './text-form.ts'
+import { fileEdits, fileText, textForm, type FormedText, type TextForm } from './text-form.ts'
 
 /** A file's text as it was read. `saveable` tells whether its encoding can be written back. */
 export type ReadText = { content: string; version: string; saveable: boolean }
@@ -15,8 +16,13 @@ export type ReadText = { content: string; version: string; saveable: boolean }
 /** The main process's part. */
 export type TextFiles = {
   read: (hostPath: string) => Promise<ReadText>
-  /** Refused with the file's text when that is no longer the one of `baseVersion`. Without one, the file is made. */
-  write: (save: { path: string; content: string; baseVersion?: string }) => Promise<WrittenText>
+  /** Nothing when it is still the version that is known. */
+  readNewer: (hostPath: string, version: string) => Promise<ReadText | null>
+  /**
+   * Takes the whole text or the edits of the one before. Refused with the file's text when that is no longer the one of `baseVersion`;
+   * without one, the file is made.
+   */
+  write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string }) => Promise<WrittenText>
   isMissing: (hostPath: string) => Promise<boolean>
 }
 type WrittenText = { ok: true; version: string } | { ok: false; content: string; version: string }
@@ -61,8 +67,15 @@ export type LiveText = LiveSession & {
 }
 
 /** The text that the file was last known to have. */
-type DiskText = FormedText & { text: string; version: string }
+type DiskText = FormedText & {
+  doc: Text
+  version: string
+  /** The file still has other line breaks than the document, which the next save gives it. */
+  isOtherForm: boolean
+}
 
+/** Of a longer text only the edits are sent: the whole would hold up the typing at every save. */
+const SENT_WHOLE_CHARS = 100_000
 /** A larger text is kept beside the unsaved edits only once a save has failed: it would double what each save writes. */
 const SMALL_BASE_CHARS = 1_000_000
 /** Who writes so soon after a save may have read the file before it. */
@@ -80,7 +93,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   let hasFailed = false
   let bringsBack = false
 
-  let disk: DiskText = { ...textForm(initial.content), text: initial.content, version: initial.version }
+  let disk = diskText(textForm(initial.content), screen.doc(), initial.version)
   /** The person's unsaved edits, from the disk's text to the document. */
   let pending = ChangeSet.empty(screen.doc().length)
   /** What was typed since the write began that is under way. */
@@ -104,14 +117,13 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     return keeper?.keep(() => ({
       baseVersion: disk.version,
       edits: unsaved().toJSON() as unknown,
-      ...((hasFailed || disk.text.length <= SMALL_BASE_CHARS) && { base: disk.text }),
+      ...((hasFailed || disk.doc.length <= SMALL_BASE_CHARS) && { base: fileText(disk) }),
     }))
   }
 
   async function save() {
     const doc = screen.doc()
-    const content = fileText(disk, doc.sliceString(0, doc.length, disk.lineBreak))
-    if (content === disk.text) {
+    if (!disk.isOtherForm && doc.eq(disk.doc)) {
       pending = ChangeSet.empty(doc.length)
       keep()
       return options.onStatus('saved')
@@ -125,7 +137,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
       sinceSave = undefined
       return typed
     }
-    const answer = await write(content).catch((error: unknown) => {
+    const answer = await write(doc).catch((error: unknown) => {
       pending = edits.compose(endSave())
       throw error
     })
@@ -136,7 +148,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     }
     noteOwnWrite(answer.version)
     saves = [...saves, { before, edits, at: Date.now() }].slice(-UNREAD_SAVES)
-    disk = { ...before, body: before.bom ? content.slice(1) : content, text: content, version: answer.version }
+    disk = diskText(before, doc, answer.version)
     pending = endSave()
     keep()
     options.onStatus('saved')
@@ -144,14 +156,16 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     return undefined
   }
 
-  async function write(content: string) {
+  async function write(doc: Text) {
     const mayMake = bringsBack
     bringsBack = false
+    const whole = () => fileText({ bom: disk.bom, lineBreak: disk.lineBreak, body: doc.sliceString(0, doc.length, disk.lineBreak) })
+    const content = disk.isOtherForm || doc.length <= SENT_WHOLE_CHARS ? whole() : fileEdits(disk, disk.doc, pending)
     try {
       return await files.write({ baseVersion: disk.version, content, path: hostPath })
     } catch (error) {
       if (!mayMake || !(await files.isMissing(hostPath))) throw error
-      return files.write({ content, path: hostPath })
+      return files.write({ content: whole(), path: hostPath })
     }
   }
 
@@ -159,8 +173,8 @@ export function createLiveText(options: LiveTextOptions): LiveText {
    * Many programs empty a file and then fill it. A read that comes in between finds a text without its end, which must not take
    * the person's place in it away.
    */
-  async function readWhole(found?: ReadText): Promise<ReadText> {
-    let read = found ?? (await files.read(hostPath))
+  async function readWhole(found: ReadText): Promise<ReadText> {
+    let read = found
     for (let reads = 0; reads < CUT_READS && mayBeCut(read); reads++) {
       await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
       const again = await files.read(hostPath)
@@ -169,13 +183,17 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     }
     return read
   }
-  const mayBeCut = ({ content, saveable }: ReadText) =>
-    !saveable || !(content.endsWith(disk.text.slice(-CUT_CHECK_CHARS)) || content.startsWith(disk.text))
+  function mayBeCut({ content, saveable }: ReadText): boolean {
+    const { length } = disk.doc
+    const end = disk.doc.sliceString(length - CUT_CHECK_CHARS, length, disk.lineBreak)
+    return !saveable || !(content.endsWith(end) || content.startsWith(fileText(disk)))
+  }
 
   async function pull() {
     if (isDestroyed) return
-    const read = await readWhole()
-    if (isDestroyed) return
+    const newer = await files.readNewer(hostPath, disk.version)
+    const read = newer && (await readWhole(newer))
+    if (isDestroyed || !read) return
     if (!read.saveable) {
       isReadOnly = true
       onUnsaveable()
@@ -186,21 +204,22 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   }
 
   async function takeIn({ content, version }: ReadText) {
-    if (version === disk.version || content === disk.text) return
+    if (version === disk.version) return
     await screen.composed()
     const now = Date.now()
     const mayBeUnread = !isOwnWrite(version) && now - typedAt < UNREAD_MS
     const unread = mayBeUnread ? saves.filter(({ at }) => now - at < UNREAD_MS) : []
-    const { changes, edits, from, written } = findWritersBase({ disk, pending, unread, written: textForm(content) })
-    const isOtherForm = written.lineBreak !== from.lineBreak
+    const inFile = textForm(content)
+    const { changes, edits, from, written } = findWritersBase({ disk, pending, unread, written: inFile })
     const { overlaps, theirsOnScreen, unsaved: rebased } = rebase(changes, edits)
-    disk = { ...written, text: content, version }
+    const isNewForm = written.lineBreak !== from.lineBreak
+    disk = diskText(written, changes.apply(from.doc), version, written.lineBreak !== inFile.lineBreak)
     pending = rebased
     saves = []
     screen.takeIn(theirsOnScreen)
     keep()
     const at = firstChangeOf(theirsOnScreen)
-    if (at !== undefined || isOtherForm) onExternalChange({ at: at ?? 0, overlapped: overlaps > 0 })
+    if (at !== undefined || isNewForm) onExternalChange({ at: at ?? 0, overlapped: overlaps > 0 })
     if (!pending.empty) queue.schedule()
   }
 
@@ -221,12 +240,27 @@ export function createLiveText(options: LiveTextOptions): LiveText {
       bringsBack = true
       queue.schedule(0)
     },
-    placeLeft: (left) => changesLeft(left, screen.doc(), disk),
+    placeLeft: (left) => changesLeft(left, screen.doc(), { text: fileText(disk), version: disk.version }),
     async destroy() {
       await queue.flush()
       isDestroyed = true
       queue.cancel()
       keeper?.end()
+    },
+  }
+}
+
+/** Its text is put together only when another writer's is compared with it. */
+function diskText({ bom, lineBreak }: TextForm, doc: Text, version: string, isOtherForm = false): DiskText {
+  let body: string | undefined
+  return {
+    bom,
+    doc,
+    isOtherForm,
+    lineBreak,
+    version,
+    get body() {
+      return (body ??= doc.sliceString(0, doc.length, lineBreak))
     },
   }
 }

@@ -1,3 +1,6 @@
+import type { ChangeSet, Text } from '@codemirror/state'
+import type { TextEdit } from '../../../shared/text-edits.ts'
+
 /** What of a file's text is not on screen. */
 export type TextForm = {
   /** Whether it begins with a byte order mark. */
@@ -17,7 +20,18 @@ export function textForm(text: string): FormedText {
   return { bom, body, lineBreak: breaksLikeWindows(body) ? '\r\n' : '\n' }
 }
 
-export const fileText = ({ bom }: TextForm, body: string): string => (bom ? BOM + body : body)
+export const fileText = ({ body, bom }: FormedText): string => (bom ? BOM + body : body)
+
+/** The document's changes, as edits of the text that its file has. */
+export function fileEdits({ bom, lineBreak }: TextForm, doc: Text, changes: ChangeSet): TextEdit[] {
+  const extra = lineBreak.length - 1
+  const placeOf = (offset: number) => Number(bom) + offset + (extra && extra * (doc.lineAt(offset).number - 1))
+  const edits: TextEdit[] = []
+  changes.iterChanges((from, to, _newFrom, _newTo, inserted) => {
+    edits.push({ from: placeOf(from), to: placeOf(to), insert: inserted.sliceString(0, inserted.length, lineBreak) })
+  })
+  return edits
+}
 
 /** A text with all its lines parted in one way. */
 export const inLineBreak = (body: string, lineBreak: LineBreak): string => body.replace(/\r?\n/g, lineBreak)

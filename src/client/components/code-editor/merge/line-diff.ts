@@ -1,11 +1,10 @@
 import { diff, presentableDiff } from '@codemirror/merge'
 import { ChangeSet, Text } from '@codemirror/state'
+import type { TextEdit } from '../../../../shared/text-edits.ts'
 
 // What another program changed in a text, as changes to the editor's document, in which a line break counts as one character.
 
 type LineBreak = string
-/** A stretch of a text with what stands there now. */
-export type TextChange = { from: number; to: number; insert: string }
 
 const DIFF_TIMEOUT_MS = 500
 /** Each line becomes one character. */
@@ -32,7 +31,7 @@ export const lineChanges = (first: string, second: string, lineBreak: LineBreak)
   changesFromDiff(first, changedLines(first, second, lineBreak), lineBreak)
 
 /** The changes of a text, in their order, as changes to the document that has it. None may part a line break. */
-export function changesFromDiff(text: string, diffed: readonly TextChange[], lineBreak: LineBreak): ChangeSet {
+export function changesFromDiff(text: string, diffed: readonly TextEdit[], lineBreak: LineBreak): ChangeSet {
   const extra = lineBreak.length - 1
   let counted = 0
   let breaks = 0
@@ -51,7 +50,7 @@ function countOf(wanted: string, text: string, from: number, to: number): number
   return count
 }
 
-function changedLines(first: string, second: string, lineBreak: LineBreak): TextChange[] {
+function changedLines(first: string, second: string, lineBreak: LineBreak): TextEdit[] {
   if (first === second) return []
   // Without this, long files have too many different lines, and each outside change would replace all of them.
   const { end, start } = equalEnds(first, second, lineBreak)
@@ -119,7 +118,7 @@ function equalLength(most: number, isEqual: (from: number, to: number) => boolea
 /** Stands for a line break of two characters, so that no change parts it. No text that was read from a file has half a character. */
 export const ONE_BREAK = '\uDC00'
 
-function changedLetters(first: string, second: string, lineBreak: LineBreak): TextChange[] {
+function changedLetters(first: string, second: string, lineBreak: LineBreak): TextEdit[] {
   const isLong = lineBreak.length > 1
   const [before, after] = isLong ? [first, second].map((text) => text.replaceAll(lineBreak, ONE_BREAK)) : [first, second]
   const widthTo = (at: number) => (isLong ? at + countOf(ONE_BREAK, before, 0, at) * (lineBreak.length - 1) : at)

@@ -83,5 +83,5 @@ test.each([
 ])('%j keeps its form', (text, bom, lineBreak) => {
   const { body, ...form } = textForm(text)
   expect(form).toEqual({ bom, lineBreak })
-  expect(fileText(form, Text.of(body.split(lineBreak)).sliceString(0, Infinity, lineBreak))).toBe(text)
+  expect(fileText({ ...form, body: Text.of(body.split(lineBreak)).sliceString(0, Infinity, lineBreak) })).toBe(text)
 })

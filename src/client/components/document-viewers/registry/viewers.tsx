@@ -9,6 +9,7 @@ const PlainTextView = late(async () => (await import('../text/text-views.tsx')).
 const CodeFileEditor = late(async () => (await import('../../code-editor/code-file-editor.tsx')).CodeFileEditor)
 const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
 const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
+const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfViewer)
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
@@ -25,6 +26,7 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
   },
   image: { render: renderImage },
+  pdf: { render: renderPdf },
   video: { render: renderVideo },
   audio: { render: renderAudio },
   archive: {
@@ -78,3 +80,12 @@ function renderAudio(context: ViewerContext) {
 
 /** What the person has just opened plays; what stood open when the window began waits for them. */
 const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
+
+/** It stays for the file's next version, whose pages take the place of those shown. */
+export function renderPdf({ fallback, file: { hostPath, url } }: Pick<ViewerContext, 'fallback' | 'file'>) {
+  return (
+    <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+      <PdfViewer url={url} />
+    </ViewerSurface>
+  )
+}

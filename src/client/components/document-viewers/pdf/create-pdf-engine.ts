@@ -1,0 +1,44 @@
+import { browserImageDataToBlobConverter, PdfEngine, type IPdfiumExecutor } from '@embedpdf/engines'
+import { PdfErrorCode, Task, type PdfErrorReason } from '@embedpdf/models'
+import PDFIUM_WASM_URL from '@embedpdf/pdfium/pdfium.wasm?url'
+import { pdfFonts } from './pdf-fonts.ts'
+import type { PdfiumAnswer, PdfiumCall, StartPdfium } from './pdf-worker.ts'
+
+type Call = Task<unknown, PdfErrorReason, unknown>
+
+/** The framework's engine over PDFium in a worker made of a file: those that it makes itself, of text, may not run here. */
+export async function createPdfEngine(): Promise<PdfEngine<Blob>> {
+  const worker = new Worker(new URL('./pdf-worker.ts', import.meta.url), { type: 'module' })
+  const waiting = new Map<number, Call>()
+  let calls = 0
+  const started = Promise.withResolvers<void>()
+  const fail = (message: string) => {
+    worker.terminate()
+    started.reject(new Error(message))
+    for (const task of waiting.values()) task.reject({ code: PdfErrorCode.Unknown, message })
+    waiting.clear()
+  }
+  worker.onerror = ({ message }) => fail(message || 'The PDF engine has stopped')
+  worker.onmessage = ({ data }: MessageEvent<PdfiumAnswer>) => {
+    if (data.type === 'started') return started.resolve()
+    if (data.type === 'broken') return fail(data.reason)
+    const task = waiting.get(data.id)
+    if (data.type === 'progress') return task?.progress(data.value)
+    waiting.delete(data.id)
+    if (data.type === 'done') task?.resolve(data.value)
+    else task?.fail(data.value as Parameters<Call['fail']>[0])
+  }
+  worker.postMessage({ wasm: new URL(PDFIUM_WASM_URL, location.href).href, fonts: pdfFonts() } satisfies StartPdfium)
+  await started.promise
+
+  const call = (method: string, args: unknown[]): Call => {
+    const task: Call = new Task()
+    waiting.set(++calls, task)
+    worker.postMessage({ id: calls, method, args } satisfies PdfiumCall)
+    return task
+  }
+  const executor = new Proxy({} as IPdfiumExecutor, {
+    get: (_, method: string) => (method === 'destroy' ? () => worker.terminate() : (...args: unknown[]) => call(method, args)),
+  })
+  return new PdfEngine<Blob>(executor, { imageConverter: browserImageDataToBlobConverter })
+}

@@ -1,0 +1,62 @@
+import { GlobalPointerProvider } from '@embedpdf/plugin-interaction-manager/react'
+import { Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
+import { useSelectionCapability } from '@embedpdf/plugin-selection/react'
+import { Viewport } from '@embedpdf/plugin-viewport/react'
+import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
+import { useCallback, useState } from 'react'
+import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
+import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
+import { PdfFind } from './pdf-find.tsx'
+import { PdfPage } from './pdf-page.tsx'
+import { PdfThumbnailRail } from './pdf-thumbnail-rail.tsx'
+
+/** An open document: its toolbar, the column of its pages, and the pages. */
+export function PdfDocumentView({ documentId }: { documentId: string }) {
+  const [isRailOpen, setRailOpen] = useState(false)
+  const [pages, setPages] = useState<HTMLElement | null>(null)
+  const { state: scroll } = useScroll(documentId)
+  const { provides: zoom, state: zoomState } = useZoom(documentId)
+  const { provides: selection } = useSelectionCapability()
+  const onCopy = useCallback(() => {
+    if (!selection?.getState(documentId).selection) return false
+    selection.copyToClipboard(documentId)
+    return true
+  }, [documentId, selection])
+  useCopyShortcut({ container: pages, onCopy })
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
+        <ViewerPageControl count={scroll.totalPages} page={scroll.currentPage} />
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          isFit={zoomState.zoomLevel === ZoomMode.FitWidth}
+          onFit={() => zoom?.requestZoom(ZoomMode.FitWidth)}
+          onZoomChange={(level) => zoom?.requestZoom(level)}
+          zoom={zoomState.currentZoomLevel}
+        />
+        <PdfFind documentId={documentId} />
+      </ViewerToolbar>
+      <div className="flex min-h-0 flex-1 bg-shell">
+        {isRailOpen && <PdfThumbnailRail documentId={documentId} />}
+        <div
+          aria-label="Pages"
+          className="relative min-w-0 flex-1 outline-none"
+          onPointerDownCapture={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+          ref={setPages}
+          role="region"
+          tabIndex={-1}
+        >
+          <GlobalPointerProvider documentId={documentId}>
+            <Viewport documentId={documentId} tabIndex={0}>
+              <ZoomGestureWrapper documentId={documentId}>
+                <Scroller documentId={documentId} renderPage={(page) => <PdfPage documentId={documentId} page={page} />} />
+              </ZoomGestureWrapper>
+            </Viewport>
+          </GlobalPointerProvider>
+        </div>
+      </div>
+    </div>
+  )
+}

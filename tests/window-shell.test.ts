@@ -6,7 +6,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startApp } from './app/start-app.ts'
 
 const zoomOf = (window: Page) =>
-  window.evaluate(() => Number(getComputedStyle(document.querySelector('#root > div')!).getPropertyValue('--app-zoom'))).catch(() => 0)
+  window
+    .evaluate(() => Number(getComputedStyle(document.querySelector('#root > div:not([hidden])')!).getPropertyValue('--app-zoom')))
+    .catch(() => 0)
 
 test('a window begins in the kept theme and zoom, and stands where it stood', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))

@@ -76,7 +76,8 @@ function useMarkNewVersions(url: string | undefined, mark: (at?: number) => void
   const shown = useRef(url)
   useEffect(() => {
     if (shown.current === url) return
-    const isNextVersion = shown.current !== undefined && url !== undefined
+    // The first address of a file that no folder has listed yet names no version.
+    const isNextVersion = shown.current?.includes('version=') && url !== undefined
     shown.current = url
     if (!isNextVersion) return
     const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))

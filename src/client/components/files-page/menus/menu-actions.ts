@@ -1,8 +1,6 @@
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
-import { togglePinned } from '../../../lib/folders/computer-places.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
-import { showInFileManager } from '../../folder-trail/show-in-folder.ts'
 import type { OutsideTarget } from '../../open-elsewhere/use-open-in-app.ts'
 import type { AskedItem, WindowContextValue } from '../../window/context.ts'
 import type { FilesPage } from '../contracts.ts'
@@ -46,6 +44,8 @@ export type MenuActions = {
 export type MenuServices = Pick<WindowContextValue, 'askAbout' | 'openScreen'> & {
   openInNewWindow: (...addresses: readonly string[]) => void
   isPinned: (hostPath: string) => boolean
+  togglePinned: (hostPath: string, isPinned: boolean) => unknown
+  showInFileManager: (hostPath: string) => void
 }
 
 /** A menu of one of several picked rows is one of them all. */
@@ -86,7 +86,8 @@ export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined,
   return { ...all, ...actionsForOne(page, entry, services) }
 }
 
-function actionsForOne(page: FilesPage, entry: ListingEntry, { isPinned }: MenuServices): MenuActions {
+function actionsForOne(page: FilesPage, entry: ListingEntry, services: MenuServices): MenuActions {
+  const { isPinned, showInFileManager, togglePinned } = services
   const { actions, onQuickLook } = page
   const hostPath = page.hostPathOf(entry)
   const isFolder = entry.kind === 'folder'

@@ -2,6 +2,7 @@ import { useRef, type MouseEvent } from 'react'
 import { togglePinned, usePinnedPlaces } from '../../../lib/folders/computer-places.ts'
 import { AskButton } from '../../document-viewers/registry/file-ask-button.tsx'
 import type { ListingEntry } from '../../file-system/contracts.ts'
+import { showInFileManager } from '../../folder-trail/show-in-folder.ts'
 import { useStripActions } from '../../window/app-tabs/use-app-tabs.ts'
 import { useWindow } from '../../window/context.ts'
 import type { FilesMenus, FilesPage } from '../contracts.ts'
@@ -25,6 +26,8 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
     isPinned: (hostPath) => pinned.some(({ path }) => path === hostPath),
     openInNewWindow,
     openScreen,
+    showInFileManager,
+    togglePinned,
   }
 
   const chosen = useRef<() => void>(undefined)

@@ -184,7 +184,7 @@ function useBeside(isFileAlone: boolean, isNarrow: boolean) {
     isOver: isNarrow && isOver,
     width,
     putAway: () => setOver(false),
-    toggle() {
+    toggle: () => {
       if (isNarrow) return setOver(!isOver)
       setAskedFor(!isOpen)
       setKept(!isOpen)

@@ -21,7 +21,7 @@ export function createPickedRows() {
       picked = next
       for (const tell of watchers) tell()
     },
-    watch(tell: () => void) {
+    watch: (tell: () => void) => {
       watchers.add(tell)
       return () => void watchers.delete(tell)
     },

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { compareCells, inferAlignment } from './cell-values.ts'
+
+const sorted = (values: string[]) => values.toSorted((one, other) => compareCells({ getValue: () => one }, { getValue: () => other }, '0'))
+
+test('numbers come in their own order before other texts, however the cells lay before', () => {
+  const order = ['-Infinity', '-1', '2', '0x3', '10', '1e3', '1,000', '1a', 'ten']
+  for (const start of [order, order.toReversed(), ['10', '1a', '2', '-1', 'ten', '1e3', '0x3', '1,000', '-Infinity']])
+    expect(sorted(start)).toEqual(order)
+})
+
+test.each([
+  [['1', '', '2,500.50', '-3'], 'right'],
+  [['€ 12', '12 %', '0.5', '.5'], 'right'],
+  [['0471 55 20 14'], 'left'],
+  [['007', '1'], 'left'],
+  [['2026-12-01'], 'left'],
+  [['', ''], 'left'],
+])('aligns a column of %j', (values, alignment) => {
+  expect(inferAlignment({ index: 0, rows: values.map((value) => [value]) })).toBe(alignment)
+})

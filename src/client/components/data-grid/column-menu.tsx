@@ -1,0 +1,82 @@
+import { ArrowDown, ArrowUp, Columns3, EyeOff, Pencil } from 'lucide-react'
+import { Button } from '../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../ui/dropdown-menu.tsx'
+import type { GridColumn } from './types.ts'
+import type { GridTable } from './use-grid-table.ts'
+
+/** Shows and hides columns, and stays open for the next one. */
+export function ColumnMenu({ columns, table }: { columns: readonly GridColumn[]; table: GridTable }) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button
+          aria-label="Columns"
+          className="h-7 rounded-sm px-2 font-normal"
+          disabled={!columns.length}
+          size="sm"
+          title="Columns"
+          variant="ghost-toolbar"
+        >
+          <Columns3 absoluteStrokeWidth size={16} strokeWidth={1.5} />
+          <span className="hidden @xl:inline">Columns</span>
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className="max-h-96 overflow-y-auto">
+        {table.getAllLeafColumns().map((column) => (
+          <DropdownMenuCheckboxItem
+            checked={column.getIsVisible()}
+            closeOnClick={false}
+            key={column.id}
+            onCheckedChange={(isVisible) => column.toggleVisibility(isVisible)}
+          >
+            {columns[Number(column.id)]?.name ?? column.id}
+          </DropdownMenuCheckboxItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+type HeaderMenuProps = {
+  /** The header's button, while its menu is open. */
+  anchor: HTMLElement | undefined
+  column: ReturnType<GridTable['getColumn']>
+  onClose: () => void
+  onRename?: () => void
+}
+
+/** What can be done with one column. */
+export function HeaderMenu({ anchor, column, onClose, onRename }: HeaderMenuProps) {
+  return (
+    <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>
+      <DropdownMenuContent align="end" anchor={anchor} onCloseAutoFocus={(event) => event.preventDefault()}>
+        <DropdownMenuItem onSelect={() => column?.toggleSorting(false)}>
+          <ArrowUp size={16} strokeWidth={1.5} />
+          Sort ascending
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => column?.toggleSorting(true)}>
+          <ArrowDown size={16} strokeWidth={1.5} />
+          Sort descending
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        {onRename && (
+          <DropdownMenuItem onSelect={onRename}>
+            <Pencil size={16} strokeWidth={1.5} />
+            Rename…
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem onSelect={() => column?.toggleVisibility(false)}>
+          <EyeOff size={16} strokeWidth={1.5} />
+          Hide
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

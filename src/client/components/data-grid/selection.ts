@@ -1,0 +1,58 @@
+/** A cell on screen: the place of its row and its column among those shown. */
+export type Position = { row: number; column: number }
+/** Every cell between the two is selected. */
+export type Selection = { anchor: Position; focus: Position }
+export type Bounds = { firstRow: number; lastRow: number; firstColumn: number; lastColumn: number }
+type Shown = { rowCount: number; columnCount: number }
+
+/** The selected block, of what is still shown. */
+export function resolveRange({ columnCount, rowCount, selection }: Shown & { selection: Selection | undefined }): Bounds | undefined {
+  if (!selection) return undefined
+  const { anchor, focus } = selection
+  const firstRow = Math.min(anchor.row, focus.row)
+  const firstColumn = Math.min(anchor.column, focus.column)
+  if (firstRow >= rowCount || firstColumn >= columnCount) return undefined
+  return {
+    firstRow,
+    lastRow: Math.min(Math.max(anchor.row, focus.row), rowCount - 1),
+    firstColumn,
+    lastColumn: Math.min(Math.max(anchor.column, focus.column), columnCount - 1),
+  }
+}
+
+export const clampPosition = ({ column, row }: Position, { columnCount, rowCount }: Shown): Position => ({
+  row: Math.max(0, Math.min(row, rowCount - 1)),
+  column: Math.max(0, Math.min(column, columnCount - 1)),
+})
+
+export const only = (position: Position): Selection => ({ anchor: position, focus: position })
+
+type MovingKey = { key: string; shiftKey: boolean; isCommand: boolean }
+
+/** Where a key moves the selection to; nothing for a key that moves none. */
+export function movedSelection({ isCommand, key, shiftKey }: MovingKey, selection: Selection | undefined, shown: Shown) {
+  const target = targetOf(key, isCommand, selection?.focus ?? { row: 0, column: 0 }, shown)
+  if (!target) return undefined
+  if (!selection) return only({ row: 0, column: 0 })
+  const focus = clampPosition(target, shown)
+  return shiftKey ? { anchor: selection.anchor, focus } : only(focus)
+}
+
+function targetOf(key: string, isCommand: boolean, { column, row }: Position, shown: Shown): Position | undefined {
+  switch (key) {
+    case 'ArrowUp':
+      return { row: row - 1, column }
+    case 'ArrowDown':
+      return { row: row + 1, column }
+    case 'ArrowLeft':
+      return { row, column: column - 1 }
+    case 'ArrowRight':
+      return { row, column: column + 1 }
+    case 'Home':
+      return { row: isCommand ? 0 : row, column: 0 }
+    case 'End':
+      return { row: isCommand ? shown.rowCount - 1 : row, column: shown.columnCount - 1 }
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,30 @@
+export type GridColumn = {
+  /** It may be empty. */
+  name: string
+  /** Right for numbers, which get figures of one width. */
+  align?: 'left' | 'right'
+  /** What the column is declared to hold. */
+  type?: string
+}
+
+/** A row's values by column; null is a database's NULL, which is no empty text. Its place in the list is its row number. */
+export type GridRow = readonly (string | null)[]
+
+export type GridChange = { row: number; column: number; value: string }
+
+/** What a caller hears who lets the person edit. Cells are named by `row:column`, header cells by `h:column`. */
+export type GridEditing = {
+  onChange: (changes: GridChange[]) => void
+  onRenameColumn: (column: number, name: string) => void
+  /** The person begins to write into a cell. The change that comes of it names the cell as it was at this moment. */
+  onBegin?: () => void
+  onUndo: () => void
+  onRedo: () => void
+  /** Cells to light for a moment. */
+  flashed: ReadonlySet<string>
+}
+
+/** Selected cells by row number and source column, in the order in which they are shown. */
+export type GridBlock = { rows: number[]; columns: number[] }
+
+export const cellKey = (row: number | 'h', column: number): string => `${row}:${column}`

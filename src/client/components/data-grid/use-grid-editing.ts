@@ -1,0 +1,129 @@
+import { useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
+import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { fromClipboard } from './clipboard-text.ts'
+import { clampPosition, only, type Bounds, type Position, type Selection } from './selection.ts'
+import type { GridChange, GridEditing } from './types.ts'
+import type { GridView } from './use-grid-view.ts'
+
+/** The row of the header, while a column's name is being written. */
+export const HEADER_ROW = -1
+
+/** The cell being written: where it is on screen, what it is in the table, and what it held at the start. */
+type Written = Position & { rowNumber: number; source: number; before: string; draft: string }
+
+type GridEditingOptions = {
+  bounds: Bounds | undefined
+  edit: GridEditing | undefined
+  names: readonly string[]
+  selection: Selection | undefined
+  select: (selection: Selection) => void
+  view: GridView
+}
+
+/** Writing, clearing and pasting. Without the caller's `edit` none of it does anything. */
+export function useGridEditing({ bounds, edit, names, select, selection, view }: GridEditingOptions) {
+  const [written, setWritten] = useState<Written>()
+  // A commit takes the field away, which makes that lose the focus and commit again.
+  const current = useRef<Written>(undefined)
+  const write = (next: Written | undefined) => {
+    current.current = next
+    setWritten(next)
+  }
+  const { columns, rows } = view
+  const shown = { rowCount: rows.length, columnCount: columns.length }
+  const moveTo = (position: Position) => {
+    const target = clampPosition(position, shown)
+    select(only(target))
+    view.scrollTo(target)
+  }
+
+  function startEdit(position: Position, draft?: string) {
+    const column = columns[position.column]
+    const row = rows[position.row]
+    if (!edit || !column || (!row && position.row !== HEADER_ROW)) return
+    const source = Number(column.id)
+    const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
+    edit.onBegin?.()
+    view.scrollTo(position)
+    write({ ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before })
+  }
+
+  function commitEdit(move?: { rows: number; columns: number }) {
+    const done = current.current
+    if (!done) return
+    write(undefined)
+    if (done.draft !== done.before) {
+      if (done.row === HEADER_ROW) edit?.onRenameColumn(done.source, done.draft)
+      else edit?.onChange([{ row: done.rowNumber, column: done.source, value: done.draft }])
+    }
+    if (!move) return
+    moveTo({ row: Math.max(done.row, 0) + move.rows, column: done.column + move.columns })
+    view.scroller?.focus({ preventScroll: true })
+  }
+
+  function cancelEdit() {
+    write(undefined)
+    view.scroller?.focus({ preventScroll: true })
+  }
+
+  function clearBlock() {
+    if (!bounds) return
+    const changes: GridChange[] = []
+    for (const row of rows.slice(bounds.firstRow, bounds.lastRow + 1)) {
+      for (const { id } of columns.slice(bounds.firstColumn, bounds.lastColumn + 1))
+        if (row.original[Number(id)]) changes.push({ row: row.index, column: Number(id), value: '' })
+    }
+    if (changes.length) edit?.onChange(changes)
+  }
+
+  function pasteText(text: string) {
+    if (!edit || !selection) return
+    const { column: firstColumn, row: firstRow } = clampPosition(selection.focus, shown)
+    const changes = fromClipboard(text).flatMap((line, i) =>
+      line.flatMap((value, j): GridChange[] => {
+        const row = rows[firstRow + i]
+        const column = columns[firstColumn + j]
+        return row && column ? [{ row: row.index, column: Number(column.id), value }] : []
+      }),
+    )
+    if (changes.length) edit.onChange(changes)
+  }
+
+  /** Answers whether the key was one for editing. */
+  function onEditingKey(event: KeyboardEvent): boolean {
+    if (!edit) return false
+    const isCommand = commandKeyHeld(event)
+    if (isCommand && !event.altKey && event.key.toLowerCase() === 'z') {
+      if (event.shiftKey) edit.onRedo()
+      else edit.onUndo()
+      return true
+    }
+    if (!selection || !bounds) return false
+    const focus = clampPosition(selection.focus, shown)
+    if (event.key === 'Enter' || event.key === 'F2') startEdit(focus)
+    else if (event.key === 'Tab') moveTo({ ...focus, column: focus.column + (event.shiftKey ? -1 : 1) })
+    else if (event.key === 'Delete' || event.key === 'Backspace') clearBlock()
+    else if (typesCharacter(event)) startEdit(focus, event.key)
+    else return false
+    return true
+  }
+
+  return {
+    written,
+    cancelEdit,
+    clearBlock,
+    commitEdit,
+    onEditingKey,
+    setDraft: (draft: string) => current.current && write({ ...current.current, draft }),
+    startEdit,
+    onPaste(event: ClipboardEvent) {
+      if (!edit || !selection) return
+      event.preventDefault()
+      pasteText(event.clipboardData.getData('text/plain'))
+    },
+  }
+}
+
+/** Some keyboards type with the right Alt key, which may be told as Ctrl and Alt. */
+const typesCharacter = (event: KeyboardEvent): boolean =>
+  Array.from(event.key).length === 1 && (event.getModifierState('AltGraph') || !(event.altKey || event.ctrlKey || event.metaKey))

@@ -1,0 +1,62 @@
+import {
+  columnFilteringFeature,
+  columnSizingFeature,
+  columnVisibilityFeature,
+  createFilteredRowModel,
+  createSortedRowModel,
+  globalFilteringFeature,
+  rowSortingFeature,
+  tableFeatures,
+  useTable,
+  type ColumnDef,
+  type Row,
+} from '@tanstack/react-table'
+import { useMemo } from 'react'
+import { compareCells } from './cell-values.ts'
+import { measureColumns } from './measure-columns.ts'
+import type { GridColumn, GridRow } from './types.ts'
+
+const features = tableFeatures({
+  columnFilteringFeature,
+  columnSizingFeature,
+  columnVisibilityFeature,
+  globalFilteringFeature,
+  rowSortingFeature,
+  filteredRowModel: createFilteredRowModel(),
+  sortedRowModel: createSortedRowModel(),
+})
+type Features = typeof features
+
+/** Asked once for each row: it looks through all of the row's values. */
+const rowHolds = Object.assign(
+  ({ original }: Row<Features, GridRow>, _columnId: string, words: RegExp) => original.some((value) => value !== null && words.test(value)),
+  { resolveFilterValue: (words: string) => new RegExp(RegExp.escape(words), 'i') },
+)
+
+/** Sorting, filter, widths and hidden columns. Columns go by their source index, rows by their number. */
+export function useGridTable(columns: readonly GridColumn[], rows: readonly GridRow[]) {
+  // oxlint-disable-next-line react/exhaustive-deps -- An edit moves no column.
+  const widths = useMemo(() => measureColumns({ columns, rows }), [columns.length])
+  const definitions = useMemo(
+    () =>
+      widths.map((size, index): ColumnDef<Features, GridRow> => ({
+        id: String(index),
+        accessorFn: (row) => row[index] || undefined,
+        size,
+        sortFn: compareCells,
+        sortUndefined: 'last',
+      })),
+    [widths],
+  )
+  return useTable({
+    features,
+    columns: definitions,
+    data: rows,
+    enableMultiSort: false,
+    getColumnCanGlobalFilter: ({ id }) => id === '0',
+    globalFilterFn: rowHolds,
+    sortDescFirst: false,
+  })
+}
+
+export type GridTable = ReturnType<typeof useGridTable>

@@ -1,3 +1,4 @@
+import { onceEach } from '@tesselwick/shared/once-each.ts'
 import type { OperatingSystem } from './os-conventions.ts'
 
 // Folders that nobody means to rename, duplicate, move or delete: the disk's top, the system's own, the home folder and what the
@@ -108,18 +109,19 @@ function namesOf(written: string[]): string[] {
 /** Whether the app leaves a path where it is because it is the system's, a disk, or one of the folders of every home. */
 export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): boolean {
   const separator = os === 'windows' ? '\\' : '/'
-  const homeKey = normalized(home, os)
-  const inHome = (name: string) => normalized(homeKey + separator + name, os)
+  const keyOf = KEY_OF[os]
+  const homeKey = keyOf(home)
+  const inHome = (name: string) => keyOf(homeKey + separator + name)
   let at = normalized(path, os)
   if (os === 'mac' && isAtOrBelow(at, MAC_DATA, '/')) {
     if (at === MAC_DATA) return true
     at = at.slice(MAC_DATA.length)
   }
-  if (at === homeKey || EXACT[os].some((one) => at === normalized(one, os)) || HOME[os].some((name) => at === inHome(name))) return true
+  if (at === homeKey || EXACT[os].some((one) => at === keyOf(one)) || HOME[os].some((name) => at === inHome(name))) return true
   if (os !== 'windows') {
-    if (INSIDE[os].some((one) => isAtOrBelow(at, normalized(one, os), '/'))) return true
+    if (INSIDE[os].some((one) => isAtOrBelow(at, keyOf(one), '/'))) return true
     return ATTACHED[os].some(({ depth, parent }) => {
-      const above = parent.startsWith('~/') ? inHome(parent.slice(2)) : normalized(parent, os)
+      const above = parent.startsWith('~/') ? inHome(parent.slice(2)) : keyOf(parent)
       return at.startsWith(`${above}/`) && at.slice(above.length + 1).split('/').length <= depth
     })
   }
@@ -128,6 +130,13 @@ export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): 
   if (WINDOWS_ANY_DRIVE.some((one) => withoutDrive === one.toLowerCase())) return true
   if (INSIDE.windows.some((one) => isAtOrBelow(withoutDrive, one.toLowerCase(), '\\'))) return true
   return /^(?:[a-z]:\\|\\\\[^\\]+\\[^\\]+)$/.test(at)
+}
+
+/** Of the tables' folders and the home folder: thousands of paths can be judged in one go. */
+const KEY_OF = {
+  linux: onceEach((folder) => normalized(folder, 'linux')),
+  mac: onceEach((folder) => normalized(folder, 'mac')),
+  windows: onceEach((folder) => normalized(folder, 'windows')),
 }
 
 const isAtOrBelow = (path: string, folder: string, separator: string) => path === folder || path.startsWith(folder + separator)

@@ -181,3 +181,15 @@ test.runIf(process.getuid?.() === 0 && existsSync('/dev/shm'))('what an account 
   const told = `EACCES ${at('album/secret.txt')}\n{"bytes":14,"files":1,"folders":2,"links":0}\n`
   expect([stdout, stderr, readdirSync(at('to'))]).toEqual([told, '', []])
 })
+
+test('what keeps one place is found out once for all that a person picked in a folder', async () => {
+  let [rules, keys] = [0, 0]
+  const { actions } = createTestActions({
+    viewRule: () => ({ refused: [], viewable: [], work: [], count: rules++ }),
+    pathKey: (at) => (keys++, at),
+  })
+  const names = Array.from({ length: 200 }, (_, number) => `from/${number}`)
+  const at = fillFolder(temporaryFolder(), ...names, 'to/')
+  expect(await actions.placeInto({ op: 'move', folder: at('to'), paths: names.map(at) })).toMatchObject({ failure: null })
+  expect([rules, keys].filter((count) => count > 5)).toEqual([])
+})

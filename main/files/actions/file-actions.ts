@@ -10,7 +10,7 @@ import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf } from './identity.ts'
-import { isOwnData, isOwnDataFolder, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
+import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
@@ -38,7 +38,7 @@ export function createFileActions(services: FileActionServices) {
       if (to === from) return { path: to }
       await answering(from)
       refuseKeptInPlace([from], services)
-      refuseOwnData(isOwnData(to, services))
+      refuseOwnData(judgePlaces(services).isOwnData(to))
       refuseBusy([from], services)
       const identity = await identityOf(from)
       try {
@@ -68,7 +68,8 @@ export function createFileActions(services: FileActionServices) {
       if (name !== undefined) refuseNoName(name, platform)
       const parent = absolute(folder)
       await answering(path.join(parent, 'new'))
-      refuseOwnData(isOwnDataFolder(parent, services) || (name !== undefined && isOwnData(path.join(parent, name), services)))
+      const { isOwnData, isOwnDataFolder } = judgePlaces(services)
+      refuseOwnData(isOwnDataFolder(parent) || (name !== undefined && isOwnData(path.join(parent, name))))
       const made = await makeFolder(parent, name, platform)
       const identity = await identityOf(made)
       if (identity) journal.record({ kind: 'new-folder', made, identity })
@@ -91,7 +92,7 @@ export function createFileActions(services: FileActionServices) {
     /** What the person has to be asked about before things go into a folder. */
     async clashes(asked: PlaceAsked): Promise<Clash[]> {
       await answering(...asked.paths, path.join(asked.folder, 'new'))
-      refuseOwnData(isOwnDataFolder(absolute(asked.folder), services))
+      refuseOwnData(judgePlaces(services).isOwnDataFolder(absolute(asked.folder)))
       return clashesOf(await gather(asked))
     },
 
@@ -102,7 +103,8 @@ export function createFileActions(services: FileActionServices) {
       await answering(...paths, path.join(folder, 'new'))
       const replaced = asked.paths.filter((at) => asked.answers?.[at] === 'replace').map((at) => path.join(folder, path.basename(at)))
       refuseKeptInPlace([...(asked.op === 'move' ? paths : []), ...replaced], services)
-      refuseOwnData(isOwnDataFolder(folder, services) || paths.some((at) => isOwnData(at, services)))
+      const { isOwnData, isOwnDataFolder } = judgePlaces(services)
+      refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
       refuseBusy([...(asked.op === 'move' ? paths : []), ...replaced], services)
       const since = Date.now()
       const { failure, journal: action, placed, skipped, trashed } = await place(asked)

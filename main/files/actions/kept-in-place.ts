@@ -1,5 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
+import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/tesselwick-folders.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
@@ -8,24 +9,44 @@ import { FileActionError, type FileActionServices } from './services.ts'
 
 type KeepServices = Pick<FileActionServices, 'home' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
 
-/** Why a path stays where it is, judged as it is spelled and as it is reached; nothing when it may change. */
-export function keptInPlace(given: string, services: KeepServices): string | undefined {
-  const { home, pathKey, platform, workspaceFolder } = services
+/** Judges places for one action. What it finds out of a folder holds for all in it, and a person can pick thousands of files. */
+export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
   const os = osOf(platform)
-  const at = path.resolve(given)
-  const reached = reachedAs(at, pathKey)
+  const rule = viewRule()
   const workspace = workspaceFolder()
-  return (
-    keptInPlaceReason(at, { home, os }) ??
-    keptInPlaceReason(reached, { home: realOf(home), os, ...(workspace !== undefined && { workspace: pathKey(workspace) }) }) ??
-    (isOwnData(at, services) ? tesselwickFolderReason({ kind: 'private' }) : undefined)
-  )
+  const keyOf = onceEach(pathKey)
+  const realFolder = onceEach(realOf)
+
+  /** Whether a path is among the app's own data, such as the records of chats, and not a link to it. */
+  const isOwnData = (at: string) =>
+    isRefusedByName(at, rule) || isRefusedByName(path.join(realFolder(path.dirname(at)), path.basename(at)), rule)
+
+  /** Only a folder can be known by more than where it lies. A link is only a link: the way to it is followed, and the link is not. */
+  const reachedAs = (at: string) =>
+    lstatSync(at, { throwIfNoEntry: false })?.isDirectory() ? keyOf(at) : path.join(keyOf(path.dirname(at)), path.basename(at))
+
+  return {
+    isOwnData,
+    /** Whether what is put into a folder would lie among the app's own data. Here a link counts as the folder that it leads to. */
+    isOwnDataFolder: (folder: string) => isOwnData(folder) || isOwnData(realFolder(folder)),
+    /** Why a path stays where it is, judged as it is spelled and as it is reached; nothing when it may change. */
+    keptInPlace: (given: string): string | undefined => {
+      const at = path.resolve(given)
+      const reached = { home: realFolder(home), os, ...(workspace !== undefined && { workspace: keyOf(workspace) }) }
+      return (
+        keptInPlaceReason(at, { home, os }) ??
+        keptInPlaceReason(reachedAs(at), reached) ??
+        (isOwnData(at) ? tesselwickFolderReason({ kind: 'private' }) : undefined)
+      )
+    },
+  }
 }
 
 /** Throws the first reason that one of the paths has to stay. */
 export function refuseKeptInPlace(paths: readonly string[], services: KeepServices): void {
+  const { keptInPlace } = judgePlaces(services)
   for (const at of paths) {
-    const reason = keptInPlace(at, services)
+    const reason = keptInPlace(at)
     if (reason) throw new FileActionError('PROTECTED', reason)
   }
 }
@@ -38,22 +59,6 @@ export function refuseBusy(paths: readonly string[], { leftovers, platform }: Pi
 }
 
 const isThere = (at: string) => lstatSync(at, { throwIfNoEntry: false }) !== undefined
-
-/** Whether a path is among the app's own data, such as the records of chats, and not a link to it. */
-export function isOwnData(at: string, { viewRule }: Pick<KeepServices, 'viewRule'>): boolean {
-  const rule = viewRule()
-  return isRefusedByName(at, rule) || isRefusedByName(realParent(at), rule)
-}
-
-/** Whether what is put into a folder would lie among the app's own data. Here a link counts as the folder that it leads to. */
-export const isOwnDataFolder = (folder: string, services: Pick<KeepServices, 'viewRule'>): boolean =>
-  isOwnData(folder, services) || isOwnData(realOf(folder), services)
-
-/** A link is only a link: its folder is followed, and the link is not. */
-function reachedAs(at: string, pathKey: (at: string) => string): string {
-  const isLink = lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()
-  return isLink ? path.join(pathKey(path.dirname(at)), path.basename(at)) : pathKey(at)
-}
 
 const realParent = (at: string) => path.join(realOf(path.dirname(at)), path.basename(at))
 

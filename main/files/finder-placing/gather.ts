@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { identityOf, isMissing, type FileIdentity } from '../actions/identity.ts'
 import type { FolderServices } from '../folders/services.ts'
 import { copyName, nameKey, numberedName, probeNames } from './names.ts'
-import type { ClashAnswer, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
+import type { ClashAnswer, PlaceEntry, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
 
 export type PlaceAsked = {
   op: PlaceOp
@@ -35,26 +36,27 @@ export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServ
   const folder = await realpath(asked.folder)
   const packagesOf = onceEach((at: string) => packagesIn(at).catch(() => NO_PACKAGES))
   const chainOf = onceEach(chainAbove)
+  const realOf = onceEach((at: string) => realpath(at))
   const [chain, names, listed] = await Promise.all([chainOf(folder), probe(folder), readdir(folder, { withFileTypes: true })])
   const sources: PlaceSource[] = []
   for (const given of new Set(asked.paths)) {
     const at = path.resolve(given)
     const identity = await identityOf(at)
     if (!identity) continue
-    const above = await realpath(path.dirname(at))
+    const above = await realOf(path.dirname(at))
     const [name, packages] = [path.basename(at), await packagesOf(above)]
     const kind = kindOf(await lstat(at), packages.has(name.normalize('NFC')))
     sources.push({ path: given, name, kind, identity, above: await chainOf(above), onDestinationDisk: identity.dev === chain[0].dev })
   }
   const wanted = new Set(sources.map((source) => nameKey(source.name, names)))
   const packages = await packagesOf(folder)
-  const entries = await Promise.all(
-    listed.map(async (entry) => ({
-      name: entry.name,
-      kind: kindOf(entry, packages.has(entry.name.normalize('NFC'))),
-      identity: wanted.has(nameKey(entry.name, names)) ? await identityOf(path.join(folder, entry.name)).catch(() => null) : null,
-    })),
-  )
+  const entries: PlaceEntry[] = []
+  // Few of what may be a hundred thousand: nothing else is done for the others.
+  for (const entry of listed) {
+    const { name } = entry
+    const identity = wanted.has(nameKey(name, names)) ? await identityOf(path.join(folder, name)).catch(() => null) : null
+    entries.push({ name, kind: kindOf(entry, packages.size > 0 && packages.has(name.normalize('NFC'))), identity })
+  }
   const { answers = {}, numbersInPlace, op, replacing } = asked
   return {
     op,
@@ -90,14 +92,5 @@ async function chainAbove(folder: string): Promise<FileIdentity[]> {
     })
     if (identity) chain.push(identity)
     if (path.dirname(at) === at) return chain
-  }
-}
-
-function onceEach<Answer>(find: (at: string) => Promise<Answer>): (at: string) => Promise<Answer> {
-  const found = new Map<string, Promise<Answer>>()
-  return (at) => {
-    const known = found.get(at) ?? find(at)
-    found.set(at, known)
-    return known
   }
 }

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { captureServerException } from '../../../base/capture-exception.ts'
 import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
-import { keptInPlace, refuseBusy } from '../kept-in-place.ts'
+import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
 import { followMove } from '../path-followers.ts'
 import type { FileActionServices } from '../services.ts'
 import { trashedNotBack } from '../trash/trashed.ts'
@@ -69,8 +69,9 @@ function placesOf(entry: JournalEntry): string[] {
 }
 
 function refuseKept(entry: JournalEntry, journal: FileJournal, services: FileActionServices) {
+  const { keptInPlace } = judgePlaces(services)
   for (const at of takenAwayByUndo(entry)) {
-    const reason = keptInPlace(at, services)
+    const reason = keptInPlace(at)
     if (!reason) continue
     journal.remove(entry.id)
     throw new NotUndoneError('CANNOT_UNDO', reason)

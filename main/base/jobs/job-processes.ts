@@ -10,12 +10,12 @@ export type JobProcesses<Served extends Jobs> = {
    * Rejects with the job's error, with ETIMEDOUT when its process told nothing in time, or with ECANCELED when that was told to end.
    * The signal ends a job that nobody waits for any more.
    */
-  run<Name extends keyof Served & string>(
+  run: <Name extends keyof Served & string>(
     name: Name,
     input: Parameters<Served[Name]>[0],
     onPart?: (part: PartOf<Served[Name]>) => void,
     signal?: AbortSignal,
-  ): ReturnType<Served[Name]>
+  ) => ReturnType<Served[Name]>
   /** Ends the processes; what they were asked fails. */
   end: () => void
 }

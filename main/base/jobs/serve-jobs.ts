@@ -15,7 +15,7 @@ const tell = (told: Told, then?: () => void) => process.send?.(told, undefined, 
 
 /** The other end of `createJobProcesses`: answers one job at a time, for as long as somebody may ask. */
 export function serveJobs(jobs: Jobs, isSpent: () => boolean = () => false): void {
-  process.on('message', async ({ input, job }: Asked) => {
+  const serve = async ({ input, job }: Asked) => {
     try {
       const answer = await jobs[job](input as never, (part: unknown) => tell({ part }))
       const isLast = isSpent()
@@ -24,7 +24,8 @@ export function serveJobs(jobs: Jobs, isSpent: () => boolean = () => false): voi
       const { code, message } = error as NodeJS.ErrnoException
       tell({ error: { code, message } })
     }
-  })
+  }
+  process.on('message', (asked: Asked) => void serve(asked))
   process.on('disconnect', end)
   tell({ started: true })
 }

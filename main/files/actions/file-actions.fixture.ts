@@ -1,4 +1,15 @@
-import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -7,8 +18,23 @@ import { createActionsIn } from './actions-in.fixture.ts'
 
 export function temporaryFolder(parent = tmpdir()): string {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'files-')))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  onTestFinished(() => {
+    rmSync(folder, { recursive: true, force: true })
+    emptyTrashOf(folder)
+  })
   return folder
+}
+
+/** Removes what came from a folder from the trash of its disk, which tests that run beside this one use too. */
+function emptyTrashOf(folder: string) {
+  const trash = path.join(path.dirname(folder), `.Trash-${process.getuid?.()}`)
+  if (!existsSync(trash)) return
+  for (const name of readdirSync(path.join(trash, 'info'))) {
+    const record = path.join(trash, 'info', name)
+    if (!readFileSync(record, 'utf8').includes(`\nPath=${path.basename(folder)}/`)) continue
+    rmSync(path.join(trash, 'files', name.replace(/\.trashinfo$/, '')), { recursive: true, force: true })
+    rmSync(record)
+  }
 }
 
 /** Makes files that hold their own names, and folders for names that end in "/". */

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { createTestActions, temporaryFolder, treeOf } from './file-actions.fixture.ts'
 import { actAtRandom, growTree, randomFrom } from './random-actions.fixture.ts'
 
@@ -10,7 +10,6 @@ const SEED = Number(process.env.FILE_SEED ?? 1)
 
 test('after the last undo a tree is byte for byte what it was, whatever was done to it', { timeout: ROUNDS * 60_000 }, async () => {
   const other = existsSync('/dev/shm') ? [temporaryFolder('/dev/shm')] : []
-  if (other.length) onTestFinished(() => rmSync(`/dev/shm/.Trash-${process.getuid!()}`, { recursive: true, force: true }))
   const roots = [path.join(temporaryFolder(), 'tree'), ...other]
   mkdirSync(roots[0])
   growTree(roots, 2000, randomFrom(SEED))

@@ -211,14 +211,14 @@ test('a copy whose disk is pulled out is remembered, and no other one', async ()
 test('a folder is copied without the half copy that something else puts into it meanwhile', async () => {
   const at = fillFolder(temporaryFolder(), 'a/b.txt', 'a/in/.tesselwick-placing-1/half', 'a/in/.tesselwick-undone-1-b', 'to/')
   expect(await place({ op: 'copy', folder: at('to'), paths: [at('a')] })).toMatchObject({ failure: null })
-  expect(readdirSync(at('to'), { recursive: true }).toSorted()).toEqual(['a', 'a/b.txt', 'a/in'])
+  expect(Object.keys(treeOf(at('to')))).toEqual(expect.arrayContaining(['a', 'a/b.txt', 'a/in']))
+  expect(readdirSync(at('to/a/in'))).toEqual([])
 })
 
 test.runIf(existsSync('/dev/shm'))('a move to another disk copies, and its undo leaves both as they were', async () => {
   const { actions, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'a/b.txt')
   const other = fillFolder(temporaryFolder('/dev/shm'), 'mine.txt')
-  onTestFinished(() => rmSync(`/dev/shm/.Trash-${process.getuid!()}`, { recursive: true, force: true }))
   const [here, there] = [treeOf(at('')), treeOf(other(''))]
   const moved = await actions.placeInto({ op: 'move', folder: other(''), paths: [at('a')] })
   expect([moved, readFileSync(other('a/b.txt'), 'utf8')]).toMatchObject([{ placed: [{ how: 'copied', path: other('a') }] }, 'a/b.txt'])

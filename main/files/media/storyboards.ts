@@ -59,7 +59,9 @@ export function createStoryboards(services: StoryboardServices) {
     const promise = inTurn('storyboards', async () => (signal.aborted ? null : make(film, signal)))
     const started = { controller, promise, users: 0 }
     runs.set(film.key, started)
-    const over = () => void (runs.get(film.key) === started && runs.delete(film.key))
+    const over = () => {
+      if (runs.get(film.key) === started) runs.delete(film.key)
+    }
     promise.then(over, over)
     return started
   }

@@ -13,7 +13,7 @@ const LIMIT_MS = 20_000
 
 export function createPictures(settings: Partial<JobSettings> = {}): Pictures {
   const mostProcesses = Math.max(1, Math.min(4, Math.floor(os.availableParallelism() / 2)))
-  return createJobProcesses({ start, limitMs: LIMIT_MS, crowdedMs: 40, mostProcesses, ...settings })
+  return createJobProcesses<typeof PICTURE_JOBS>({ start, limitMs: LIMIT_MS, crowdedMs: 40, mostProcesses, ...settings })
 }
 
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './scaling/picture-process.ts' : './picture-process.js', import.meta.url)

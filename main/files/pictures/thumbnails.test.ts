@@ -148,7 +148,9 @@ test('a file without a picture is remembered, but not one that could not be read
   const dir = store()
   writeFileSync(at('data.zip'), 'PK')
   let asked = 0
-  const systemPicture = async () => void asked++
+  const systemPicture = async () => {
+    asked++
+  }
   const { fileThumbnail } = thumbnailsIn(dir, { systemPicture: systemPicture as never })
   expect([await fileThumbnail(at('data.zip'), 64), await fileThumbnail(at('data.zip'), 64), asked]).toEqual([null, null, 1])
   expect(readdirSync(dir)).toEqual([expect.stringMatching(/^[0-9a-f]{64}\.none$/)])

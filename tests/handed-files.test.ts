@@ -9,7 +9,8 @@ test('the files that a reply hands over can be opened, one that is gone says so,
   const write = (name: string, text: string) => writeFile(path.join(app.workspaceFolder, name), text)
   await write('Room plan #2.txt', 'The big room')
   await write('letter.md', 'To: landlord@example.org\nSubject: The heating\n\nIt is cold.')
-  const named = ['Room plan #2.txt', 'gone.png', 'letter.md'].map((name) => `workspace:/${name}`)
+  await writeFile(path.join(app.workspaceFolder, 'dot.png'), DOT)
+  const named = ['Room plan #2.txt', 'dot.png', 'gone.png', 'letter.md'].map((name) => `workspace:/${name}`)
   provider.answer(`\`\`\`files\n${named.join('\n')}\n\`\`\`\n\nThere they are.`)
   await say(window, 'Hand them over')
 
@@ -19,4 +20,14 @@ test('the files that a reply hands over can be opened, one that is gone says so,
   expect(await cards.filter({ hasText: 'Room plan' }).innerText()).toContain('Text')
   expect(await window.getByRole('button', { name: 'Open Room plan #2.txt' }).isVisible()).toBe(true)
   expect(await window.getByRole('button', { name: 'Open gone.png' }).count()).toBe(0)
+
+  const picture = cards.filter({ hasText: 'dot.png' })
+  await expect
+    .poll(() => picture.locator('img').evaluateAll((images) => images.some((image) => (image as HTMLImageElement).naturalWidth > 0)))
+    .toBe(true)
+  await picture.getByRole('button', { name: 'Actions for dot.png' }).click()
+  await window.getByRole('menuitem', { name: 'Copy' }).waitFor()
 })
+
+/** A picture of one pixel. */
+const DOT = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')

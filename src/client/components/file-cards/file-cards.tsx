@@ -12,11 +12,13 @@ import { useOpenGestures } from '../links/open-gestures.ts'
 import { MarkdownChatContext } from '../markdown/contexts.ts'
 import { Button } from '../ui/button.tsx'
 import { Skeleton } from '../ui/skeleton.tsx'
-import { getFileKindLabel, isMarkdown } from '../../lib/file-kinds.ts'
+import { getFileKindLabel, getFileType, isMarkdown } from '../../lib/file-kinds.ts'
 import { filesIn } from './files-fence.ts'
 import { useFilePresence } from './use-file-presence.ts'
 import { useMessageFiles } from './use-message-files.ts'
 
+const ThumbnailPicture = late(async () => (await import('./thumbnail-picture.tsx')).ThumbnailPicture)
+const FileActionsMenu = late(async () => (await import('../open-elsewhere/file-actions-menu.tsx')).FileActionsMenu)
 const MessageCard = late(async () => (await import('../markdown/message-card/message-card.tsx')).MessageCard)
 
 export const FILE_MISSING_LABEL = 'Missing'
@@ -43,9 +45,10 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
   const files = paths.map((path) => cardFileOf(path, { assetVersion, place: places[path], version: versions.get(path) }))
   const messages = useMessageFiles(files.flatMap(({ path, url }) => (url && isMarkdown({ filename: path }) ? { path, url } : [])))
   if (!paths.length && pendingFilePath === undefined) return null
+  const isPicture = (file: CardFile | undefined) => Boolean(file?.url) && getFileType({ filename: file?.path ?? '' }) === 'image'
   return (
-    <div className={cn('flex flex-col gap-2 font-sans text-sm select-none', className)} data-slot="file-cards">
-      {files.map((file) => {
+    <div className={cn('grid grid-cols-2 gap-2 font-sans text-sm select-none *:col-span-2', className)} data-slot="file-cards">
+      {files.map((file, at) => {
         const { path } = file
         const drafted = messages.find((message) => message.path === path)
         if (drafted)
@@ -56,7 +59,19 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
             </div>
           )
         if (path.endsWith('/')) return <FolderRowCard key={path} path={path} />
-        if (places[path] !== null || file.hostPath !== undefined) return <FileCard file={file} key={path} version={versions.get(path)} />
+        if (places[path] !== null || file.hostPath !== undefined) {
+          // Pictures that come one after another stand side by side.
+          const isOfMany = isPicture(file) && (isPicture(files[at - 1]) || isPicture(files[at + 1]))
+          return (
+            <FileCard
+              className={isOfMany ? 'col-span-1!' : undefined}
+              file={file}
+              isPicture={isPicture(file)}
+              key={path}
+              version={versions.get(path)}
+            />
+          )
+        }
         const holder = holders[path]
         return <UnreachableFileRowCard key={path} label={holder === undefined ? FILE_MISSING_LABEL : `On ${holder}`} path={path} />
       })}
@@ -86,8 +101,16 @@ function cardFileOf(
   return { path, filePath: copy ?? path, ...(hostPath && { hostPath }), ...(url && { url }) }
 }
 
+type FileCardProps = {
+  className?: string
+  file: CardFile
+  /** It is shown as what it is, large enough to be looked at. */
+  isPicture: boolean
+  version?: CardFileVersion
+}
+
 /** One file. It is drawn from its path alone, and looks whether the file is still there only once the reader comes near. */
-function FileCard({ file: { filePath, hostPath, path, url }, version }: { file: CardFile; version?: CardFileVersion }) {
+function FileCard({ className, file: { filePath, hostPath, path, url }, isPicture, version }: FileCardProps) {
   const { chatId } = useContext(MarkdownChatContext)
   const { isMissing, ref } = useFilePresence(url)
   const name = nameOfPath(path)
@@ -96,12 +119,27 @@ function FileCard({ file: { filePath, hostPath, path, url }, version }: { file: 
     version?.number !== undefined && `Version ${version.number}`,
     version?.changedSince && 'changed since',
   ]
+  const here = hostPath !== undefined && url && !isMissing ? { hostPath, url } : undefined
+  const icon = <FileTypeIcon className="size-5" fileName={name} />
   return (
     <RowCard
-      action={!isMissing && <OpenButton chatId={chatId} name={name} path={filePath} />}
-      icon={<FileTypeIcon className="size-5" fileName={name} />}
+      action={
+        !isMissing && (
+          <>
+            {here && (
+              <span className="relative z-1">
+                <FileActionsMenu file={{ filename: name, ...here }} />
+              </span>
+            )}
+            <OpenButton chatId={chatId} name={name} path={filePath} />
+          </>
+        )
+      }
+      className={className}
+      icon={!isPicture && here ? <ThumbnailPicture className="object-cover object-top" fallback={icon} file={here} /> : icon}
       line={told.filter(Boolean).join(' · ')}
       name={name}
+      picture={isPicture && here && <ThumbnailPicture className="object-contain" fallback={icon} file={here} size={1024} />}
       ref={ref}
       title={hostPath ?? path}
     />
@@ -143,23 +181,28 @@ type RowCardProps = {
   icon: ReactNode
   line: string
   name: string
+  /** Stands over the row, at a height that is known before the picture is. */
+  picture?: ReactNode
   ref?: Ref<HTMLDivElement>
   slot?: string
   title: string
 }
 
-const RowCard = ({ action, className, icon, line, name, ref, slot = 'file-card', title }: RowCardProps) => (
-  <div
-    className={cn('relative flex min-h-13 min-w-0 items-center gap-3 rounded-xl bg-card py-2 pr-2 pl-2.5 shadow-sm', className)}
-    data-slot={slot}
-    ref={ref}
-  >
-    <span className="grid h-8.5 w-11 shrink-0 place-items-center rounded-xs bg-muted">{icon}</span>
-    <span className="min-w-0 flex-1" title={title}>
-      <span className="block truncate text-base/5 font-medium">{name}</span>
-      <span className="block truncate text-xs text-muted-foreground tabular-nums">{line}</span>
-    </span>
-    {action}
+const RowCard = ({ action, className, icon, line, name, picture, ref, slot = 'file-card', title }: RowCardProps) => (
+  <div className={cn('relative min-w-0 overflow-clip rounded-xl bg-card shadow-sm', className)} data-slot={slot} ref={ref}>
+    {picture && <div className="relative h-60 border-b border-border bg-muted">{picture}</div>}
+    <div className="flex min-h-13 min-w-0 items-center gap-3 py-2 pr-2 pl-2.5">
+      {!picture && (
+        <span className="relative grid h-9 w-11.5 shrink-0 place-items-center overflow-clip rounded-xs border border-border bg-card">
+          {icon}
+        </span>
+      )}
+      <span className="min-w-0 flex-1" title={title}>
+        <span className="block truncate text-base/5 font-medium">{name}</span>
+        <span className="block truncate text-xs text-muted-foreground tabular-nums">{line}</span>
+      </span>
+      {action}
+    </div>
   </div>
 )
 

@@ -1,5 +1,15 @@
-import { useContext, useEffect, useEffectEvent, useImperativeHandle, useRef, useState, type Ref, type RefObject } from 'react'
-import { createPortal } from 'react-dom'
+import {
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type Ref,
+  type RefObject,
+} from 'react'
+import { createPortal, flushSync } from 'react-dom'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { liveRange, useFindHighlights } from '../../../lib/find-highlights.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
@@ -19,7 +29,11 @@ export function MarkdownFind({ contentRef, scrollRef }: MarkdownFindProps) {
   const open = () => {
     const [content, scroller] = [contentRef.current, scrollRef.current]
     if (card.current) card.current.focus()
-    else if (content && scroller?.parentElement) setSearched({ beside: scroller.parentElement, content, scroller })
+    else if (content && scroller?.parentElement) {
+      const beside = scroller.parentElement
+      // The field has the keyboard before the next key comes.
+      flushSync(() => setSearched({ beside, content, scroller }))
+    }
   }
   useFindTarget({
     anchor: scrollRef,
@@ -69,7 +83,7 @@ function FindCard({ beside, content, onClose, ref, scroller }: FindCardProps) {
   }
   const step = (isForward: boolean) => ranges.length && show(ranges.at((activeNow + (isForward ? 1 : -1)) % ranges.length))
   useImperativeHandle(ref, () => ({ focus, step }))
-  useEffect(() => focus(), [])
+  useLayoutEffect(() => focus(), [])
   return createPortal(
     <>
       <FindRow

@@ -43,7 +43,7 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
   const usage = runUsage(messages, 'last')
   const facts: FooterFact[] = [
     ...(at ? [{ key: 'time', node: separatorTimeLabel(at) }] : []),
-    ...(usage ? [{ key: 'model', node: <ModelUsageChip usage={usage} />, drop: '@max-md:hidden' }] : []),
+    ...(usage ? [{ key: 'model', node: <ModelUsageChip usage={usage} /> }] : []),
   ]
   return (
     <div

@@ -43,7 +43,7 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
 
   return (
     <div
-      className="absolute inset-0"
+      className="absolute inset-0 overflow-clip"
       data-preset=""
       // The player's own frame hears nothing until it is drawn a second time.
       onPointerMoveCapture={wantsPreviews ? undefined : () => setWantsPreviews(true)}

@@ -34,6 +34,8 @@ export function ImageViewer({ controlsInto, file: { filename, url }, onError, pr
   const src = unread === url && previewUrl ? previewUrl : url
   const [large, setLarge] = useState<{ url: string; width: number; height: number }>()
   const isLarge = large?.url === src
+  // After a large picture its next version is not known to be a smaller one until it has loaded.
+  const isHidden = !isDrawn || (large !== undefined && !isLarge)
   useDrawnPicture(isLarge ? previewUrl : src, isDrawn)
   const isSlow = useHasWaited(PREVIEW_AFTER_MS)
   const isBeforeOver = useHasWaited(BEFORE_MS)
@@ -44,9 +46,11 @@ export function ImageViewer({ controlsInto, file: { filename, url }, onError, pr
   async function reveal(picture: HTMLImageElement) {
     const { naturalHeight: height, naturalWidth: width } = picture
     if (width * height > LARGE_PIXELS && !isVector) {
+      setDrawn(false)
       setLarge({ height, url: src, width })
       return
     }
+    setLarge(undefined)
     // One that the browser can't decode is drawn as far as it goes.
     await picture.decode().catch(() => undefined)
     setDrawn(true)
@@ -59,9 +63,8 @@ export function ImageViewer({ controlsInto, file: { filename, url }, onError, pr
       className={cn(
         IMAGE_PANZOOM_VIEWPORT_CLASS,
         'absolute inset-0 grid touch-none grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] place-items-center overflow-clip bg-muted p-4 outline-none select-none',
-        'focus-visible:outline-3 focus-visible:-outline-offset-3 focus-visible:outline-ring/50',
-        // Dims the picture as a whole. A filter would have it drawn anew with each move.
-        'dark:after:pointer-events-none dark:after:absolute dark:after:inset-0 dark:after:bg-black/12',
+        // Over the picture: the ring of the keyboard's focus, and what dims it in the dark. A filter would have it drawn anew with each move.
+        'after:pointer-events-none after:absolute after:inset-0 after:z-1 focus-visible:after:inset-ring-3 focus-visible:after:inset-ring-ring/50 dark:after:bg-black/12',
         shown && shown.canPan && 'cursor-grab active:cursor-grabbing',
         shown && !shown.canPan && (shown.actualScale ?? 0) > 1.01 && '[&>[data-picture]]:cursor-zoom-in',
       )}
@@ -100,7 +103,7 @@ export function ImageViewer({ controlsInto, file: { filename, url }, onError, pr
       ) : (
         <img
           alt={filename}
-          className={cn(PICTURE, !isVector && 'will-change-transform', !isDrawn && 'invisible')}
+          className={cn(PICTURE, !isVector && 'will-change-transform', isHidden && 'invisible')}
           data-picture
           draggable={false}
           onError={() => (src === url && previewUrl ? setUnread(url) : onError())}

@@ -5,11 +5,13 @@ import { openScene, type SceneOptions } from '../../../../../tests/browser/open-
 
 const flat = (width: number, height: number) => sharp({ create: { background: 'teal', channels: 3, height, width } })
 const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 200 100"><circle cx="100" cy="50" r="50" fill="teal"/></svg>'
+/** Made once: it takes its time. */
+const large = flat(6000, 3400).jpeg().toBuffer()
 const FILES: Record<string, () => Promise<{ contentType: string; body: Buffer | string }>> = {
   'wide.png': async () => ({ contentType: 'image/png', body: await flat(4000, 1000).png().toBuffer() }),
   'other.png': async () => ({ contentType: 'image/png', body: await flat(2000, 2000).png().toBuffer() }),
   'small.png': async () => ({ contentType: 'image/png', body: await flat(60, 40).png().toBuffer() }),
-  'large.jpg': async () => ({ contentType: 'image/jpeg', body: await flat(6000, 4000).jpeg().toBuffer() }),
+  'large.jpg': async () => ({ contentType: 'image/jpeg', body: await large }),
   'drawing.svg': async () => ({ contentType: 'image/svg+xml', body: DRAWING }),
   'broken.png': async () => ({ contentType: 'image/png', body: 'not a picture' }),
   'photo.heic': async () => ({ contentType: 'image/heic', body: 'what no browser reads' }),
@@ -136,6 +138,27 @@ test('drawings fill their shape, small pictures keep their size, and one that ca
   expect((await boxOf(page)).width).toBe(60)
   await page.evaluate(() => window.picture.open('broken.png'))
   await expect.poll(() => page.evaluate(() => window.picture.failed)).toEqual(['broken.png'])
+})
+
+test('the picture before stays in sight until the next one is there', async () => {
+  const page = await openPictures()
+  await open(page, 'wide.png')
+  let send = () => {}
+  const isAsked = new Promise<void>((resolve) => {
+    void page.route('https://pictures.test/other.png', async (route) => {
+      resolve()
+      await new Promise<void>((answer) => (send = answer))
+      await route.fallback()
+    })
+  })
+  const seen = await page.evaluate(() => {
+    window.picture.open('other.png')
+    return Array.from(document.images, (image) => [image.src.split('/').at(-1), image.complete && image.naturalWidth])
+  })
+  expect(seen).toContainEqual(['wide.png', 4000])
+  await isAsked
+  send()
+  await expect.poll(() => page.evaluate(() => document.images.length)).toBe(1)
 })
 
 test('a picture of very many pixels is moved as a copy, and shows its own where it rests', async () => {

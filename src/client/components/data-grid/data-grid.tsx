@@ -135,7 +135,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
   })
 
   return (
-    <div className="absolute inset-0 flex flex-col text-sm" data-slot="data-grid">
+    <div className="absolute inset-0 flex flex-col bg-background text-sm" data-slot="data-grid">
       <div className="@container flex h-10 min-w-0 flex-none items-center gap-1 border-b border-border px-2">
         {lead}
         {title && <span className="truncate px-1.5 font-medium">{title}</span>}
@@ -163,12 +163,12 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
           role="grid"
           tabIndex={0}
         >
-          <div className="relative" style={{ height: view.height, width: view.width }}>
+          <div className="relative min-w-full" style={{ height: view.height, width: view.width }}>
             <div
               className="sticky top-0 z-2 border-b border-input bg-background"
               data-slot="grid-head"
               role="row"
-              style={{ height: HEADER_HEIGHT, width: `max(100%, ${view.width}px)` }}
+              style={{ height: HEADER_HEIGHT }}
             >
               <div className="sticky left-0 z-2 h-full border-r border-border bg-background" style={{ width: view.gutter }} />
               {shownColumns.map(({ box, column, index, source }) => (
@@ -194,10 +194,10 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
               return (
                 <div
                   aria-rowindex={index + 2}
-                  className={cn('absolute top-0 left-0', index % 2 ? ODD_ROW : 'bg-background')}
+                  className={cn('absolute inset-x-0 top-0', index % 2 ? ODD_ROW : 'bg-background')}
                   key={row.id}
                   role="row"
-                  style={{ height: ROW_HEIGHT, transform: `translateY(${start}px)`, width: `max(100%, ${view.width}px)` }}
+                  style={{ height: ROW_HEIGHT, transform: `translateY(${start}px)` }}
                 >
                   <div
                     className="sticky left-0 z-1 h-full bg-inherit pr-2 text-right text-xs leading-[30px] text-muted-foreground tabular-nums"

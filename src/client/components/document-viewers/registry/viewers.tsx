@@ -13,6 +13,7 @@ const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfVi
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
+const CsvReader = late(async () => (await import('../csv/csv-reader.tsx')).CsvReader)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
@@ -29,6 +30,13 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   pdf: { render: renderPdf },
   video: { render: renderVideo },
   audio: { render: renderAudio },
+  csv: {
+    render: ({ fallback, file: { filename, hostPath, url } }) => (
+      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+        <CsvReader filename={filename} url={url} />
+      </ViewerSurface>
+    ),
+  },
   archive: {
     render: ({ fallback, file }) => (
       <ViewerSurface fallback={fallback} resetKey={file.url}>

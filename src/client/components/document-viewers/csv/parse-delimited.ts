@@ -1,0 +1,21 @@
+import { delimiterOf } from '../../../lib/delimited-text/delimiter-of.ts'
+import { parseCsv, widthOf, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { inferAlignment } from '../../data-grid/cell-values.ts'
+import type { GridColumn } from '../../data-grid/types.ts'
+
+export type DelimitedTable = { columns: GridColumn[]; rows: string[][] }
+
+/** A table file's text as the grid draws it. */
+export const parseDelimited = (filename: string, text: string): DelimitedTable => tableOf(parseCsv(text, delimiterOf(filename, text)))
+
+/** The header's values name the columns; rows that are too short end with empty cells. */
+export function tableOf(doc: ParsedCsv): DelimitedTable {
+  const width = widthOf(doc)
+  const rows = doc.rowRecords.map((record) => {
+    const values = doc.values[record] ?? []
+    return values.length < width ? [...values, ...Array.from({ length: width - values.length }, () => '')] : values
+  })
+  const header = doc.values[doc.headerRecord] ?? []
+  const columns = Array.from({ length: width }, (_, index) => ({ name: header[index] ?? '', align: inferAlignment({ index, rows }) }))
+  return { columns, rows }
+}

@@ -1,0 +1,23 @@
+import { isBlank, parseCsv } from './parse-csv.ts'
+
+const CANDIDATES = [',', ';', '\t', '|']
+const SAMPLE_CHARS = 64 * 1024
+const SAMPLE_RECORDS = 100
+
+/** The delimiter of a table file: the one by which the most records are as wide as the header, and the widest of these. */
+export function delimiterOf(filename: string, text: string): string {
+  if (/\.tsv$/i.test(filename)) return '\t'
+  const sample = text.slice(0, SAMPLE_CHARS)
+  let best = { delimiter: ',', share: 0, width: 1 }
+  for (const delimiter of CANDIDATES) {
+    // The sample may end within a record.
+    const all = parseCsv(sample, delimiter).values
+    const records = (sample.length < text.length && all.length > 1 ? all.slice(0, -1) : all).filter((record) => !isBlank(record))
+    const width = records[0]?.length ?? 1
+    if (width < 2) continue
+    const read = records.slice(0, SAMPLE_RECORDS)
+    const share = read.filter((record) => record.length === width).length / read.length
+    if (share > best.share || (share === best.share && width > best.width)) best = { delimiter, share, width }
+  }
+  return best.delimiter
+}

@@ -180,7 +180,9 @@ test('a film is copied whole, and a quit does not wait for it', async () => {
   fs.chmodSync(at('film'), 0o640)
   copyTree({ from: at('film'), to: at('copy') })
   expect(spawnSync('cmp', [at('film'), at('copy')]).status).toBe(0)
-  expect(lstatSync(at('copy')).mode & 0o777).toBe(0o640)
+  const { blocks, mode } = lstatSync(at('copy'))
+  // What was never written takes no room in the copy either.
+  expect([mode & 0o777, blocks < 2 ** 16]).toEqual([0o640, true])
 
   const whole = 2 ** 31
   truncateSync(at('film'), whole)
@@ -188,7 +190,7 @@ test('a film is copied whole, and a quit does not wait for it', async () => {
     import { statSync } from 'node:fs'
     import { workOnTree } from ${JSON.stringify(path.join(import.meta.dirname, 'tree-work.ts'))}
     void workOnTree('copy', ${JSON.stringify({ from: at('film'), to: at('half') })})
-    setInterval(() => statSync(${JSON.stringify(at('half'))}, { throwIfNoEntry: false })?.size && process.exit(), 5)`
+    setInterval(() => statSync(${JSON.stringify(at('half'))}, { throwIfNoEntry: false }) && process.exit(), 5)`
   writeFileSync(at('quit.mjs'), script)
   await once(spawn(process.execPath, [at('quit.mjs')], { stdio: 'inherit' }), 'exit')
   expect(lstatSync(at('half')).size).toBeLessThan(whole)

@@ -4,6 +4,7 @@ import {
   constants,
   copyFileSync,
   fchmodSync,
+  ftruncateSync,
   lstatSync,
   lutimesSync,
   mkdirSync,
@@ -14,7 +15,7 @@ import {
   rmSync,
   symlinkSync,
   utimesSync,
-  writeFileSync,
+  writeSync,
   type BigIntStats,
 } from 'node:fs'
 import path from 'node:path'
@@ -64,8 +65,10 @@ function copyThing(from: Buffer, to: Buffer): void {
 /** A thread ends only between two calls, and the app with it: in a longer one, a quit would wait for a whole film. */
 const AT_ONCE_BYTES = 256 * 1024 * 1024
 const PART_BYTES = 8 * 1024 * 1024
+/** In which a file tells what it takes of its disk. */
+const BLOCK_BYTES = 512n
 
-function copyBytes(from: Buffer, to: Buffer, { mode, size }: BigIntStats): void {
+function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats): void {
   // Copies nothing at all where the disk lets two files share their bytes.
   if (size <= AT_ONCE_BYTES) return copyFileSync(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
   try {
@@ -78,11 +81,16 @@ function copyBytes(from: Buffer, to: Buffer, { mode, size }: BigIntStats): void 
     const copy = openSync(to, 'wx', 0o600)
     try {
       const part = Buffer.allocUnsafe(PART_BYTES)
+      // The disk of a virtual computer, say, most of which was never written and takes no room.
+      const gap = blocks * BLOCK_BYTES < size ? Buffer.alloc(PART_BYTES) : undefined
+      let end = 0
       // Not further than it went: a log can grow faster than it is copied.
-      for (let left = Number(size), read = -1; left > 0 && read !== 0; left -= read) {
-        read = readSync(source, part, 0, Math.min(left, PART_BYTES), null)
-        writeFileSync(copy, part.subarray(0, read))
+      for (let read = -1; end < size && read !== 0; end += read) {
+        read = readSync(source, part, 0, Math.min(Number(size) - end, PART_BYTES), end)
+        if (gap?.subarray(0, read).equals(part.subarray(0, read))) continue
+        for (let written = 0; written < read;) written += writeSync(copy, part, written, read - written, end + written)
       }
+      ftruncateSync(copy, end)
       asFarAsKept(() => fchmodSync(copy, Number(mode) & PERMISSIONS))
     } finally {
       closeSync(copy)

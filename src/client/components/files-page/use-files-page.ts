@@ -253,7 +253,7 @@ export function useFilesPage(props: ComputerPageProps) {
     arrivals,
     arriveAt,
     /** From a row at the side, which may go with the press. */
-    goToPlace(to: string, { keepsKeyboard }: { keepsKeyboard: boolean }) {
+    goToPlace: (to: string, { keepsKeyboard }: { keepsKeyboard: boolean }) => {
       if (!keepsKeyboard && to !== COMPUTER) held.bringKeyboard(to === root)
       arriveAt(to)
     },
@@ -271,13 +271,13 @@ export function useFilesPage(props: ComputerPageProps) {
     rootHostPath,
     setFrame,
     takeListing: held.takeListing,
-    onSelectionChange(lead: ListingEntry | undefined, entries: readonly ListingEntry[]) {
+    onSelectionChange: (lead: ListingEntry | undefined, entries: readonly ListingEntry[]) => {
       if (isSelecting.current) return
       awaited.current = null
       setPicked({ at: arrivals, paths: entries.map(({ path }) => path) })
       go({ type: 'select', path: lead?.path ?? null, several: entries.length > 1 })
     },
-    onWalk(path: string, selectThere: string | null) {
+    onWalk: (path: string, selectThere: string | null) => {
       setPicked({ at: arrivals, paths: selectThere === null ? [] : [selectThere] })
       go({ type: 'walk', path, ...(selectThere !== null && { select: selectThere }) })
     },
@@ -300,7 +300,7 @@ function createHeld() {
     pasting: createPasting(page),
     drew: (now: Omit<PageNow, 'listing'>) => void (drawn = now),
     /** The tab shows something else, which an action that ends only now leaves alone. */
-    left() {
+    left: () => {
       if (drawn) drawn = { ...drawn, focusBrowser() {}, go() {}, select() {}, selectThere: () => false, walkTo() {} }
     },
     listing: () => listing,
@@ -315,7 +315,7 @@ function createHeld() {
       else isWanted = true
     },
     /** Another root has a listing of its own. The keyboard stays with the one on screen. */
-    takeListing(next: FileSystemHandle | null) {
+    takeListing: (next: FileSystemHandle | null) => {
       if (!next) isWanted ||= document.activeElement?.closest('[data-files-listing]') != null
       else if (isWanted) {
         isWanted = false

@@ -38,7 +38,7 @@ export function createFileChanges(page: () => PageNow) {
 
   return {
     /** Rejects when the name stays as it was, so that its field opens again. */
-    async rename(entry: ListingEntry, name: string): Promise<void> {
+    rename: async (entry: ListingEntry, name: string): Promise<void> => {
       const from = page().hostPathOf(entry)
       if (from === undefined) throw new Error('Nothing on this computer to rename')
       try {

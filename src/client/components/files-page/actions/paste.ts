@@ -58,7 +58,7 @@ const folderOnScreen = ({ current, listing }: PageNow) => listing?.folderOnScree
 
 /** Where files lie that were dropped or pasted; what the page made itself lies nowhere. */
 export async function pathsOfFiles(files: readonly File[]): Promise<string[]> {
-  const paths = await Promise.all(files.map((file) => api?.getFilePath(file).catch(() => '') ?? ''))
+  const paths = await Promise.all(files.map(async (file) => (await api?.getFilePath(file).catch(() => '')) ?? ''))
   return paths.filter(Boolean)
 }
 

@@ -15,6 +15,7 @@ export default defineConfig({
         'shell-worker': 'main/shell-worker.ts',
         'du-walk': 'main/shell/commands/du/walk-worker.ts',
         'disk-process': 'main/files/disk/disk-process.ts',
+        'database-process': 'main/files/databases/database-process.ts',
         'picture-process': 'main/files/pictures/scaling/picture-process.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',

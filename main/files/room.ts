@@ -4,6 +4,7 @@ import { identityOf } from './actions/identity.ts'
 import { createFileActionProcedures } from './actions/procedures.ts'
 import { fileActionServices, type FileActionServices } from './actions/services.ts'
 import { createComputerFileHost } from './computer-file-host.ts'
+import { createDatabaseProcedures } from './databases/procedures.ts'
 import { whenDisksAnswer } from './disk/when-disk-answers.ts'
 import { filePictures } from './file-pictures.ts'
 import { finishLeftovers, type LeftoversStore } from './finder-placing/leftovers.ts'
@@ -39,7 +40,13 @@ export function filesRoom(above: FromAbove) {
     },
     openHosts: { [LIVE_PAGE_HOST]: createLivePageHost() },
     procedures: {
-      files: { ...createFileActionProcedures(services), ...createFileProcedures(services), ...pictures.procedures, ...openWith.files },
+      files: {
+        ...createFileActionProcedures(services),
+        ...createFileProcedures(services),
+        ...pictures.procedures,
+        ...openWith.files,
+        databases: createDatabaseProcedures(services),
+      },
       utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },

@@ -1,0 +1,62 @@
+import { openQuietly } from './open-quietly.ts'
+
+/** The most rows that are read of one table or view. */
+export const MAX_ROWS = 100_000
+/** A table of long texts ends sooner. */
+const MAX_CHARS = 100_000_000
+const ROWS_A_PART = 1000
+const CHARS_A_PART = 1_000_000
+
+export type DatabaseTable = { name: string; type: 'table' | 'view' }
+/** A value as text; of bytes only their number, and null for NULL. */
+export type DatabaseValue = string | number | null
+export type DatabasePart = { columns: { name: string; type: string }[] } | { rows: DatabaseValue[][] }
+
+type Asked = { file: string; table: string }
+
+/** Each opens the database for itself, so that none stays open, and ends with its process if it never ends by itself. */
+export const DATABASE_JOBS = {
+  async tables({ file }: { file: string }): Promise<DatabaseTable[]> {
+    using db = openQuietly(file)
+    const found = db.prepare(
+      `SELECT name, type FROM sqlite_schema WHERE type IN ('table', 'view') AND substr(name, 1, 7) <> 'sqlite_' ORDER BY type, name`,
+    )
+    return found.all().map(({ name, type }) => ({ name: String(name ?? ''), type: type === 'view' ? 'view' : 'table' }))
+  },
+
+  /** Tells the columns, and then the rows. Answers whether there may be more of them. */
+  async rows({ file, table }: Asked, tell: (part: DatabasePart) => void = () => {}): Promise<boolean> {
+    using db = openQuietly(file)
+    const statement = db.prepare(`SELECT * FROM ${quoteIdentifier(table)} LIMIT ${MAX_ROWS}`)
+    statement.setReturnArrays(true)
+    statement.setReadBigInts(true)
+    tell({ columns: statement.columns().map(({ name, type }) => ({ name, type: type ?? '' })) })
+    let [count, all, chars] = [0, 0, 0]
+    let rows: DatabaseValue[][] = []
+    for (const values of statement.iterate() as Iterable<unknown>) {
+      const row = (values as unknown[]).map(textOf)
+      rows.push(row)
+      count++
+      for (const value of row) if (typeof value === 'string') chars += value.length
+      if (rows.length === ROWS_A_PART || chars >= CHARS_A_PART) {
+        tell({ rows })
+        all += chars
+        rows = []
+        chars = 0
+      }
+      if (all >= MAX_CHARS) return true
+    }
+    if (rows.length) tell({ rows })
+    return count === MAX_ROWS
+  },
+
+  async count({ file, table }: Asked): Promise<number> {
+    using db = openQuietly(file)
+    return Number(db.prepare(`SELECT count(*) AS count FROM ${quoteIdentifier(table)}`).get()?.count)
+  },
+}
+
+const textOf = (value: unknown): DatabaseValue => (value === null ? null : value instanceof Uint8Array ? value.length : String(value))
+
+/** A name in a statement, whatever it holds. */
+export const quoteIdentifier = (name: string): string => `"${name.replaceAll('"', '""')}"`

@@ -1,0 +1,106 @@
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { DATABASE_JOBS, type DatabasePart } from './database-jobs.ts'
+import { createDatabases, type TablePart } from './databases.ts'
+
+const root = fs.mkdtempSync(path.join(os.tmpdir(), 'databases-'))
+afterAll(() => fs.rmSync(root, { recursive: true }))
+let folder: string
+let file: string
+beforeEach(() => {
+  folder = fs.mkdtempSync(path.join(root, 'one-'))
+  file = path.join(folder, 'a 50% #1?.db')
+})
+
+function make(sql: string, at = file) {
+  const db = new DatabaseSync(at)
+  db.exec(sql)
+  return db
+}
+/** All that lies in the folder but the index of a log, which the programs that have a database open share as memory. */
+const contents = () =>
+  Object.fromEntries(
+    fs.readdirSync(folder).map((name) => [name, name.endsWith('-shm') ? '' : fs.readFileSync(path.join(folder, name)).toString('base64')]),
+  )
+async function read(table: string) {
+  const parts: DatabasePart[] = []
+  const isCut = await DATABASE_JOBS.rows({ file, table }, (part) => parts.push(part))
+  return {
+    isCut,
+    columns: parts.flatMap((part) => ('columns' in part ? part.columns : [])),
+    rows: parts.flatMap((part) => ('rows' in part ? part.rows : [])),
+  }
+}
+
+test('lists tables before views, and reads values of every kind', async () => {
+  make(`CREATE TABLE "b ""x" (n DECIMAL(10,2), t TEXT, any); CREATE TABLE a (id INTEGER PRIMARY KEY AUTOINCREMENT);
+    CREATE VIEW "0" AS SELECT n + 1 AS more FROM "b ""x";
+    INSERT INTO "b ""x" VALUES (9007199254740993, 'é', zeroblob(1024)), (1.5, NULL, '')`).close()
+  expect(await DATABASE_JOBS.tables({ file })).toEqual([
+    { name: 'a', type: 'table' },
+    { name: 'b "x', type: 'table' },
+    { name: '0', type: 'view' },
+  ])
+  expect(await read('b "x')).toEqual({
+    isCut: false,
+    columns: [
+      { name: 'n', type: 'DECIMAL(10,2)' },
+      { name: 't', type: 'TEXT' },
+      { name: 'any', type: '' },
+    ],
+    rows: [
+      ['9007199254740993', 'é', 1024],
+      ['1.5', null, ''],
+    ],
+  })
+  expect((await read('0')).rows).toEqual([['9007199254740994'], ['2.5']])
+})
+
+test('opens a database in use, closed or left in a crash, and changes nothing', async () => {
+  const writer = make('PRAGMA journal_mode = WAL; CREATE TABLE t (a); INSERT INTO t VALUES (1)')
+  const inUse = contents()
+  expect(Object.keys(inUse)).toHaveLength(3)
+  expect((await read('t')).rows).toEqual([['1']])
+  expect(contents()).toEqual(inUse)
+
+  // The files of a program that died, with and without its index.
+  const used = file
+  file = path.join(folder, 'left.db')
+  for (const part of ['', '-wal', '-shm']) fs.copyFileSync(used + part, file + part)
+  for (const isIndexed of [true, false]) {
+    if (!isIndexed) fs.rmSync(`${file}-shm`)
+    const before = contents()
+    expect((await read('t')).rows).toEqual([['1']])
+    expect(contents()).toEqual(before)
+  }
+  writer.close()
+  file = used
+  const closed = contents()
+  expect((await read('t')).rows).toEqual([['1']])
+  expect(contents()).toEqual(closed)
+})
+
+test('refuses a file that is no database', async () => {
+  fs.writeFileSync(file, 'Only words. '.repeat(100))
+  await expect(DATABASE_JOBS.tables({ file })).rejects.toThrow('file is not a database')
+})
+
+test('a long table says of how many rows the first are, and a view without end ends', async () => {
+  const endless = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n'
+  make(`CREATE TABLE long (i); INSERT INTO long ${endless} LIMIT 100001;
+    CREATE VIEW endless AS ${endless}; CREATE VIEW silent AS ${endless} WHERE i < 0`).close()
+  const databases = createDatabases({ limitMs: 3000 })
+  onTestFinished(databases.end)
+  const last = async (table: string) => {
+    let part: TablePart | undefined
+    let count = 0
+    for await (part of databases.rows({ file, table })) if ('rows' in part) count += part.rows.length
+    return { ...part, count }
+  }
+  expect(await last('long')).toEqual({ isCut: true, total: 100_001, count: 100_000 })
+  expect(await last('endless')).toEqual({ isCut: true, count: 100_000 })
+  await expect(last('silent')).rejects.toMatchObject({ code: 'ETIMEDOUT' })
+})

@@ -1,0 +1,51 @@
+import { createJobProcesses, startJobProcess, type JobProcesses, type JobSettings } from '../../base/jobs/job-processes.ts'
+import type { DATABASE_JOBS, DatabasePart } from './database-jobs.ts'
+
+/** How long a view may work on its next thousand rows. */
+const LIMIT_MS = 10_000
+/** The number of all rows is worth no longer wait. */
+const COUNT_MS = 2000
+
+const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './database-process.ts' : './database-process.js', import.meta.url)
+const start = () => startJobProcess(ENTRY, { serialization: 'advanced' })
+
+/** At last, whether rows were left out, and of how many if that is soon known. */
+export type TablePart = DatabasePart | { isCut: boolean; total?: number }
+
+/** Reads databases of the person's in other processes: strangers made them, and a view may never end. */
+export function createDatabases(settings: Partial<JobSettings> = {}) {
+  const processes: JobProcesses<typeof DATABASE_JOBS> = createJobProcesses<typeof DATABASE_JOBS>({
+    start,
+    limitMs: LIMIT_MS,
+    crowdedMs: 100,
+    mostProcesses: 3,
+    ...settings,
+  })
+  const countOf = (asked: { file: string; table: string }) =>
+    processes.run('count', asked, undefined, AbortSignal.timeout(COUNT_MS)).catch(() => undefined)
+
+  return {
+    end: processes.end,
+    tables: (file: string, signal?: AbortSignal) => processes.run('tables', { file }, undefined, signal),
+    async *rows(asked: { file: string; table: string }, signal?: AbortSignal): AsyncGenerator<TablePart, void, void> {
+      const left = new AbortController()
+      const parts = new ReadableStream<TablePart>({
+        start(stream) {
+          const given = signal ? AbortSignal.any([signal, left.signal]) : left.signal
+          processes
+            .run('rows', asked, (part) => !left.signal.aborted && stream.enqueue(part), given)
+            .then(async (isCut) => {
+              const total = isCut ? await countOf(asked) : undefined
+              if (left.signal.aborted) return
+              stream.enqueue({ isCut, ...(total !== undefined && { total }) })
+              stream.close()
+            })
+            .catch((error: unknown) => !left.signal.aborted && stream.error(error))
+        },
+        cancel: () => left.abort(),
+      })
+      yield* parts
+    },
+  }
+}
+export type Databases = ReturnType<typeof createDatabases>

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 // A disk of one file, which the test writes as another program would.
-const disk = { text: '', modifiedAt: 1, writes: 0, refusal: '' }
+const disk = { text: '', modifiedAt: 1, saveable: true, writes: 0, refusal: '' }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>
   `v${text.length}-${Array.from(text).reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 1e9, 7)}`
@@ -13,16 +13,12 @@ function put(text: string) {
   disk.modifiedAt++
   for (const tell of watchers) tell()
 }
-Object.assign(globalThis, { disk, put })
+const readDisk = () => ({ content: disk.text, version: versionOf(disk.text), saveable: disk.saveable })
 
 serveInPage({
   files: {
-    read: os.handler(() => ({ content: disk.text, version: versionOf(disk.text), saveable: true })),
-    readNewer: os.handler(({ input }) =>
-      versionOf(disk.text) === (input as unknown as { version: string }).version
-        ? null
-        : { content: disk.text, version: versionOf(disk.text), saveable: true },
-    ),
+    read: os.handler(readDisk),
+    readNewer: os.handler(({ input }) => (versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk())),
     write: os.handler(({ input }) => {
       if (disk.refusal) throw new Error(disk.refusal)
       const { baseVersion, content } = input as unknown as { baseVersion: string; content: string }
@@ -48,8 +44,12 @@ const { sharedQueryClient } = await import('../../rpc/query-client.ts')
 const { Toaster } = await import('../ui/toast/index.ts')
 const { WindowContext } = await import('../window/context.ts')
 
+const { openFindForKeyboard } = await import('../../lib/find-target.ts')
+
 const asked: string[] = []
-Object.assign(globalThis, { asked })
+const scene = { asked, disk, find: openFindForKeyboard, put }
+export type CodeEditorScene = typeof scene
+Object.assign(globalThis, { scene })
 const windowContext = { askAbout: (_: unknown, words = '') => asked.push(words) } as never
 
 function File({ filename, variant = 'code' }: { filename: string; variant?: 'code' | 'text' }) {

@@ -1,6 +1,6 @@
 import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@codemirror/commands'
 import { bracketMatching, indentUnit, syntaxHighlighting } from '@codemirror/language'
-import { highlightSelectionMatches, openSearchPanel, search, searchPanelOpen } from '@codemirror/search'
+import { closeSearchPanel, highlightSelectionMatches, openSearchPanel, search, searchPanelOpen } from '@codemirror/search'
 import { Annotation, Compartment, EditorState, Text, Transaction, type Extension } from '@codemirror/state'
 import {
   drawSelection,
@@ -22,7 +22,7 @@ import { rpcClient } from '../../rpc/client.ts'
 import { askTooltip, linesOf, type Lines } from './ask-tooltip.ts'
 import { detectIndent } from './detect-indent.ts'
 import { ostrelEditorTheme, proseTheme } from './editor-theme.ts'
-import { readCodeFind, type CodeFind } from './find/code-find.ts'
+import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
 import { changedRanges, clearLitLines, FLASH_MS, flashLines, litLines } from './lit-lines.ts'
 import { createLiveText, type ExternalChange, type LiveText, type ReadText, type TextFiles } from './live-text.ts'
 import { hasLineOver } from './read-only-reason.ts'
@@ -104,8 +104,13 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
         EditorState.allowMultipleSelections.of(true),
         EditorView.contentAttributes.of({ 'aria-label': filename }),
         litLines,
-        search({ top: true, createPanel: () => ({ dom: findHost, top: true }) }),
-        keymap.of([{ key: 'Tab', run: insertIndent, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
+        search({ scrollToMatch, top: true, createPanel: () => ({ dom: findHost, top: true }) }),
+        keymap.of([
+          { key: 'Escape', run: closeSearchPanel },
+          { key: 'Tab', run: insertIndent, shift: indentLess },
+          ...defaultKeymap,
+          ...historyKeymap,
+        ]),
         variant === 'code'
           ? [
               lineNumbers(),

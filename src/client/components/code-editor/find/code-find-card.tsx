@@ -38,8 +38,18 @@ export function CodeFindCard({ asked, find, onClose, view }: CodeFindCardProps) 
     // From where the selection begins: a longer query keeps to the same place instead of hopping on.
     if (fields.replace === undefined) selectMatchFrom(view, view.state.selection.main.from)
   }
+  const replaceEach = () => {
+    replaceAll(view)
+    // The button is off now, and the keyboard would be nowhere.
+    field.current?.focus()
+  }
   return (
-    <div className="w-80 max-w-full rounded-xl bg-popover shadow-float-sm">
+    <div
+      className="w-80 max-w-full rounded-xl bg-popover shadow-float-sm"
+      onKeyDown={({ key }) => {
+        if (key === 'Escape') onClose()
+      }}
+    >
       <FindRow
         className="w-full bg-transparent shadow-none"
         found={foundIn(find)}
@@ -60,7 +70,6 @@ export function CodeFindCard({ asked, find, onClose, view }: CodeFindCardProps) 
             className="min-w-0 grow bg-transparent text-sm outline-none placeholder:text-muted-foreground"
             onChange={({ currentTarget }) => change({ replace: currentTarget.value })}
             onKeyDown={(event) => {
-              if (event.key === 'Escape') onClose()
               if (event.key === 'Enter' && !event.nativeEvent.isComposing) replaceNext(view)
             }}
             placeholder="Replace"
@@ -81,7 +90,7 @@ export function CodeFindCard({ asked, find, onClose, view }: CodeFindCardProps) 
         {!readOnly && (
           <>
             <IconButton disabled={!matches} icon={Replace} onClick={() => replaceNext(view)} tooltip="Replace" />
-            <IconButton disabled={!matches} icon={ReplaceAll} onClick={() => replaceAll(view)} tooltip="Replace all" />
+            <IconButton disabled={!matches} icon={ReplaceAll} onClick={replaceEach} tooltip="Replace all" />
           </>
         )}
       </div>

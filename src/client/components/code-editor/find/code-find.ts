@@ -1,6 +1,6 @@
 import { getSearchQuery, type SearchQuery } from '@codemirror/search'
-import type { EditorState } from '@codemirror/state'
-import type { EditorView } from '@codemirror/view'
+import { EditorSelection, type EditorState, type SelectionRange } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
 
 /** What a search of the whole file found. */
 export type CodeFind = {
@@ -31,11 +31,16 @@ function* matchesOf(query: SearchQuery, state: EditorState, from?: number) {
   for (let next = cursor.next(); !next.done; next = cursor.next()) yield next.value
 }
 
+/** With some lines around it. */
+export const scrollToMatch = (match: SelectionRange) => EditorView.scrollIntoView(match, { y: 'nearest', yMargin: 80 })
+
 /** Selects the first match from an offset on, or else the file's first. */
 export function selectMatchFrom(view: EditorView, offset: number): void {
   const { state } = view
   const query = getSearchQuery(state)
   if (!query.valid) return
   const match = matchesOf(query, state, offset).next().value ?? matchesOf(query, state).next().value
-  if (match) view.dispatch({ selection: { anchor: match.from, head: match.to }, scrollIntoView: true, userEvent: 'select.search' })
+  if (!match) return
+  const selection = EditorSelection.range(match.from, match.to)
+  view.dispatch({ effects: scrollToMatch(selection), selection: EditorSelection.create([selection]), userEvent: 'select.search' })
 }

@@ -1,0 +1,140 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+import type { CodeEditorScene } from './code-editor.scenes.tsx'
+
+type InPage = typeof globalThis & { scene: CodeEditorScene }
+const TOWNS = Array.from({ length: 80 }, (_, index) => `const town${index} = 'Town ${index}'`).join('\n')
+
+async function open(text = TOWNS, scene = 'Code', options: { expectedErrors?: RegExp } = {}) {
+  const page = await openScene(import.meta.url, scene, options)
+  const set = (disk: Partial<CodeEditorScene['disk']>) =>
+    page.evaluate((next) => void Object.assign((globalThis as InPage).scene.disk, next), disk)
+  await set({ text })
+  await page.getByRole('button', { name: 'Open' }).click()
+  await page.locator('.cm-line').first().waitFor()
+  return {
+    page,
+    set,
+    onDisk: () => page.evaluate(() => (globalThis as InPage).scene.disk.text),
+    /** Another program writes the file. */
+    replace: (before: string, after: string) =>
+      page.evaluate(
+        ([from, to]) => {
+          const { disk, put } = (globalThis as InPage).scene
+          put(disk.text.replace(from, to))
+        },
+        [before, after] as const,
+      ),
+    line: (words: string) => page.locator('.cm-line').filter({ hasText: words }),
+  }
+}
+const typeAtEndOf = async (page: Page, words: string, typed: string) => {
+  await page.locator('.cm-line').filter({ hasText: words }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(typed)
+}
+
+test('what an agent writes comes in around the caret, is lit, and stays when the person undoes', async () => {
+  const { line, onDisk, page, replace } = await open()
+  await typeAtEndOf(page, 'town5 ', ' // five')
+  await replace('const town2 ', '// two\nconst town2 ')
+  await line('// two').and(page.locator('.cm-lit-line')).waitFor()
+  await page.keyboard.type('!')
+  await expect.poll(onDisk).toContain("const town5 = 'Town 5' // five!\n")
+  expect(await page.getByText('Merged the agent').count()).toBe(0)
+
+  await replace("'Town 5' // five", "'Fünf' // five")
+  await line('Fünf').waitFor()
+  await replace("const town70 = 'Town 70'", "const town70 = 'Siebzig'")
+  await page.getByRole('button', { name: 'Updated below' }).click()
+  await line('Siebzig').waitFor()
+  await page.getByRole('button', { name: 'Updated below' }).waitFor({ state: 'detached' })
+
+  for (let steps = 0; steps < 3; steps++) await page.keyboard.press('Control+z')
+  await expect.poll(onDisk).toContain("const town5 = 'Fünf'\n")
+  expect(await onDisk()).toContain('// two\n')
+  expect(await onDisk()).toContain('Siebzig')
+})
+
+test('the person and an agent change one line, and are told that both changes were kept', async () => {
+  const { onDisk, page, replace } = await open()
+  await typeAtEndOf(page, 'town5 ', ' // five')
+  await replace("const town5 = 'Town 5'", "const town5 = 'Town 5' as const")
+  await page.getByText("Merged the agent's edit with yours").waitFor()
+  await expect.poll(onDisk).toMatch(/^const town5 = 'Town 5'(?= .*as const)(?= .*\/\/ five).*$/m)
+})
+
+test('a character that is half put together waits for nobody’s change', async () => {
+  const { onDisk, page, replace } = await open('one\ntwo\n')
+  await page.locator('.cm-line').first().click()
+  await page.keyboard.press('End')
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  await replace('one', 'zero\none more')
+  await page.waitForTimeout(700)
+  await keyboard.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
+  await page.waitForTimeout(300)
+  await keyboard.send('Input.insertText', { text: '日本' })
+  await expect.poll(onDisk).toMatch(/^zero\none(?: more日本|日本 more)\ntwo\n$/)
+})
+
+test('what a full disk refuses stays on screen, and is offered when the file is opened again', async () => {
+  const { line, onDisk, page, set } = await open('one\ntwo\n', 'Prose', { expectedErrors: /./ })
+  await set({ refusal: 'ENOSPC: no space left on device' })
+  await typeAtEndOf(page, 'one', ' and a half')
+  await page.getByText('Your changes aren’t saved.').waitFor()
+  await page.getByRole('button', { name: 'Close' }).first().click()
+  await page.locator('.cm-line').first().waitFor({ state: 'detached' })
+  await set({ refusal: '', text: 'zero\none\ntwo\n' })
+  await page.getByRole('button', { name: 'Open' }).click()
+  await page.getByText('Your last words here weren’t saved: “and a half”').waitFor()
+  expect(await onDisk()).toBe('zero\none\ntwo\n')
+  await page.getByRole('button', { name: 'Put back' }).click()
+  await line('one and a half').waitFor()
+  await expect.poll(onDisk).toBe('zero\none and a half\ntwo\n')
+})
+
+test('a text that no save could give back is only shown, and follows its file', async () => {
+  const { line, page, replace, set } = await open('one\n', 'Prose')
+  await page.getByRole('button', { name: 'Close' }).click()
+  await set({ saveable: false })
+  await page.getByRole('button', { name: 'Open' }).click()
+  await page.getByText('Tesselwick can’t save files in this text format, so this one opens read only.').waitFor()
+  await page.locator('.cm-line').first().click()
+  await page.keyboard.type('no')
+  await replace('one', 'two')
+  await line('two').waitFor()
+  expect(await page.locator('.cm-line').allTextContents()).toEqual(['two', ''])
+})
+
+test('the whole file is searched, and a longer word keeps to its place', async () => {
+  const { onDisk, page } = await open()
+  await page.locator('.cm-line').filter({ hasText: 'town20 ' }).click()
+  await page.evaluate(() => (globalThis as InPage).scene.find())
+  const search = page.getByRole('search')
+  await page.keyboard.type('town3')
+  await search.getByText('2 of 11').waitFor()
+  expect(await page.locator('[data-find-mark]').count()).toBe(11)
+  await page.keyboard.type('0')
+  await search.getByText('1 of 1').waitFor()
+  expect(await page.locator('.cm-searchMatch-selected').textContent()).toBe('town30')
+  await page.getByRole('textbox', { name: 'Replace with' }).fill('city')
+  await page.getByRole('button', { name: 'Replace all' }).click()
+  await expect.poll(onDisk).toContain("const city = 'Town 30'")
+  await page.keyboard.press('Escape')
+  await search.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+  await expect.poll(onDisk).toBe(TOWNS)
+})
+
+test('a selection is asked about with its words and lines', async () => {
+  const { page } = await open()
+  await page.locator('.cm-line').nth(1).click()
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Shift+ArrowDown')
+  await page.keyboard.press('Shift+ArrowDown')
+  await page.getByRole('button', { name: 'Ask' }).click()
+  const asked = await page.evaluate(() => (globalThis as InPage).scene.asked)
+  expect(asked).toEqual([expect.stringContaining("About lines 2–3 of tour.ts:\n\n> const town1 = 'Town 1'\n> const town2")])
+})

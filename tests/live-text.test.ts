@@ -1,0 +1,101 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { restart } from './app/chat-app.ts'
+import { startApp } from './app/start-app.ts'
+
+const editor = (window: Page) => window.locator('[data-app-tab-active] .cm-content')
+const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)
+
+/** The app with a file of the person's open in a tab. */
+async function openText(name: string, text: string) {
+  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
+  const file = path.join(app.home, 'Desk', name)
+  mkdirSync(path.dirname(file))
+  writeFileSync(file, text)
+  const window = await app.window()
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  await row(window, 'Desk/').dblclick()
+  await row(window, `Desk/${name}`).dblclick()
+  await editor(window).waitFor()
+  return { app, file, window, onDisk: () => readFileSync(file, 'utf8') }
+}
+
+/** Adds a line at a place of its own to a file every 50 ms, for as long as it is told. It prints how many there are. */
+const PROGRAM = `
+const { readFileSync, renameSync, writeFileSync } = require('node:fs')
+const [file, ms] = process.argv.slice(1)
+const until = Date.now() + Number(ms)
+let count = 0
+const write = () => {
+  if (Date.now() > until) return console.log(count)
+  const lines = readFileSync(file, 'utf8').split('\\n')
+  lines.splice((count * 37) % lines.length, 0, 'program ' + count++ + '.')
+  if (count % 2) writeFileSync(file, lines.join('\\n'))
+  else {
+    writeFileSync(file + '.new', lines.join('\\n'))
+    renameSync(file + '.new', file)
+  }
+  setTimeout(write, 50)
+}
+write()
+`
+
+async function runProgram(file: string, ms: number): Promise<number> {
+  const program = spawn(process.execPath, ['-e', PROGRAM, file, String(ms)], { stdio: ['ignore', 'pipe', 'inherit'] })
+  onTestFinished(() => void program.kill())
+  const [said] = (await once(program.stdout, 'data')) as [Buffer]
+  return Number(said)
+}
+
+test('a person types for ten seconds while a program rewrites the file every 50 ms: both texts are whole, and undo takes back only theirs', async () => {
+  const { file, onDisk, window } = await openText('tour.txt', `${'a town\n'.repeat(4)}here:\n${'a town\n'.repeat(40)}`)
+  await window.getByText('here:', { exact: true }).click()
+  await window.keyboard.press('End')
+  const written = runProgram(file, 10_000)
+  let typed = ''
+  for (const until = Date.now() + 10_000; Date.now() < until;) {
+    const word = ` w${typed.length}`
+    await window.keyboard.type(word, { delay: 25 })
+    typed += word
+  }
+  const count = await written
+  await expect.poll(onDisk, { timeout: 10_000 }).toContain(`here:${typed}\n`)
+  const lost = Array.from({ length: count }, (_, index) => `program ${index}.\n`).filter((line) => !onDisk().includes(line))
+  expect(lost).toEqual([])
+  for (let steps = 0; steps < 100 && onDisk().includes('w0'); steps++) {
+    await window.keyboard.press('Control+z')
+    await window.waitForTimeout(50)
+  }
+  await expect.poll(onDisk).toMatch(/^here:$/m)
+  expect(onDisk().match(/program/g)).toHaveLength(count)
+})
+
+test('what is typed outlives a window that is loaded again, a killed app, and a file that is gone', async () => {
+  const { app, file, onDisk, window } = await openText('tour.txt', 'here:\n')
+  const typeOn = async (page: Page, words: string) => {
+    await page.getByText('here:').click()
+    await page.keyboard.press('End')
+    await page.keyboard.type(words)
+  }
+  await typeOn(window, ' one')
+  await window.reload()
+  await expect.poll(onDisk).toBe('here: one\n')
+
+  await typeOn(window, ' two')
+  // Kept by now, and not yet in the file.
+  await window.waitForTimeout(100)
+  process.kill(app.pid, 'SIGKILL')
+  const next = (await restart(app)).window
+  if (onDisk() === 'here: one\n') await next.getByRole('button', { name: 'Put back' }).click()
+  await expect.poll(onDisk).toBe('here: one two\n')
+
+  rmSync(file)
+  await typeOn(next, ' three')
+  await next.getByText('The file is no longer there. Trying again puts it back.').waitFor()
+  await next.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(onDisk).toBe('here: one two three\n')
+})

@@ -51,7 +51,10 @@ async function makeLike(handle: FileHandle, { gid, mode, uid }: Stats) {
   if (own.uid !== uid || own.gid !== gid) {
     // Only some accounts may give files away; then it is the account's own. The group still has it, or others would lose their file.
     const keepGroup = () => handle.chown(own.uid, gid)
-    await handle.chown(uid, gid).catch(keepGroup).catch(() => {})
+    await handle
+      .chown(uid, gid)
+      .catch(keepGroup)
+      .catch(() => {})
   }
   await handle.chmod(mode & 0o7777)
 }

@@ -158,3 +158,14 @@ test('all working marks show one moment, and stand still for who asks for less m
   await page.emulateMedia({ reducedMotion: 'no-preference' })
   await expect.poll(() => page.evaluate(() => document.getAnimations().length)).toBe(10)
 })
+
+test('a picture comes where it was waited for, and says so when it is gone', async () => {
+  const page = await openScene(import.meta.url, 'Images', { expectedErrors })
+  const frames = page.locator('[data-slot=image-frame]')
+  await frames.first().getByText('Generating').first().waitFor()
+  // The picture is served nowhere.
+  await frames.last().getByText('Image not available').waitFor()
+  expect(await frames.last().getByRole('button').count()).toBe(0)
+  const heights = await frames.evaluateAll((all) => all.map((frame) => frame.clientHeight))
+  expect(new Set(heights).size).toBe(1)
+})

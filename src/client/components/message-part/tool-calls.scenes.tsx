@@ -5,8 +5,11 @@ import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-
 import { thoughtStep, toolStep } from '@tesselwick/workspace/lib/transcript/step-part.ts'
 import { call, createSession, thought } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import type { TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { provideAppFilesBase } from '../../../shared/app-files.ts'
+import { HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { FoldedActivityView, RollingText, RowLine, RowThread, StepRow } from '../transcript/activity-row/index.ts'
 import { TranscriptScrollContext } from '../document-viewers/code/transcript-scroll.ts'
+import { ToolCallBody } from './tool-call-body.tsx'
 import { CopyButton, ToolCard } from './tool-card/tool-card.tsx'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { WorkingMark } from '../transcript/working-mark/working-mark.tsx'
@@ -334,6 +337,34 @@ export function Marks() {
         <WorkingMark key={index} />
       ))}
     </button>
+  )
+}
+
+/** A picture that is being made, and one that is there. */
+export function Images() {
+  useState(() => provideAppFilesBase('https://files.test'))
+  const input = {
+    explanation: 'Draw the poster',
+    prompt: 'A youth choir on the steps of a castle, in the light of the evening',
+    filePath: 'poster',
+    parameters: { outputFormat: 'png', quality: 'high' },
+  }
+  const image = { filePath: 'poster.png', modifiedAt: 1, sizeBytes: 1 }
+  const output = {
+    state: 'success',
+    images: [image],
+    sourceImages: [],
+    appliedParameters: { quality: 'high' },
+    modelId: 'i',
+    provider: { id: 'p', type: 'openai' },
+  }
+  return (
+    <Window>
+      <HostPathsContext value={async () => ({ 'poster.png': '/home/maren/poster.png' })}>
+        <ToolCallBody chatId="chat" part={callIn('running', 'generate_image', { input, output }).part} />
+        <ToolCallBody chatId="chat" part={callIn('done', 'generate_image', { input, output }).part} />
+      </HostPathsContext>
+    </Window>
   )
 }
 

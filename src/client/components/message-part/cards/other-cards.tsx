@@ -2,10 +2,8 @@ import { chooseQuestions } from '@tesselwick/workspace/lib/agent-tools/tools/cho
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { DID_NOT_WORK } from '../failure-sentence.ts'
 import { StepSentence } from '../step-sentence.tsx'
-import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
 import { inputOf, outputOf } from './call-fields.ts'
-import { ToolCapabilityFailure } from './capability-failure.tsx'
 
 /** The card over the reply box asks and is answered; here stands only what came to nothing. */
 export const ToolAskPermission = ({ part }: Pick<ToolCardProps, 'part'>) =>
@@ -64,31 +62,6 @@ export function ToolOfferFeedback({ part }: ToolCardProps) {
     <ToolCard className="px-3.5 py-2.5">
       {title && <p className="text-sm font-medium">{title}</p>}
       {writeup && <p className="mt-0.5 text-sm text-pretty whitespace-pre-wrap text-muted-foreground">{writeup}</p>}
-    </ToolCard>
-  )
-}
-
-/** What a picture was asked to be, where nothing draws the picture itself. */
-export function ToolGenerateImage({ onRetry, part }: ToolCardProps) {
-  const answer = outputOf('generate_image', part)
-  const { prompt } = inputOf('generate_image', part)
-  return (
-    <ToolCard>
-      {prompt && (
-        <ToolCardSection borderBottom={answer?.state === 'failure'} collapsedHeight={256} copyText={prompt}>
-          <p className="px-3.5 py-2.5 text-sm text-pretty whitespace-pre-wrap">{prompt}</p>
-        </ToolCardSection>
-      )}
-      {answer?.state === 'failure' && (
-        <ToolCapabilityFailure
-          capabilityLabel="image"
-          errorMessage={answer.errorMessage}
-          onRetry={onRetry}
-          providerGuardDescription={answer.errorType === 'no-image-model' ? 'Making images needs a provider that can.' : undefined}
-          responseBody={answer.responseBody}
-          retryMessage="Make the image again."
-        />
-      )}
     </ToolCard>
   )
 }

@@ -1,13 +1,16 @@
 import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { ComponentType } from 'react'
 import { useTranscriptServices, type ToolCardProps } from '../../transcript/contexts.ts'
+import { late } from '../../late.tsx'
 import { ToolCallError } from '../tool-call-error.tsx'
 import { BashCard } from './bash-card.tsx'
 import { ConnectAppCard } from './connect-app-card.tsx'
 import { ToolEditFile, ToolReadFile, ToolWriteFile } from './file-cards.tsx'
-import { ToolAskPermission, ToolChoose, ToolGenerateImage, ToolLoadSkill, ToolOfferFeedback } from './other-cards.tsx'
+import { ToolAskPermission, ToolChoose, ToolLoadSkill, ToolOfferFeedback } from './other-cards.tsx'
 import { ToolUnavailable } from './unavailable-card.tsx'
 import { ToolWebFetch, ToolWebSearch } from './web-cards.tsx'
+
+const ToolGenerateImage = late(async () => (await import('../generated-image/generate-image-card.tsx')).ToolGenerateImage)
 
 const CARDS: Record<ToolName, ComponentType<ToolCardProps>> = {
   ask_permission: ToolAskPermission,

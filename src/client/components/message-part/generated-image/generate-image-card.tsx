@@ -1,0 +1,75 @@
+import { Sparkle } from 'lucide-react'
+import { isUnderWay } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import { GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import type { ToolCardProps } from '../../transcript/contexts.ts'
+import { inputOf, outputOf } from '../cards/call-fields.ts'
+import { ToolCapabilityFailure } from '../cards/capability-failure.tsx'
+import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
+import { ToolCard } from '../tool-card/tool-card.tsx'
+import { GeneratedImage, ImageActions, SourceThumbnail, StreamingImagePreview } from './image-frame.tsx'
+import { extractParameterTags } from './parameter-tags.ts'
+
+/** A picture that the agent makes: what it was asked to be, and the picture in one place from its first moment on. */
+export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
+  const { parameters, prompt } = inputOf('generate_image', part)
+  const answer = outputOf('generate_image', part)
+  const made = answer?.state === 'success' ? answer : undefined
+  const tags = extractParameterTags(made?.appliedParameters ?? parameters)
+  return (
+    <ToolCard>
+      {isUnderWay(part) && <StreamingImagePreview id={chatId} image={previewOf(part)} />}
+      {made?.images.map((image) => (
+        <div className="border-b border-border" key={image.filePath}>
+          <GeneratedImage {...image} id={chatId} />
+          <ImageActions {...image} id={chatId} />
+        </div>
+      ))}
+      {prompt && (
+        <ToolCardSection borderBottom={answer?.state === 'failure'} collapsedHeight={256} copyText={prompt}>
+          <div className="flex flex-col gap-2.5 px-3.5 py-2.5">
+            <PromptText prompt={prompt} />
+            {made !== undefined && made.sourceImages.length > 0 && (
+              <div className="flex flex-wrap gap-2">
+                {made.sourceImages.map((image) => (
+                  <SourceThumbnail key={image.filePath} {...image} id={chatId} />
+                ))}
+              </div>
+            )}
+            {tags.length > 0 && (
+              <ul className="flex flex-wrap gap-1.5">
+                {tags.map(({ label, value }) => (
+                  <li className="rounded-full bg-muted px-2 py-0.5 text-xs" key={label}>
+                    <span className="text-muted-foreground">{label}</span> <span className="font-medium">{value}</span>
+                  </li>
+                ))}
+              </ul>
+            )}
+          </div>
+        </ToolCardSection>
+      )}
+      {answer?.state === 'failure' && (
+        <ToolCapabilityFailure
+          capabilityLabel="image"
+          errorMessage={answer.errorMessage}
+          onRetry={onRetry}
+          providerGuardDescription={answer.errorType === 'no-image-model' ? 'Making images needs a provider that can.' : undefined}
+          responseBody={answer.responseBody}
+          retryMessage="Make the image again."
+        />
+      )}
+    </ToolCard>
+  )
+}
+
+const PromptText = ({ prompt }: { prompt: string }) => (
+  <p className="flex gap-2 text-sm text-pretty whitespace-pre-wrap text-muted-foreground">
+    <Sparkle aria-hidden className="mt-0.5 shrink-0 fill-current opacity-60" size={14} strokeWidth={0} />
+    {prompt}
+  </p>
+)
+
+/** What there is of a picture while its call still runs. */
+function previewOf({ output }: ToolCardProps['part']) {
+  const told = GenerateImageOutputSchema.safeParse(output).data
+  return told?.state === 'success' ? told.images.at(-1) : undefined
+}

@@ -1,0 +1,141 @@
+import { Copy, Image, Maximize2 } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import { nameOfPath } from '../../../../shared/host-path.ts'
+import { cn } from '../../../lib/cn.ts'
+import { ConfirmedIconButton } from '../../confirmed-icon-button.tsx'
+import { IconButton } from '../../icon-button.tsx'
+import { useOpenGestures } from '../../links/open-gestures.ts'
+import { ShimmerSweep } from '../../shimmer-sweep.tsx'
+import { formatClock, useNow } from '../../transcript/time.ts'
+import { ToolCardActions } from '../tool-card/tool-card.tsx'
+import { copyImage, useChatImageSrc, type ChatImage } from './chat-image.ts'
+import { ImageWaitBloom } from './image-wait-bloom.tsx'
+
+type OfChat = { /** The chat's. */ id?: string }
+
+/** The room of a picture, from the moment it is asked for: what comes takes the place of what stood there. */
+const ImageFrame = ({ children }: { children: ReactNode }) => (
+  <div className="relative h-72 overflow-clip bg-muted" data-slot="image-frame">
+    {children}
+  </div>
+)
+
+/** A finished picture. Pressing it opens it large. */
+export const GeneratedImage = ({ filePath, id, modifiedAt }: ChatImage & OfChat) => (
+  <ImageFrame>
+    <PressablePicture
+      className="size-full"
+      fallback={
+        <span className="flex size-full flex-col items-center justify-center gap-2 text-xs text-muted-foreground">
+          <PictureGlyph size={24} />
+          Image not available
+        </span>
+      }
+      filePath={filePath}
+      id={id}
+      modifiedAt={modifiedAt}
+    />
+  </ImageFrame>
+)
+
+/** A picture that the request was given to work from. */
+export const SourceThumbnail = (image: ChatImage & OfChat) => (
+  <PressablePicture
+    className="h-14 rounded-xs"
+    fallback={
+      <span className="grid size-14 place-items-center rounded-xs bg-muted">
+        <PictureGlyph size={20} />
+      </span>
+    }
+    {...image}
+  />
+)
+
+type PressablePictureProps = ChatImage & OfChat & { className: string; fallback: ReactNode }
+
+/** One that cannot be drawn cannot be pressed. A new version of it is a new chance. */
+function PressablePicture({ className, fallback, filePath, id, modifiedAt }: PressablePictureProps) {
+  const src = useChatImageSrc(id, filePath, modifiedAt)
+  const gestures = useOpenGestures({ kind: 'path', path: filePath, ...(id !== undefined && { chatId: id }) })
+  const [failed, setFailed] = useState<string>()
+  if (failed === src) return fallback
+  const name = nameOfPath(filePath)
+  return (
+    <button className={cn('block cursor-zoom-in focus-visible:-outline-offset-3', className)} type="button" {...gestures}>
+      {src && (
+        <img alt={name} className="size-full object-contain" draggable={false} onError={() => setFailed(src)} src={src} title={name} />
+      )}
+    </button>
+  )
+}
+
+/** A picture that is being made: what there is of it, or a light that moves. */
+export function StreamingImagePreview({ id, image }: OfChat & { image?: ChatImage }) {
+  const src = useChatImageSrc(id, image?.filePath, image?.modifiedAt)
+  const [failed, setFailed] = useState<string>()
+  return (
+    <ImageFrame>
+      {!src ? (
+        <ImageWaitBloom fallback={<PreviewSkeleton />} />
+      ) : failed === src ? (
+        <PreviewSkeleton />
+      ) : (
+        <>
+          <img alt="Generating preview" className="size-full object-contain" onError={() => setFailed(src)} src={src} />
+          <span aria-hidden className="pointer-events-none absolute inset-0 animate-pulse inset-ring-2 inset-ring-ring/50" />
+        </>
+      )}
+      <GeneratingPill />
+    </ImageFrame>
+  )
+}
+
+const PreviewSkeleton = () => (
+  <span className="grid size-full animate-pulse place-items-center bg-muted">
+    <PictureGlyph size={24} />
+  </span>
+)
+
+const PictureGlyph = ({ size }: { size: number }) => (
+  <Image absoluteStrokeWidth aria-hidden className="text-muted-foreground opacity-60" size={size} strokeWidth={1.5} />
+)
+
+/** A short wait needs no clock. */
+const CLOCK_AFTER_MS = 3000
+
+function GeneratingPill() {
+  const now = useNow(1000)
+  const [startedAt] = useState(now)
+  return (
+    <span className="absolute bottom-2 left-2 flex items-center gap-1.5 rounded-full bg-popover/80 px-2 py-0.5 text-2xs font-medium inset-ring inset-ring-border backdrop-blur-sm">
+      <span className="shiny-text">
+        Generating
+        <ShimmerSweep text="Generating" />
+      </span>
+      {now - startedAt >= CLOCK_AFTER_MS && (
+        <span className="text-[10px] font-normal text-muted-foreground tabular-nums">{formatClock(now - startedAt)}</span>
+      )}
+    </span>
+  )
+}
+
+const ACTION_CLASS_NAME = 'size-5 p-0 text-muted-foreground hover:text-foreground'
+
+/** What can be done with a finished picture. */
+export function ImageActions({ filePath, id, modifiedAt }: ChatImage & OfChat) {
+  const src = useChatImageSrc(id, filePath, modifiedAt)
+  const { onClick } = useOpenGestures({ kind: 'path', path: filePath, ...(id !== undefined && { chatId: id }) })
+  return (
+    <ToolCardActions>
+      <IconButton className={ACTION_CLASS_NAME} icon={Maximize2} onClick={onClick} tooltip="Open" />
+      <ConfirmedIconButton
+        className={ACTION_CLASS_NAME}
+        disabled={!src}
+        icon={Copy}
+        onClick={() => copyImage(src)}
+        successTooltip="Copied!"
+        tooltip="Copy image"
+      />
+    </ToolCardActions>
+  )
+}

@@ -39,7 +39,7 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
   if (!data) return <FileLoading />
   const { isCut, top } = data
   return (
-    <div className="absolute inset-0 flex flex-col">
+    <div className="@container absolute inset-0 flex flex-col">
       <ViewerToolbar aria-label="Archive">
         <span className="min-w-0 truncate px-1.5 tabular-nums">
           {isCut && 'The first '}

@@ -43,7 +43,7 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
 
   return (
     <div
-      className="absolute inset-0 overflow-clip"
+      className="@container absolute inset-0 overflow-clip"
       data-preset=""
       // The player's own frame hears nothing until it is drawn a second time.
       onPointerMoveCapture={wantsPreviews ? undefined : () => setWantsPreviews(true)}
@@ -89,7 +89,7 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
 export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { name: string }) {
   const media = usePlayerSession<HTMLAudioElement>({ autoPlay })
   return (
-    <div className="absolute inset-0 grid place-items-center p-6">
+    <div className="@container absolute inset-0 grid place-items-center p-6">
       <div className="flex w-full max-w-120 min-w-0 flex-col items-center gap-4">
         <FileTypeIcon className="size-12" fileName={name} />
         <p className="max-w-full text-center text-base font-medium wrap-anywhere">{name}</p>

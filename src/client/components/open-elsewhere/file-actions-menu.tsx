@@ -1,6 +1,7 @@
 import { Copy, Download, Ellipsis, FolderOpen } from 'lucide-react'
 import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { setFilesCut } from '../files-page/actions/files-cut.ts'
 import { showInFileManager, showInFolderLabel } from '../folder-trail/show-in-folder.ts'
 import { Button } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
@@ -38,9 +39,16 @@ export function FileActionsMenu({ file }: { file: ActedOnFile }) {
   )
 }
 
-export function FileActionsMenuItems({ file, menuComponents }: { file: ActedOnFile; menuComponents: MenuComponents }) {
+type FileActionsMenuItemsProps = {
+  /** Off where the window's own copying is at hand. */
+  canCopy?: boolean
+  file: ActedOnFile
+  menuComponents: MenuComponents
+}
+
+export function FileActionsMenuItems({ canCopy = true, file, menuComponents }: FileActionsMenuItemsProps) {
   const { Item, Separator } = menuComponents
-  const { canCopy, canDownload } = fileActionsOf(file)
+  const { canDownload } = fileActionsOf(file)
   const { hostPath } = file
   return (
     <>

@@ -23,7 +23,7 @@ export function RouteScreen({ href }: { href: string }) {
   )
   if (matchScreen(href).kind !== 'computer') return <div className="flex h-full min-h-0 flex-col">{screen}</div>
   return (
-    <div className="flex h-full min-h-0 flex-col bg-background">
+    <div className="flex h-full min-h-0 flex-col overflow-clip bg-background">
       <TabLocationRow
         {...screenPresentation(href)}
         location={surfaceLocation(screenLocation(href, {}), surface ?? {})}

@@ -104,7 +104,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
 
   return (
     <div
-      className={cn('relative flex size-full min-h-0 bg-background', info && !isNarrow && ROOM_FOR_INFO)}
+      className={cn('relative flex size-full min-h-0 overflow-clip bg-background', info && !isNarrow && ROOM_FOR_INFO)}
       onKeyDownCapture={({ key, repeat }: KeyboardEvent) => {
         if (key === 'ArrowUp' || key === 'ArrowDown') follower.arrowPressed(repeat)
       }}

@@ -81,4 +81,7 @@ export function FileActionsMenuItems({ canCopy = true, file, menuComponents }: F
 }
 
 const copyFile = (hostPath: string) =>
-  void rpcClient.files.copyToClipboard.call({ paths: [hostPath] }).catch((cause: unknown) => toast.error('Couldn’t copy that', { cause }))
+  void rpcClient.files.copyToClipboard
+    .call({ paths: [hostPath] })
+    .then(() => setFilesCut([]))
+    .catch((cause: unknown) => toast.error('Couldn’t copy that', { cause }))

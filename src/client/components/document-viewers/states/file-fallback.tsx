@@ -3,6 +3,7 @@ import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.t
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { Button } from '../../ui/button.tsx'
 import type { FileRef } from '../registry/types.ts'
+import { FallbackMenu } from './fallback-menu.tsx'
 import { describeViewerError, ViewerErrorContext } from './viewer-errors.ts'
 
 type FilePreviewFallbackProps = {
@@ -18,19 +19,21 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
   const { filename, hostPath } = file
   const { open, openLabel, showOpen } = useFileOpenControl(hostPath === undefined ? undefined : { hostPath }, { loadCandidates: false })
   return (
-    <div className="grid size-full place-items-center p-6" data-slot="file-fallback">
-      <div className="flex max-w-80 min-w-0 flex-col items-center gap-3 text-center">
-        <FileTypeIcon className="size-12" fileName={extension ? `picture.${extension}` : filename} />
-        <div className="max-w-full min-w-0">
-          <p className="font-medium wrap-anywhere">{filename}</p>
-          <p className="text-sm text-muted-foreground">{describeViewerError(error)}</p>
+    <FallbackMenu file={file}>
+      <div className="grid size-full place-items-center p-6" data-slot="file-fallback">
+        <div className="flex max-w-80 min-w-0 flex-col items-center gap-3 text-center">
+          <FileTypeIcon className="size-12" fileName={extension ? `picture.${extension}` : filename} />
+          <div className="max-w-full min-w-0">
+            <p className="font-medium wrap-anywhere">{filename}</p>
+            <p className="text-sm text-muted-foreground">{describeViewerError(error)}</p>
+          </div>
+          {showOpen && (
+            <Button onClick={open} size="sm" variant="outline">
+              {openLabel}
+            </Button>
+          )}
         </div>
-        {showOpen && (
-          <Button onClick={open} size="sm" variant="outline">
-            {openLabel}
-          </Button>
-        )}
       </div>
-    </div>
+    </FallbackMenu>
   )
 }

@@ -89,13 +89,23 @@ test('what is typed outlives a window that is loaded again, a killed app, and a 
   // Kept by now, and not yet in the file.
   await window.waitForTimeout(100)
   process.kill(app.pid, 'SIGKILL')
-  const next = (await restart(app)).window
-  if (onDisk() === 'here: one\n') await next.getByRole('button', { name: 'Put back' }).click()
+  const next = await restart(app)
+  if (onDisk() === 'here: one\n') await next.window.getByRole('button', { name: 'Put back' }).click()
   await expect.poll(onDisk).toBe('here: one two\n')
 
   rmSync(file)
-  await typeOn(next, ' three')
-  await next.getByText('The file is no longer there. Trying again puts it back.').waitFor()
-  await next.getByRole('button', { name: 'Try again' }).click()
+  await typeOn(next.window, ' three')
+  await next.window.getByText('The file is no longer there. Trying again puts it back.').waitFor()
+  await next.window.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(onDisk).toBe('here: one two three\n')
+
+  rmSync(file)
+  await typeOn(next.window, ' four')
+  await next.window.getByRole('button', { name: 'Try again' }).waitFor()
+  process.kill(next.app.pid, 'SIGKILL')
+  const last = await restart(next.app)
+  await last.window.getByText('Your last words here weren’t saved: “four”').waitFor()
+  await last.window.getByRole('button', { name: 'Put back' }).click()
+  await last.window.getByText('here: one two three four').waitFor()
+  expect(onDisk()).toBe('here: one two three four\n')
 })

@@ -1,5 +1,6 @@
 import { closeSearchPanel, findNext, findPrevious } from '@codemirror/search'
 import { EditorView } from '@codemirror/view'
+import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
 import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
@@ -7,7 +8,6 @@ import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
-import { followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { reasonOf } from '../../rpc/reason-of.ts'
@@ -18,12 +18,12 @@ import { toast } from '../ui/toast/index.ts'
 import { WindowContext } from '../window/context.ts'
 import { linesLabel } from './ask-tooltip.ts'
 import { createCodeSession, type AskedSelection, type CodeSession, type CodeVariant } from './code-session.ts'
-import { OffscreenPill, UnsavedTextNote } from './editor-notes.tsx'
+import { OffscreenPill } from './editor-notes.tsx'
 import { CodeFindCard } from './find/code-find-card.tsx'
 import { CodeFindMarks } from './find/code-find-marks.tsx'
 import type { CodeFind } from './find/code-find.ts'
+import { LeftFile, LeftText } from './left-text.tsx'
 import type { ExternalChange, ReadText } from './live-text.ts'
-import { excerptOf } from './merge/left-edits.ts'
 import { offscreenOf, type Offscreen } from './offscreen-of.ts'
 import { readOnlyReason } from './read-only-reason.ts'
 
@@ -32,7 +32,7 @@ export type CodeFileEditorProps = { filename: string; hostPath: string; variant:
 /** A file of code or text in its own place, where it is edited. Callers key it by the file. */
 export function CodeFileEditor(props: CodeFileEditorProps) {
   // Each editor reads the file anew: what another one had read may be old by now.
-  const { data, error, isFetchedAfterMount } = useQuery(
+  const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
       input: { path: props.hostPath },
       gcTime: 0,
@@ -44,7 +44,13 @@ export function CodeFileEditor(props: CodeFileEditorProps) {
     }),
   )
   if (!isFetchedAfterMount) return <FileLoading />
-  if (!data) return <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
+  if (!data)
+    return (
+      <>
+        {isDefinedError(error) && error.code === 'NOT_FOUND' && <LeftFile hostPath={props.hostPath} onMade={() => void refetch()} />}
+        <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
+      </>
+    )
   return <LiveCodeDocument {...props} initial={data} />
 }
 
@@ -179,28 +185,3 @@ function useAsk(filename: string, hostPath: string) {
 }
 const quoteOf = (filename: string, lines: AskedSelection['lines'], quote: string) =>
   `About ${linesLabel(lines)} of ${filename}:\n\n${quote.replace(/^/gm, '> ')}\n\n`
-
-/** Offers what an earlier editor of the file could not save. */
-function LeftText({ hostPath, session }: { hostPath: string; session: CodeSession }) {
-  const [left, setLeft] = useState<{ edits: LeftEdits; excerpt: string }>()
-  useEffect(() => {
-    const followed = new AbortController()
-    void followLeftEdits(hostPath, followed.signal, (edits) => {
-      const changes = session.placeLeft(edits)
-      if (changes) setLeft({ edits, excerpt: excerptOf(changes) })
-      else edits.settle()
-    })
-    return () => followed.abort()
-  }, [hostPath, session])
-  if (!left) return null
-  const settle = () => {
-    left.edits.settle()
-    setLeft(undefined)
-  }
-  const putBack = () => {
-    session.putBack(left.edits)
-    settle()
-    session.view.focus()
-  }
-  return <UnsavedTextNote excerpt={left.excerpt} onDiscard={settle} onPutBack={putBack} />
-}

@@ -1,21 +1,16 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import type { UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
-import { textForm } from '../text-form.ts'
+import { fileText, textForm } from '../text-form.ts'
 import { changesBetween } from './line-diff.ts'
 import { rebase } from './rebase.ts'
 import { sizeOf } from './written-text.ts'
 
-/**
- * What an earlier editor of a file left unsaved, as changes to the document that shows the file now. Nothing when the file has it
- * after all, or when its place is no longer known.
- */
+/** What an earlier editor of a file left unsaved, as changes to the document that shows the file now; nothing when the file has it. */
 export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string; version: string }): ChangeSet | undefined {
-  const base = left.base ?? (left.baseVersion === disk.version ? disk.text : undefined)
-  if (base === undefined) return undefined
-  const { body, lineBreak } = textForm(base)
-  const before = Text.of(body.split(lineBreak))
   const edits = ChangeSet.fromJSON(left.edits)
-  if (edits.length !== before.length) return undefined
+  const base = left.base ?? (left.baseVersion === disk.version ? disk.text : undefined)
+  if (base === undefined) return nearItsPlace(edits, doc)
+  const before = documentOf(base)
   const [now, then] = [doc, before].map(String)
   const since = changesBetween(then, now, '\n')
   // The save may have reached the file in the last moment.
@@ -23,11 +18,40 @@ export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string;
   return isThere ? undefined : rebase(since, edits).unsaved
 }
 
+/** The whole text that a file would have had. Where the one before is not known, only what was typed. */
+export function wholeText({ base, edits }: UnsavedEdits): string {
+  const changes = ChangeSet.fromJSON(edits)
+  if (base === undefined) return wordsOf(changes).join('\n')
+  const { bom, lineBreak } = textForm(base)
+  const doc = changes.apply(documentOf(base))
+  return fileText({ bom, lineBreak, body: doc.sliceString(0, doc.length, lineBreak) })
+}
+
+function documentOf(text: string): Text {
+  const { body, lineBreak } = textForm(text)
+  return Text.of(body.split(lineBreak))
+}
+
+/** The words on lines of their own, for the person to place: the text that they were typed into is known no more. */
+function nearItsPlace(edits: ChangeSet, doc: Text): ChangeSet | undefined {
+  const words = wordsOf(edits)
+  let place = doc.length
+  edits.iterChangedRanges((from) => (place = Math.min(place, from)))
+  return words.length
+    ? ChangeSet.of({ from: doc.lineAt(place).to, insert: Text.of(['', ...words.join('\n').split('\n')]) }, doc.length)
+    : undefined
+}
+
+function wordsOf(changes: ChangeSet): string[] {
+  const words: string[] = []
+  changes.iterChanges((_from, _to, _newFrom, _newTo, inserted) => words.push(inserted.toString()))
+  return words.filter((text) => text.trim())
+}
+
 const EXCERPT_CHARS = 60
 
 /** The first words that changes put in. */
 export function excerptOf(changes: ChangeSet): string {
-  let words = ''
-  changes.iterChanges((_from, _to, _newFrom, _newTo, inserted) => (words ||= inserted.toString().trim().replace(/\s+/g, ' ')))
+  const words = (wordsOf(changes).at(0) ?? '').trim().replace(/\s+/g, ' ')
   return words.length > EXCERPT_CHARS ? `${words.slice(0, EXCERPT_CHARS).toWellFormed().trimEnd()}…` : words
 }

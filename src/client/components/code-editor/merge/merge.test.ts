@@ -1,6 +1,7 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import { expect, test } from 'vitest'
 import { fileText, textForm } from '../text-form.ts'
+import { changesLeft, excerptOf, wholeText } from './left-edits.ts'
 import { changesBetween, lineChanges } from './line-diff.ts'
 import { rebase } from './rebase.ts'
 
@@ -84,4 +85,25 @@ test.each([
   const { body, ...form } = textForm(text)
   expect(form).toEqual({ bom, lineBreak })
   expect(fileText({ ...form, body: Text.of(body.split(lineBreak)).sliceString(0, Infinity, lineBreak) })).toBe(text)
+})
+
+const BASE = 'one\r\ntwo\r\n'
+const left = { hostPath: '/a', baseVersion: 'v1', edits: ChangeSet.of({ from: 3, insert: ' and a half' }, 8).toJSON() as unknown }
+test.each([
+  ['the same text', BASE, 'v1', 'one and a half\ntwo\n'],
+  ['a text that was changed since', 'zero\r\none\r\nTWO\r\n', 'v2', 'zero\none and a half\nTWO\n'],
+  ['one that has them after all', 'zero\r\none and a half\r\ntwo\r\n', 'v2', undefined],
+])('edits that were left unsaved find their place in %s', (_, now, version, expected) => {
+  const doc = Text.of(now.split('\r\n'))
+  const changes = changesLeft({ ...left, base: BASE }, doc, { text: now, version })
+  expect(changes?.apply(doc).toString()).toBe(expected)
+})
+
+test('edits to a text that nobody knows any more come as they were typed', () => {
+  const doc = Text.of(['a', 'longer line', 'b'])
+  const changes = changesLeft(left, doc, { text: '', version: 'v2' })
+  expect(changes?.apply(doc).toString()).toBe('a\nlonger line\n and a half\nb')
+  expect(changes && excerptOf(changes)).toBe('and a half')
+  expect(wholeText(left)).toBe(' and a half')
+  expect(wholeText({ ...left, base: BASE })).toBe('one and a half\r\ntwo\r\n')
 })

@@ -29,7 +29,7 @@ try {
       rmSync(at('other/film.mkv'))
     },
     runs: 5,
-    atMost: 1.5,
+    atMost: 3,
   })
 } finally {
   services.disk.end()

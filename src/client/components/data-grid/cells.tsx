@@ -6,6 +6,8 @@ import type { GridColumn } from './types.ts'
 export const HEADER_HEIGHT = 32
 export const ROW_HEIGHT = 30
 const LIGHT_MS = 1600
+/** No cell shows more, and a whole book in one would hold up the others. */
+const MAX_DRAWN_CHARS = 1000
 
 /** Where something stands in the row, or in the grid. */
 type Box = { left: number; width: number }
@@ -118,9 +120,9 @@ export function BodyCell({ box, id, isAnchor, isRight, isSelected, lit, mark, va
       ref={cell}
       role="gridcell"
       style={box}
-      title={value ?? 'NULL'}
+      title={value?.slice(0, MAX_DRAWN_CHARS) ?? 'NULL'}
     >
-      {value ?? <span className="text-muted-foreground italic">NULL</span>}
+      {value?.slice(0, MAX_DRAWN_CHARS) ?? <span className="text-muted-foreground italic">NULL</span>}
       {mark !== undefined && (
         <span className="absolute top-1.5 right-1.5 grid size-4 place-items-center rounded-full bg-brand text-2xs text-brand-foreground">
           {mark}

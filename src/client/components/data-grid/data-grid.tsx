@@ -38,7 +38,7 @@ export type DataGridProps = {
   /** Short texts on cells, by `row:column`. */
   marks?: ReadonlyMap<string, string>
   onAsk?: (block: GridBlock, anchor: GridAnchor) => void
-  /** Stands before the filter. */
+  /** Stands before the filter, in the place of the title. */
   lead?: ReactNode
   /** The caller's own tools. The block is worked out when one asks for it. */
   tools?: (selectedBlock: () => GridBlock | undefined) => ReactNode
@@ -137,8 +137,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
   return (
     <div className="absolute inset-0 flex flex-col bg-background text-sm" data-slot="data-grid">
       <div className="@container flex h-10 min-w-0 flex-none items-center gap-1 border-b border-border px-2">
-        {lead}
-        {title && <span className="truncate px-1.5 font-medium">{title}</span>}
+        {lead ?? (title && <span className="truncate px-1.5 font-medium">{title}</span>)}
         <FilterField {...filter} />
         <span className="min-w-2 flex-1" />
         <ColumnMenu columns={columns} table={table} />

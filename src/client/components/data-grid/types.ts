@@ -16,8 +16,6 @@ export type GridChange = { row: number; column: number; value: string }
 export type GridEditing = {
   onChange: (changes: GridChange[]) => void
   onRenameColumn: (column: number, name: string) => void
-  /** The person begins to write into a cell. The change that comes of it names the cell as it was at this moment. */
-  onBegin?: () => void
   onUndo: () => void
   onRedo: () => void
   /** Cells to light for a moment. */

@@ -8,8 +8,11 @@ import type { GridView } from './use-grid-view.ts'
 /** The row of the header, while a column's name is being written. */
 export const HEADER_ROW = -1
 
-/** The cell being written: where it is on screen, what it is in the table, and what it held at the start. */
-type Written = Position & { rowNumber: number; source: number; before: string; draft: string }
+/**
+ * The cell being written: where it is on screen, what it is in the table, and what it held at the start. Its change goes to the caller of
+ * that moment, as rows may come and go meanwhile.
+ */
+type Written = Position & { rowNumber: number; source: number; before: string; draft: string; edit: GridEditing }
 
 type GridEditingOptions = {
   bounds: Bounds | undefined
@@ -43,9 +46,8 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (!edit || !column || (!row && position.row !== HEADER_ROW)) return
     const source = Number(column.id)
     const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
-    edit.onBegin?.()
     view.scrollTo(position)
-    write({ ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before })
+    write({ ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit })
   }
 
   function commitEdit(move?: { rows: number; columns: number }) {
@@ -53,8 +55,8 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (!done) return
     write(undefined)
     if (done.draft !== done.before) {
-      if (done.row === HEADER_ROW) edit?.onRenameColumn(done.source, done.draft)
-      else edit?.onChange([{ row: done.rowNumber, column: done.source, value: done.draft }])
+      if (done.row === HEADER_ROW) done.edit.onRenameColumn(done.source, done.draft)
+      else done.edit.onChange([{ row: done.rowNumber, column: done.source, value: done.draft }])
     }
     if (!move) return
     moveTo({ row: Math.max(done.row, 0) + move.rows, column: done.column + move.columns })

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { changedCells } from './changed-cells.ts'
 import { applyEdit, type CellChange, noNotes, replayEdits, type TableEdit } from './edits.ts'
+import { stillOwn, undoOf } from './undo-of.ts'
 import { lastLineOf, lineOf, parseCsv, recordKey, widthOf } from './parse-csv.ts'
 import { applySplices, spliceAddColumn, spliceCell, spliceDeleteRows, spliceInsertRow } from './splices.ts'
 
@@ -168,4 +169,27 @@ test.each([
   ['h\na\nb', 'h\nb', []],
 ])('marks what changed from %j to %j', (before, after, cells) => {
   expect([...changedCells(read(before), read(after))]).toEqual(cells)
+})
+
+test.each<[string, TableEdit]>([
+  ['cells', set(cell('h,i\n1,2\n3,4', 2, 0, 'x'), cell('h,i\n1,2\n3,4', 0, 1, 'j'))],
+  ['a new column', { kind: 'addColumn', name: 'n' }],
+  ['a new row', { kind: 'insertRow', ref: ref('h,i\n1,2\n3,4', 1), where: 'above' }],
+  ['deleted rows', { kind: 'deleteRows', refs: [ref('h,i\n1,2\n3,4', 1), ref('h,i\n1,2\n3,4', 2)] }],
+])('takes back %s, and makes it again', (_name, edit) => {
+  const before = read('h,i\n1,2\n3,4')
+  const made = applyEdit(before, edit, noNotes())
+  const after = read(made?.text ?? '')
+  const undone = applyEdit(after, undoOf(made?.edit ?? edit, before, after), noNotes())
+  expect(undone?.text).toBe(before.text)
+  const redo = undoOf(undone?.edit ?? edit, after, before)
+  expect(applyEdit(before, redo, noNotes())?.text).toBe(after.text)
+})
+
+test('an undo leaves alone what somebody else wrote since', () => {
+  const before = read('h,i\n1,2\n')
+  const after = read('h,i\nx,2\n')
+  const undo = undoOf(set(cell(before.text, 1, 0, 'x')), before, after)
+  expect(stillOwn(read('h,i\ny,2\n'), undo)).toEqual(set())
+  expect(stillOwn(read('h,i\nx,9\n'), undo)).toEqual(undo)
 })

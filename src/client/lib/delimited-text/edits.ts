@@ -1,5 +1,13 @@
-import { hasKey, parseCsv, type ParsedCsv, recordKey } from './parse-csv.ts'
-import { applySplices, spliceAddColumn, spliceCells, spliceDeleteRows, spliceInsertRow } from './splices.ts'
+import { hasKey, parseCsv, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
+import {
+  applySplices,
+  spliceAddColumn,
+  spliceCells,
+  spliceDeleteRows,
+  spliceDropColumn,
+  spliceInsertRow,
+  spliceRestoreRows,
+} from './splices.ts'
 
 /** A record of the version an edit was made against: its index there, and its text. */
 export type RecordRef = { record: number; key: string }
@@ -19,6 +27,10 @@ export type TableEdit =
   | { kind: 'addColumn'; name: string }
   | { kind: 'insertRow'; ref: RecordRef; where: 'above' | 'below' }
   | { kind: 'deleteRows'; refs: RecordRef[] }
+  /** Takes back that rows were deleted: each run of them goes below the record that stood before it. */
+  | { kind: 'restoreRows'; runs: { above: RecordRef; rows: string[] }[] }
+  /** Takes back that a column was added, unless somebody has written into it. */
+  | { kind: 'dropColumn'; name: string }
 
 /** What became of edits that were made again over another writer's version. */
 export type ReplayNotes = {
@@ -81,6 +93,16 @@ export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): 
         } else notes.lost++
       }
       return { edit: { ...edit, refs }, text: applySplices(doc.text, spliceDeleteRows(doc, records)) }
+    }
+    case 'restoreRows': {
+      const runs = edit.runs.map(({ above, rows }) => ({ record: locate(doc, above)?.record ?? doc.values.length - 1, rows }))
+      const restated = runs.map(({ record, rows }) => ({ above: { record, key: recordKey(doc, record) }, rows }))
+      return { edit: { ...edit, runs: restated }, text: applySplices(doc.text, spliceRestoreRows(doc, runs)) }
+    }
+    case 'dropColumn': {
+      const column = widthOf(doc) - 1
+      const isSame = doc.values[doc.headerRecord]?.[column] === edit.name && !doc.rowRecords.some((record) => doc.values[record]?.[column])
+      return isSame ? { edit, text: applySplices(doc.text, spliceDropColumn(doc)) } : undefined
     }
   }
 }

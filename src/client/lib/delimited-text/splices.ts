@@ -107,3 +107,20 @@ export function spliceDeleteRows(doc: ParsedCsv, records: Iterable<number>): Spl
   }
   return splices
 }
+
+/** Puts rows back that were deleted, as they were written, each run of them below a record. */
+export const spliceRestoreRows = (doc: ParsedCsv, runs: readonly { record: number; rows: readonly string[] }[]): Splice[] =>
+  runs.map(({ record, rows }) => {
+    const { to } = recordSpan(doc, record)
+    return { from: to, to, insert: closeQuote(doc, record) + doc.eol + rows.join(doc.eol) }
+  })
+
+/** Takes the last column away, which is not the only one. */
+export function spliceDropColumn(doc: ParsedCsv): Splice[] {
+  const column = widthOf(doc) - 1
+  return tableRecords(doc).flatMap((record): Splice[] => {
+    if (column < 1 || fieldCount(doc, record) <= column) return []
+    const field = (doc.recordField[record] ?? 0) + column
+    return [{ from: doc.fieldEnd[field - 1] ?? 0, to: doc.fieldEnd[field] ?? 0, insert: '' }]
+  })
+}

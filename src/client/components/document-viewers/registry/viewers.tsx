@@ -14,6 +14,7 @@ const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx'
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
 const CsvReader = late(async () => (await import('../csv/csv-reader.tsx')).CsvReader)
+const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
@@ -34,6 +35,13 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: ({ fallback, file: { filename, hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
         <CsvReader filename={filename} url={url} />
+      </ViewerSurface>
+    ),
+  },
+  sqlite: {
+    render: ({ fallback, file: { hostPath, url } }) => (
+      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+        <SqliteViewer hostPath={hostPath} url={url} />
       </ViewerSurface>
     ),
   },

@@ -1,0 +1,46 @@
+import type { DatabaseTable, DatabaseValue } from '../../../../../main/files/databases/database-jobs.ts'
+import { displayLocale } from '../../../lib/display-locale.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { inferAlignment } from '../../data-grid/cell-values.ts'
+import type { GridColumn, GridRow } from '../../data-grid/types.ts'
+
+export type TableContent = { columns: GridColumn[]; rows: GridRow[]; note?: string }
+
+const NUMERIC_TYPE = /INT|REAL|FLOA|DOUB|NUMERIC|DEC/i
+const numbers = new Intl.NumberFormat(displayLocale)
+
+type ReadTable = { path: string; table: DatabaseTable['name']; signal: AbortSignal; onFirst: (content: TableContent) => void }
+
+/** Reads a table or view. Its first rows are handed on as soon as they are there. */
+export async function readTable({ onFirst, path, signal, table }: ReadTable): Promise<TableContent> {
+  let declared: { name: string; type: string }[] = []
+  const rows: GridRow[] = []
+  let note: string | undefined
+  try {
+    for await (const part of await rpcClient.files.databases.rows.call({ path, table }, { signal })) {
+      if ('columns' in part) declared = part.columns
+      else if ('rows' in part) {
+        const isFirst = !rows.length
+        for (const values of part.rows) rows.push(values.map(formatValue))
+        if (isFirst) onFirst({ columns: columnsOf(declared, rows), rows: rows.slice() })
+      } else if (part.isCut) note = noteOf(rows.length, part.total)
+    }
+  } catch (error) {
+    // What a slow view has given by then is worth seeing.
+    if (signal.aborted || !rows.length) throw error
+    note = `${noteOf(rows.length)}. ${error instanceof Error ? error.message : ''}`
+  }
+  return { columns: columnsOf(declared, rows), rows, ...(note !== undefined && { note }) }
+}
+
+export const formatValue = (value: DatabaseValue): string | null => (typeof value === 'number' ? `<${numbers.format(value)} bytes>` : value)
+
+export const noteOf = (shown: number, total?: number): string =>
+  total === undefined ? `first ${numbers.format(shown)} rows` : `first ${numbers.format(shown)} of ${numbers.format(total)}`
+
+const columnsOf = (declared: { name: string; type: string }[], rows: GridRow[]): GridColumn[] =>
+  declared.map(({ name, type }, index) => ({
+    name,
+    align: NUMERIC_TYPE.test(type) ? 'right' : inferAlignment({ index, rows }),
+    ...(type && { type }),
+  }))

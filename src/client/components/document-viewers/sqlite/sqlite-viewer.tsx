@@ -1,0 +1,89 @@
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query'
+import { ChevronsUpDown, Table2 } from 'lucide-react'
+import { useState } from 'react'
+import type { DatabaseTable } from '../../../../../main/files/databases/database-jobs.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { DataGrid } from '../../data-grid/data-grid.tsx'
+import { Button } from '../../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/dropdown-menu.tsx'
+import { FileLoading } from '../states/file-loading.tsx'
+import { readTable, type TableContent } from './read-table.ts'
+
+/** `url` changes with the file, which is then read again. */
+type DatabaseFile = { hostPath: string; url: string }
+
+/** A database's tables and views, one at a time. It is only read. */
+export function SqliteViewer({ hostPath, url }: DatabaseFile) {
+  const { data: tables, error } = useQuery({
+    queryKey: ['database-tables', hostPath, url],
+    queryFn: ({ signal }) => rpcClient.files.databases.tables.call({ path: hostPath }, { signal }),
+    gcTime: 0,
+    placeholderData: keepPreviousData,
+    retry: false,
+  })
+  const [picked, pick] = useState<string>()
+  if (error) throw error
+  if (!tables) return <FileLoading />
+  const table = tables.find(({ name }) => name === picked) ?? tables[0]
+  if (!table) return <p className="grid size-full place-items-center text-sm text-soft-foreground">This database has no tables.</p>
+  return <TableContents hostPath={hostPath} key={table.name} onPick={pick} table={table} tables={tables} url={url} />
+}
+
+type TableContentsProps = DatabaseFile & { table: DatabaseTable; tables: readonly DatabaseTable[]; onPick: (name: string) => void }
+
+function TableContents({ hostPath, onPick, table, tables, url }: TableContentsProps) {
+  const client = useQueryClient()
+  const queryKey = ['database-table', hostPath, url, table.name]
+  const { data, error } = useQuery<TableContent>({
+    queryKey,
+    queryFn: ({ signal }) =>
+      readTable({ path: hostPath, table: table.name, signal, onFirst: (content) => void client.setQueryData(queryKey, content) }),
+    gcTime: 0,
+    placeholderData: keepPreviousData,
+    retry: false,
+    structuralSharing: false,
+  })
+  const picker = <TablePicker onPick={onPick} table={table} tables={tables} />
+  // Another table may well be readable.
+  if (error && !data)
+    return (
+      <div className="absolute inset-0 flex flex-col">
+        <div className="flex h-10 flex-none items-center border-b border-border px-2">{picker}</div>
+        <p className="grid flex-1 place-items-center p-6 text-center text-sm text-soft-foreground">
+          Couldn’t read “{table.name}”. {error.message}
+        </p>
+      </div>
+    )
+  return data ? <DataGrid {...data} lead={picker} title={titleOf(table)} /> : <FileLoading />
+}
+
+const titleOf = ({ name, type }: DatabaseTable): string => (type === 'view' ? `${name} (view)` : name)
+
+function TablePicker({ onPick, table, tables }: Pick<TableContentsProps, 'onPick' | 'table' | 'tables'>) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button className="mr-1 h-7 min-w-0 rounded-sm px-2" size="sm" title="Tables" variant="ghost">
+          <Table2 absoluteStrokeWidth className="text-muted-foreground" size={16} strokeWidth={1.5} />
+          <span className="truncate">{titleOf(table)}</span>
+          <ChevronsUpDown absoluteStrokeWidth className="text-muted-foreground" size={14} strokeWidth={1.5} />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="start" className="max-h-96 overflow-y-auto">
+        <DropdownMenuRadioGroup onValueChange={onPick} value={table.name}>
+          {tables.map((one) => (
+            <DropdownMenuRadioItem closeOnClick key={one.name} value={one.name}>
+              {titleOf(one)}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

@@ -15,6 +15,7 @@ import {
 } from '@codemirror/view'
 import { syntaxClassHighlighter, syntaxLanguage } from '../../../shared/syntax-highlight.ts'
 import { getLanguageFromFilePath } from '../../../shared/syntax-highlight-names.ts'
+import { FILE_SCROLLER_ATTRIBUTE } from '../../hooks/open-files/scroll-open-file.ts'
 import { hearOwnWrites } from '../../lib/live-files/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../lib/live-files/save-queue.ts'
@@ -130,6 +131,8 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
       ],
     }),
   })
+
+  view.scrollDOM.setAttribute(FILE_SCROLLER_ATTRIBUTE, '')
 
   let unlit: ReturnType<typeof setTimeout> | undefined
   const live = createLiveText({

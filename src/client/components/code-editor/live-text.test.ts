@@ -238,3 +238,23 @@ test.each(['renamed into place', 'emptied and filled'])(
     expect(lost).toEqual([])
   },
 )
+
+test('a program that writes a text of its own again and again does not take the person’s words away', async () => {
+  const { hostPath, onDisk, shown, text, type } = await open('turn 0\nhere: \nend\n')
+  let typed = ''
+  let turn = 0
+  for (const until = Date.now() + 2000; Date.now() < until;) {
+    writeFileSync(hostPath, `turn ${++turn}\nhere: \nend\n`)
+    for (const letter of 'abc') {
+      type(`here: ${typed}`, letter)
+      typed += letter
+      await pause(15)
+    }
+    if (turn % 3) await text.pull()
+    if (turn % 2) await text.flush()
+  }
+  await text.pull()
+  await text.flush()
+  expect(shown()).toBe(`turn ${turn}\nhere: ${typed}\nend\n`)
+  expect(onDisk()).toBe(shown())
+})

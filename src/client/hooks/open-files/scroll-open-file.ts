@@ -13,7 +13,8 @@ export function scrollOpenFileOnSpace({ event, file, folder }: SpacePress): bool
   if (key !== ' ' || altKey || ctrlKey || metaKey) return false
   const isInList =
     target instanceof Element && folder?.contains(target) && !isTypingTarget(target) && target.closest('[data-file-system-listing]')
-  const scroller = isInList ? file?.querySelector(`[${FILE_SCROLLER_ATTRIBUTE}]`) : undefined
+  // An editor that scrolls by itself lies inside the viewer's own scroller.
+  const scroller = isInList ? Array.from(file?.querySelectorAll(`[${FILE_SCROLLER_ATTRIBUTE}]`) ?? []).at(-1) : undefined
   if (!scroller) return false
   scroller.scrollBy({ behavior: 'instant', top: (shiftKey ? -1 : 1) * scroller.clientHeight * PAGE_FRACTION })
   return true

@@ -40,8 +40,8 @@ export type DataGridProps = {
   onAsk?: (block: GridBlock, anchor: GridAnchor) => void
   /** Stands before the filter, in the place of the title. */
   lead?: ReactNode
-  /** The caller's own tools. The block is worked out when one asks for it. */
-  tools?: (selectedBlock: () => GridBlock | undefined) => ReactNode
+  /** The caller's own tools. The block, which may be long, is worked out when one asks for it. */
+  tools?: (selected: { isAny: boolean; block: () => GridBlock | undefined }) => ReactNode
   /** Stands at the end of the foot. */
   status?: ReactNode
 }
@@ -141,7 +141,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
         <FilterField {...filter} />
         <span className="min-w-2 flex-1" />
         <ColumnMenu columns={columns} table={table} />
-        {tools?.(selectedBlock)}
+        {tools?.({ isAny: bounds !== undefined, block: selectedBlock })}
       </div>
       <div className="relative min-h-0 flex-1">
         <div

@@ -1,8 +1,10 @@
+import type { ReactNode } from 'react'
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import type { FileType } from '../../../lib/file-kinds.ts'
 import { late } from '../../late.tsx'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
+import { whenShown } from './when-shown.tsx'
 
 const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView)
 const PlainTextView = late(async () => (await import('../text/text-views.tsx')).PlainTextView)
@@ -10,10 +12,13 @@ const CodeFileEditor = late(async () => (await import('../../code-editor/code-fi
 const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
 const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
 const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfViewer)
+const DocxViewer = whenShown(async () => (await import('../word/docx-viewer.tsx')).DocxViewer)
+const PptxViewer = whenShown(async () => (await import('../slides/pptx-viewer.tsx')).PptxViewer)
+const IWorkViewer = whenShown(async () => (await import('../iwork/iwork-viewer.tsx')).IWorkViewer)
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
-const CsvReader = late(async () => (await import('../csv/csv-reader.tsx')).CsvReader)
+const CsvViewer = late(async () => (await import('../csv/csv-viewer.tsx')).CsvViewer)
 const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
@@ -28,13 +33,19 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
   },
   image: { render: renderImage },
+  iwork: {
+    render: (context) => renderWhole(context, <IWorkViewer filename={context.file.filename} url={context.file.url} />),
+  },
+  pptx: { render: (context) => renderWhole(context, <PptxViewer url={context.file.url} />) },
+  docx: { render: (context) => renderWhole(context, <DocxViewer url={context.file.url} />) },
   pdf: { render: renderPdf },
   video: { render: renderVideo },
   audio: { render: renderAudio },
   csv: {
-    render: ({ fallback, file: { filename, hostPath, url } }) => (
+    isEditedLive: true,
+    render: ({ editable, fallback, file: { filename, hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        <CsvReader filename={filename} url={url} />
+        <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />
       </ViewerSurface>
     ),
   },
@@ -105,3 +116,10 @@ export function renderPdf({ fallback, file: { hostPath, url } }: Pick<ViewerCont
     </ViewerSurface>
   )
 }
+
+/** A document that is read whole: each version of it is drawn afresh. */
+const renderWhole = ({ fallback, file: { hostPath, url } }: ViewerContext, viewer: ReactNode) => (
+  <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+    {viewer}
+  </ViewerSurface>
+)

@@ -1,0 +1,263 @@
+import { useQuery } from '@tanstack/react-query'
+import { Check, Plus, Redo2, Rows3, Undo2 } from 'lucide-react'
+import { useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { delimiterOf } from '../../../lib/delimited-text/delimiter-of.ts'
+import type { TableEdit } from '../../../lib/delimited-text/edits.ts'
+import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
+import { registerFileFlush } from '../../../lib/live-files/open-editors.ts'
+import { hearOwnWrites } from '../../../lib/live-files/own-writes.ts'
+import type { SaveStatus } from '../../../lib/live-files/save-queue.ts'
+import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../lib/live-files/unsaved-edits.ts'
+import { usePullOnDiskChange } from '../../../lib/live-files/use-pull-on-disk-change.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { linesLabel } from '../../code-editor/ask-tooltip.ts'
+import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
+import type { ReadText, TextFiles } from '../../code-editor/live-text.ts'
+import { MAX_EDITABLE_CHARS } from '../../code-editor/read-only-reason.ts'
+import { DataGrid } from '../../data-grid/data-grid.tsx'
+import type { GridBlock, GridEditing } from '../../data-grid/types.ts'
+import { IconButton } from '../../icon-button.tsx'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { WindowContext } from '../../window/context.ts'
+import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
+import { FileLoading } from '../states/file-loading.tsx'
+import { useMarkUpdated } from '../states/use-updated-note.ts'
+import { CsvReader } from './csv-reader.tsx'
+import { createCsvSession, type CsvSession } from './csv-session.ts'
+import { tableOf } from './parse-delimited.ts'
+import { blockLabel, quoteBlock } from './quote-block.ts'
+import { reportNotes } from './report-notes.ts'
+
+const AGENT_FLASH_MS = 1800
+const NONE_LIT: ReadonlySet<string> = new Set()
+
+type CsvEditorProps = { filename: string; hostPath: string; url: string }
+
+const tableFiles: TextFiles = {
+  read: (path) => rpcClient.files.read.call({ path }),
+  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
+  write: (save) => rpcClient.files.write.call(save),
+  isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
+}
+
+/** A table file in its own place, where it is edited. */
+export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
+  // Each editor reads the file anew: what another one had read may be old by now.
+  const { data, error, isFetchedAfterMount } = useQuery(
+    rpcClient.files.read.queryOptions({
+      input: { path: hostPath },
+      gcTime: 0,
+      refetchOnMount: 'always',
+      refetchOnReconnect: false,
+      refetchOnWindowFocus: false,
+      retry: false,
+      staleTime: Infinity,
+      structuralSharing: false,
+    }),
+  )
+  if (!isFetchedAfterMount) return <FileLoading />
+  const isTooLarge = data && data.content.length > MAX_EDITABLE_CHARS
+  // A text that is too large to be handed over whole can still be read, version by version.
+  if (!data || isTooLarge)
+    return (
+      <div className="absolute inset-0 flex flex-col">
+        <ReadOnlyNote>
+          {isTooLarge ? 'This file is too large to edit here' : (error?.message ?? 'Could not read the file')}, so it opens read only.
+        </ReadOnlyNote>
+        <div className="relative min-h-0 flex-1">
+          <CsvReader filename={filename} url={url} />
+        </div>
+      </div>
+    )
+  return <LiveTable filename={filename} hostPath={hostPath} initial={data} />
+}
+
+type LiveTableProps = Omit<CsvEditorProps, 'url'> & { initial: ReadText }
+
+/** The table as it was first read: from then on, it follows the file itself. */
+export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
+  const root = useRef<HTMLDivElement>(null)
+  const [doc, setDoc] = useState(() => parseCsv(initial.content, delimiterOf(filename, initial.content)))
+  const [flashed, setFlashed] = useState(NONE_LIT)
+  const [isSaveable, setSaveable] = useState(initial.saveable)
+  const [status, setStatus] = useState<SaveStatus>('saved')
+  const [session, setSession] = useState<CsvSession>()
+  const light = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const markUpdated = useMarkUpdated()
+  const askAbout = useContext(WindowContext)?.askAbout
+
+  const begin = useEffectEvent(() =>
+    createCsvSession({
+      doc,
+      files: tableFiles,
+      hostPath,
+      initial,
+      keeper: createEditKeeper(keptAs(hostPath)),
+      onChange(next, lit) {
+        setDoc(next)
+        if (!lit?.size) return
+        setFlashed(lit)
+        markUpdated()
+        clearTimeout(light.current)
+        light.current = setTimeout(() => setFlashed(NONE_LIT), AGENT_FLASH_MS)
+      },
+      onNotes: reportNotes,
+      onStatus(next, detail) {
+        setStatus(next)
+        if (next === 'error') toast.error("Couldn't save your changes", { cause: new Error(detail) })
+      },
+      onUnsaveable: () => setSaveable(false),
+    }),
+  )
+  useEffect(() => {
+    if (!isSaveable || !root.current) return undefined
+    hearOwnWrites()
+    const begun = begin()
+    setSession(begun)
+    const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    return () => {
+      for (const end of ends) end()
+      clearTimeout(light.current)
+      setSession(undefined)
+      void begun.destroy()
+    }
+  }, [hostPath, isSaveable])
+  usePullOnDiskChange(hostPath, session)
+
+  const table = useMemo(() => tableOf(doc), [doc])
+  const ask = (block: GridBlock) => {
+    const { lines, quote } = quoteBlock(doc, block, table.columns)
+    const target = [blockLabel(block, table.columns, table.columns.length), ...(lines ? [linesLabel(lines)] : [])].join(' · ')
+    askAbout?.([{ kind: 'file', path: hostPath }], `About ${target} of ${filename}:\n\n${quote}\n\n`)
+  }
+  return (
+    <div className="absolute inset-0 flex flex-col" ref={root}>
+      {!isSaveable && <ReadOnlyNote>{UNSAVEABLE_TEXT_NOTE}</ReadOnlyNote>}
+      {session && <LeftEditsNote hostPath={hostPath} session={session} />}
+      <div className="relative min-h-0 flex-1">
+        <DataGrid
+          {...table}
+          {...(session && {
+            edit: editingOf(doc, session, flashed),
+            tools: (selected) => <TableTools doc={doc} selected={selected} session={session} />,
+          })}
+          {...(askAbout && { onAsk: ask })}
+          status={session && <SavedMark status={status} />}
+        />
+        {status === 'error' && session && <SaveFailedPill onRetry={session.saveAgain} />}
+      </div>
+    </div>
+  )
+}
+
+/** Apart from what a code editor keeps of the same file, whose edits are of another kind. */
+const keptAs = (hostPath: string) => `table:${hostPath}`
+
+const refOf = (doc: ParsedCsv, record: number) => ({ record, key: recordKey(doc, record) })
+
+/** What the person does to the grid, as edits of the version that it shows. */
+function editingOf(doc: ParsedCsv, session: CsvSession, flashed: ReadonlySet<string>): GridEditing {
+  const change = (record: number, column: number, value: string) => ({
+    ref: refOf(doc, record),
+    column,
+    header: doc.values[doc.headerRecord]?.[column] ?? '',
+    before: doc.values[record]?.[column] ?? '',
+    value,
+  })
+  return {
+    flashed,
+    onChange(changes) {
+      const cells = changes.flatMap(({ column, row, value }) => {
+        const record = doc.rowRecords[row]
+        return record === undefined ? [] : [change(record, column, value)]
+      })
+      session.edit({ kind: 'cells', cells })
+    },
+    onRedo: session.redo,
+    onRenameColumn: (column, name) => session.edit({ kind: 'cells', cells: [change(doc.headerRecord, column, name)] }),
+    onUndo: session.undo,
+  }
+}
+
+type TableToolsProps = { doc: ParsedCsv; selected: { isAny: boolean; block: () => GridBlock | undefined }; session: CsvSession }
+
+function TableTools({ doc, selected, session }: TableToolsProps) {
+  const insertRow = (where: 'above' | 'below') => {
+    const rows = selected.block()?.rows
+    const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
+    // In a table without rows the first one goes below the header.
+    const record = doc.rowRecords[row ?? -1] ?? doc.headerRecord
+    if (record >= 0) session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where })
+  }
+  const deleteRows = () => {
+    const refs = (selected.block()?.rows ?? []).flatMap((row) => {
+      const record = doc.rowRecords[row]
+      return record === undefined ? [] : [refOf(doc, record)]
+    })
+    if (refs.length) session.edit({ kind: 'deleteRows', refs } satisfies TableEdit)
+  }
+  const addColumn = () => session.edit({ kind: 'addColumn', name: `Column ${(doc.values[doc.headerRecord]?.length ?? 0) + 1}` })
+  return (
+    <>
+      <IconButton className="size-7 p-0" icon={Undo2} onClick={session.undo} tooltip="Undo" variant="ghost-toolbar" />
+      <IconButton className="size-7 p-0" icon={Redo2} onClick={session.redo} tooltip="Redo" variant="ghost-toolbar" />
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton className="size-7 p-0" icon={Rows3} tooltip="Rows and columns" variant="ghost-toolbar" />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onSelect={() => insertRow('above')}>Insert row above</DropdownMenuItem>
+          <DropdownMenuItem onSelect={() => insertRow('below')}>Insert row below</DropdownMenuItem>
+          <DropdownMenuItem onSelect={addColumn}>Add column</DropdownMenuItem>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem disabled={!selected.isAny} onSelect={deleteRows} variant="destructive">
+            Delete selected rows
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <Button className="h-7 rounded-sm px-2 font-normal" onClick={() => insertRow('below')} size="sm" variant="ghost-toolbar">
+        <Plus absoluteStrokeWidth size={16} strokeWidth={1.5} />
+        Row
+      </Button>
+    </>
+  )
+}
+
+const SavedMark = ({ status }: { status: SaveStatus }) =>
+  status === 'saved' ? (
+    <span className="flex items-center gap-1">
+      <Check size={12} strokeWidth={2} />
+      Saved
+    </span>
+  ) : (
+    status !== 'error' && <span>Saving…</span>
+  )
+
+/** Offers what an earlier editor of the table could not save. */
+function LeftEditsNote({ hostPath, session }: { hostPath: string; session: CsvSession }) {
+  const [left, setLeft] = useState<LeftEdits>()
+  useEffect(() => {
+    const followed = new AbortController()
+    void followLeftEdits(keptAs(hostPath), followed.signal, (edits) => {
+      // The save may have reached the file in the last moment.
+      if (session.lacks(edits.edits as TableEdit[])) setLeft(edits)
+      else edits.settle()
+    })
+    return () => followed.abort()
+  }, [hostPath, session])
+  if (!left) return null
+  const edits = left.edits as TableEdit[]
+  const settle = () => {
+    left.settle()
+    setLeft(undefined)
+  }
+  const putBack = () => {
+    session.putBack(edits)
+    settle()
+  }
+  const excerpt = edits.flatMap((edit) => (edit.kind === 'cells' ? edit.cells : [])).find(({ value }) => value)?.value ?? ''
+  return <UnsavedTextNote excerpt={excerpt.slice(0, 60)} onDiscard={settle} onPutBack={putBack} />
+}

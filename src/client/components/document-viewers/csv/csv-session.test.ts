@@ -1,0 +1,134 @@
+import { call } from '@orpc/server'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../../../../main/base/procedures.ts'
+import { createDisk } from '../../../../../main/files/disk/disk.ts'
+import { createFileProcedures } from '../../../../../main/files/text/procedures.ts'
+import type { ReplayNotes } from '../../../lib/delimited-text/edits.ts'
+import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import type { TextFiles } from '../../code-editor/live-text.ts'
+import { createCsvSession } from './csv-session.ts'
+
+vi.mock('../../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
+
+const disk = createDisk()
+afterAll(disk.end)
+const viewRule = () => ({ refused: [], viewable: [], work: [] })
+const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
+const context = {} as ProcedureContext
+const files: TextFiles = {
+  read: (at) => call(procedures.read, { path: at }, { context }),
+  readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
+  write: (save) => call(procedures.write, save, { context }),
+  isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
+}
+
+/** A table file on disk and its table on a screen. */
+async function open(content: string, given: Partial<TextFiles> = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-table-'))
+  const hostPath = path.join(folder, 'list.csv')
+  writeFileSync(hostPath, content)
+  const initial = await files.read(hostPath)
+  const screen = { doc: parseCsv(initial.content, ','), lit: [] as string[], notes: [] as ReplayNotes[], errors: 0 }
+  const session = createCsvSession({
+    doc: screen.doc,
+    files: { ...files, ...given },
+    hostPath,
+    initial,
+    onChange(doc: ParsedCsv, lit) {
+      screen.doc = doc
+      if (lit) screen.lit = [...lit]
+    },
+    onNotes: (notes) => notes.keptYours + notes.byPosition + notes.lost && screen.notes.push(notes),
+    onStatus: (status) => status === 'error' && screen.errors++,
+    onUnsaveable: () => {},
+  })
+  onTestFinished(async () => {
+    await session.destroy()
+    rmSync(folder, { recursive: true })
+  })
+  const set = (record: number, column: number, value: string) => {
+    const { doc } = screen
+    const before = doc.values[record]?.[column] ?? ''
+    const header = doc.values[doc.headerRecord]?.[column] ?? ''
+    session.edit({ kind: 'cells', cells: [{ ref: { record, key: recordKey(doc, record) }, column, header, before, value }] })
+  }
+  return { hostPath, onDisk: () => readFileSync(hostPath, 'utf8'), screen, session, set }
+}
+
+test('one changed cell changes one stretch on disk, and an opened file nothing', async () => {
+  const writes: unknown[] = []
+  const text = '\uFEFFname;"q"\r\n"a,b",1\n\nlast,"2"'
+  const { onDisk, session, set } = await open(text, {
+    write(save) {
+      writes.push(save.content)
+      return files.write(save)
+    },
+  })
+  await session.pull()
+  await session.flush()
+  expect([onDisk(), writes]).toEqual([text, []])
+  set(3, 1, '3')
+  await session.flush()
+  expect(onDisk()).toBe(text.replace('"2"', '"3"'))
+  expect(writes).toEqual([[{ from: text.length - 2, to: text.length - 1, insert: '3' }]])
+  session.undo()
+  await session.flush()
+  expect(onDisk()).toBe(text)
+  session.redo()
+  await session.flush()
+  expect(onDisk()).toBe(text.replace('"2"', '"3"'))
+})
+
+test('another writer’s change comes in under the edits that are not saved yet', async () => {
+  const { hostPath, onDisk, screen, session, set } = await open('id,name\n1,a\n2,b\n')
+  set(2, 1, 'mine')
+  writeFileSync(hostPath, 'id,name\n1,a\n2,theirs\n3,new\n')
+  await session.flush()
+  expect(onDisk()).toBe('id,name\n1,a\n2,mine\n3,new\n')
+  expect(screen.doc.text).toBe(onDisk())
+  expect(screen.notes).toEqual([{ keptYours: 1, byPosition: 1, lost: 0 }])
+  writeFileSync(hostPath, `${onDisk()}4,c\n`)
+  await session.pull()
+  expect(screen.lit).toEqual(['3:0', '3:1'])
+})
+
+test('a person edits while a program rewrites the file: neither loses a cell', async () => {
+  const rows = Array.from({ length: 40 }, (_, row) => `${row},,x\n`).join('')
+  const { hostPath, onDisk, screen, session, set } = await open(`id,mine,theirs\n${rows}`)
+  let isOver = false
+  let added = 0
+  const program = (async () => {
+    while (!isOver) {
+      // It takes a while between its reading and its writing, as programs do.
+      const read = readFileSync(hostPath, 'utf8').split('\n')
+      await pause(10)
+      read.splice(1 + ((added * 7) % 30), 0, `p${added++},,`)
+      writeFileSync(hostPath, read.join('\n'))
+      await session.pull()
+      await pause(40)
+    }
+  })()
+  for (let row = 0; row < 40; row++) {
+    set(
+      screen.doc.values.findIndex(([id]) => id === String(row)),
+      1,
+      `m${row}`,
+    )
+    if (row % 5 === 0) void session.flush()
+    await pause(50)
+  }
+  isOver = true
+  await program
+  await session.pull()
+  await session.flush()
+  const values = parseCsv(onDisk(), ',').values
+  expect(values.filter(([, mine]) => /^m\d/.test(mine ?? '')).map(([id, mine]) => `m${id}` === mine)).toEqual(
+    Array.from({ length: 40 }, () => true),
+  )
+  expect(values.filter(([id]) => id?.startsWith('p'))).toHaveLength(added)
+  expect(screen.doc.text).toBe(onDisk())
+})

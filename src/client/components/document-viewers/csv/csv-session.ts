@@ -1,0 +1,231 @@
+import type { TextEdit } from '../../../../shared/text-edits.ts'
+import { changedCells } from '../../../lib/delimited-text/changed-cells.ts'
+import { applyEdit, noNotes, replayEdits, type ReplayNotes, type TableEdit } from '../../../lib/delimited-text/edits.ts'
+import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
+import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
+import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
+import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
+import type { EditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
+import type { ReadText, TextFiles } from '../../code-editor/live-text.ts'
+
+type CsvSessionOptions = {
+  doc: ParsedCsv
+  files: TextFiles
+  hostPath: string
+  initial: Pick<ReadText, 'version'>
+  /** Keeps the edits until the file has them. */
+  keeper?: EditKeeper
+  /** The table to show. What another writer changed comes with the cells to light. */
+  onChange: (doc: ParsedCsv, lit?: ReadonlySet<string>) => void
+  /** What became of the person's edits when another writer's version came under them. */
+  onNotes: (notes: ReplayNotes) => void
+  onStatus: OnSaveStatus
+  onUnsaveable: () => void
+}
+
+export type CsvSession = LiveSession & {
+  /** Makes what the person did, who saw the version that the edit names its records in. */
+  edit: (edit: TableEdit) => void
+  /** Whether edits would change anything. */
+  lacks: (edits: readonly TableEdit[]) => boolean
+  /** Makes edits that an earlier editor left unsaved. */
+  putBack: (edits: readonly TableEdit[]) => void
+  redo: () => void
+  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  saveAgain: () => void
+  undo: () => void
+}
+
+/** Who writes so soon after a save may have read the file before it. */
+const UNREAD_MS = 5000
+const UNREAD_SAVES = 6
+const MAX_UNDO = 200
+/** Many programs empty a file and then fill it. */
+const CUT_READS = 8
+const READ_AGAIN_MS = 30
+const CUT_CHECK_CHARS = 64
+
+/** Keeps a table and its file equal, while the person edits and others write the file. */
+export function createCsvSession(options: CsvSessionOptions): CsvSession {
+  const { files, hostPath, keeper, onChange, onNotes, onStatus, onUnsaveable } = options
+  const { delimiter } = options.doc
+  /** The table on screen: the disk's, and the unsaved edits. */
+  let doc = options.doc
+  let disk = { doc, version: options.initial.version }
+  let unsaved: TableEdit[] = []
+  let saves: { before: ParsedCsv; edits: TableEdit[]; at: number }[] = []
+  let undos: TableEdit[] = []
+  let redos: TableEdit[] = []
+  let isEnded = false
+  let bringsBack = false
+  const queue = createSaveQueue({ label: `Table of ${hostPath}`, onStatus, save })
+
+  function keep() {
+    if (!unsaved.length) return keeper?.forget()
+    return keeper?.keep(() => ({ baseVersion: disk.version, edits: unsaved }))
+  }
+
+  /** Answers the edit that takes it back; nothing when it changed nothing. */
+  function make(edit: TableEdit): TableEdit | undefined {
+    const notes = noNotes()
+    const before = doc
+    const made = applyEdit(before, edit, notes)
+    // Another writer was quicker than the person's hand.
+    if (notes.keptYours || notes.byPosition || notes.lost) onNotes(notes)
+    if (!made || made.text === before.text) return undefined
+    doc = parseCsv(made.text, delimiter)
+    unsaved = [...unsaved, made.edit]
+    onChange(doc)
+    keep()
+    queue.schedule()
+    return undoOf(made.edit, before, doc)
+  }
+  function edit(given: TableEdit) {
+    const undo = make(given)
+    if (!undo) return
+    undos = [...undos, undo].slice(-MAX_UNDO)
+    redos = []
+  }
+
+  async function save() {
+    const [saved, before, count] = [doc, disk, unsaved.length]
+    if (saved.text !== before.doc.text) {
+      onStatus('saving')
+      const answer = await write(saved.text)
+      if (!answer.ok) {
+        await takeIn(await readWhole({ ...answer, saveable: true }))
+        return queue.schedule(SAVE_AGAIN_MS)
+      }
+      noteOwnWrite(answer.version)
+      saves = [...saves, { before: before.doc, edits: unsaved.slice(0, count), at: Date.now() }].slice(-UNREAD_SAVES)
+      disk = { doc: saved, version: answer.version }
+    }
+    unsaved = unsaved.slice(count)
+    keep()
+    return onStatus(unsaved.length ? 'unsaved' : 'saved')
+  }
+
+  async function write(text: string) {
+    const mayMake = bringsBack
+    bringsBack = false
+    try {
+      return await files.write({ baseVersion: disk.version, content: [changedStretch(disk.doc.text, text)], path: hostPath })
+    } catch (error) {
+      if (!mayMake || !(await files.isMissing(hostPath))) throw error
+      return files.write({ content: text, path: hostPath })
+    }
+  }
+
+  async function readWhole(found: ReadText): Promise<ReadText> {
+    let read = found
+    const { text } = disk.doc
+    const mayBeCut = () => !read.saveable || !(read.content.endsWith(text.slice(-CUT_CHECK_CHARS)) || read.content.startsWith(text))
+    for (let reads = 0; reads < CUT_READS && (mayBeCut() || !read.content); reads++) {
+      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
+      const again = await files.read(hostPath)
+      if (again.version === read.version) return again
+      read = again
+    }
+    return read
+  }
+
+  async function pull() {
+    const newer = isEnded ? null : await files.readNewer(hostPath, disk.version)
+    const read = newer && (await readWhole(newer))
+    if (isEnded || !read) return
+    if (read.saveable) await takeIn(read)
+    else onUnsaveable()
+  }
+
+  async function takeIn({ content, version }: ReadText) {
+    if (version === disk.version) return
+    const theirs = parseCsv(content, delimiter)
+    const shown = doc
+    const replayed = replayEdits(theirs, [...unreadEdits(theirs, version), ...unsaved])
+    doc = replayed.doc
+    disk = { doc: theirs, version }
+    saves = []
+    unsaved = doc.text === theirs.text ? [] : replayed.edits
+    onChange(doc, changedCells(shown, doc))
+    onNotes(replayed.notes)
+    keep()
+    if (unsaved.length) queue.schedule()
+    else onStatus('saved')
+  }
+
+  /** The saved edits that the other writer had not read, whose text is therefore nearer to an earlier one of the file. */
+  function unreadEdits(theirs: ParsedCsv, version: string): TableEdit[] {
+    const recent = isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)
+    if (!recent.length) return []
+    const written = countRecords(theirs)
+    let nearest = { index: recent.length, difference: differenceOf(written, disk.doc) }
+    for (let index = recent.length - 1; index >= 0; index--) {
+      const difference = differenceOf(written, recent[index]?.before ?? disk.doc)
+      if (difference < nearest.difference) nearest = { index, difference }
+    }
+    return recent.slice(nearest.index).flatMap(({ edits }) => edits)
+  }
+
+  return {
+    edit,
+    flush: queue.flush,
+    pull({ isChosen } = {}) {
+      if (isChosen) saves = []
+      return queue.pull(pull)
+    },
+    lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
+    putBack: (edits) => edits.forEach(edit),
+    redo() {
+      const undo = redos.length ? make(stillOwn(doc, redos.pop()!)) : undefined
+      if (undo) undos = [...undos, undo]
+    },
+    saveAgain() {
+      bringsBack = true
+      queue.schedule(0)
+    },
+    undo() {
+      const redo = undos.length ? make(stillOwn(doc, undos.pop()!)) : undefined
+      if (redo) redos = [...redos, redo]
+    },
+    async destroy() {
+      await queue.flush()
+      isEnded = true
+      queue.cancel()
+      keeper?.end()
+    },
+  }
+}
+
+/** The stretch between the beginning and the end that two texts share. */
+export function changedStretch(before: string, after: string): TextEdit {
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from++
+  let end = 0
+  while (end < shorter - from && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end++
+  return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
+}
+
+function countRecords(doc: ParsedCsv): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const record of doc.values.keys()) {
+    const key = recordKey(doc, record)
+    counts.set(key, (counts.get(key) ?? 0) + 1)
+  }
+  return counts
+}
+
+/** How many records one of the two has and the other has not. */
+function differenceOf(written: ReadonlyMap<string, number>, doc: ParsedCsv): number {
+  const left = new Map(written)
+  let difference = 0
+  for (const record of doc.values.keys()) {
+    const key = recordKey(doc, record)
+    const count = left.get(key) ?? 0
+    if (count) left.set(key, count - 1)
+    else difference++
+  }
+  for (const count of left.values()) difference += count
+  return difference
+}

@@ -1,0 +1,12 @@
+import { CsvEditor } from './csv-editor.tsx'
+import { CsvReader } from './csv-reader.tsx'
+
+type CsvViewerProps = { editable?: boolean; filename: string; hostPath?: string; url: string }
+
+/** A table file: live and writable in its own place, and only read elsewhere. */
+export const CsvViewer = ({ editable = false, filename, hostPath, url }: CsvViewerProps) =>
+  editable && hostPath ? (
+    <CsvEditor filename={filename} hostPath={hostPath} key={hostPath} url={url} />
+  ) : (
+    <CsvReader filename={filename} url={url} />
+  )

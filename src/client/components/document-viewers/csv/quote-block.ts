@@ -1,0 +1,51 @@
+import { lastLineOf, lineOf, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import type { GridBlock, GridColumn } from '../../data-grid/types.ts'
+
+/** A cell's text within a row of a Markdown table. */
+const markdownCell = (text: string): string =>
+  text
+    .replaceAll('\\', '\\\\')
+    .replaceAll('|', '\\|')
+    .replace(/\r\n|\r|\n/g, '<br>')
+
+const isOneRun = (rows: readonly number[]): boolean => rows.every((row, index) => row === (rows[0] ?? 0) + index)
+
+/** A block of cells as a Markdown table, and the lines of the file that it covers if its rows are one run. */
+export function quoteBlock(
+  doc: ParsedCsv,
+  { columns: picked, rows }: GridBlock,
+  columns: readonly GridColumn[],
+): { quote: string; lines?: { first: number; last: number } } {
+  const line = (first: string, cells: readonly string[]) => `| ${[first, ...cells].join(' | ')} |`
+  const names = picked.map((column) => markdownCell(columns[column]?.name ?? ''))
+  const quoted = rows.map((row) => {
+    const values = doc.values[doc.rowRecords[row] ?? -1] ?? []
+    return line(
+      String(row + 1),
+      picked.map((column) => markdownCell(values[column] ?? '')),
+    )
+  })
+  const quote = [
+    line('Row', names),
+    line(
+      '---',
+      names.map(() => '---'),
+    ),
+    ...quoted,
+  ].join('\n')
+  const first = doc.rowRecords[rows[0] ?? -1]
+  const last = doc.rowRecords[rows.at(-1) ?? -1]
+  if (first === undefined || last === undefined || !isOneRun(rows)) return { quote }
+  return { quote, lines: { first: lineOf(doc, first), last: lastLineOf(doc, last, lineOf(doc, last)) } }
+}
+
+const MAX_NAMED_COLUMNS = 3
+
+/** The words that name a block: "rows 3-5 · Name, Price". */
+export function blockLabel({ columns: picked, rows }: GridBlock, columns: readonly GridColumn[], width: number): string {
+  const first = (rows[0] ?? 0) + 1
+  const ofRows = rows.length === 1 ? `row ${first}` : isOneRun(rows) ? `rows ${first}-${first + rows.length - 1}` : `${rows.length} rows`
+  if (picked.length === width) return ofRows
+  const names = picked.map((column) => columns[column]?.name || `column ${column + 1}`)
+  return `${ofRows} · ${names.length > MAX_NAMED_COLUMNS ? `${names.length} columns` : names.join(', ')}`
+}

@@ -45,7 +45,7 @@ export function FileThumbnail({ hostPath, name, url, version }: FileThumbnailPro
 export const DocumentThumbnail = ({ children }: { children: ReactNode }) => (
   <div className={cn(THUMBNAIL_BOX_CLASS, 'contain-inline-size')} inert>
     <div
-      className="absolute top-0 left-0 origin-top-left **:data-[slot=viewer-toolbar]:border-transparent"
+      className="absolute top-0 left-0 origin-top-left **:[scrollbar-width:none] **:data-[slot=viewer-toolbar]:border-transparent"
       style={{ height: `${100 / THUMBNAIL_SCALE}%`, scale: THUMBNAIL_SCALE, width: `${100 / THUMBNAIL_SCALE}%` }}
     >
       {children}

@@ -69,8 +69,11 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
         <MediaLoadingIndicator slot="centered-chrome" />
         <MediaControlBar className="w-full px-1.5 pt-8 pb-1 [background:linear-gradient(transparent,oklch(0_0_0/65%))]">
           <MediaPlayButton />
-          <MediaTimeRange style={STILL}>
-            <MediaPreviewThumbnail slot="preview" />
+          <MediaTimeRange className={cn('group/range', PREVIEW_UNDER_POINTER)} style={STILL}>
+            <MediaPreviewThumbnail
+              className="not-[[mediapreviewimage]]:hidden group-hover/range:visible group-hover/range:opacity-100"
+              slot="preview"
+            />
             <MediaPreviewTimeDisplay slot="preview" />
           </MediaTimeRange>
           <MediaTimeDisplay className="px-1.5 tabular-nums" showDuration />
@@ -115,6 +118,8 @@ export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { na
 }
 
 const CAPTIONS_ABOVE_CONTROLS = 'group-[:not([userinactive])]:[&::-webkit-media-text-track-container]:-translate-y-10'
+/** The player's own rule asks for a mouse, and many a virtual screen tells of none. */
+const PREVIEW_UNDER_POINTER = 'hover:[&::part(preview-box)]:visible hover:[&::part(preview-box)]:opacity-100'
 /** A range shows by its thumb that the pointer is over it. */
 const STILL = { '--media-control-hover-background': 'transparent' } as CSSProperties
 /** The names by which the player's parts take their look. */
@@ -134,6 +139,7 @@ const VIDEO_SKIN = {
   ...SKIN,
   '--media-control-hover-background': 'oklch(1 0 0 / 14%)',
   '--media-focus-box-shadow': 'inset 0 0 0 2px white',
+  '--media-preview-background': 'oklch(0 0 0 / 75%)',
   '--media-preview-border-radius': 'var(--corner-sm)',
   '--media-primary-color': 'white',
   '--media-range-track-background': 'oklch(1 0 0 / 30%)',

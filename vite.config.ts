@@ -4,12 +4,21 @@ import { defineConfig } from 'vite'
 import { classicScripts } from './build/classic-scripts.ts'
 import { firstFrame } from './build/first-frame.ts'
 import { quickStart } from './build/quick-start.ts'
-import { checkedOutput, ownFonts } from './build/window-output.ts'
+import { checkedOutput, ownFonts, withoutNode } from './build/window-output.ts'
 
 /** The window's interface. It is served by the app itself, under an origin of its own. */
 export default defineConfig({
   root: 'src/client',
-  plugins: [react(), tailwind(), ownFonts, classicScripts({ 'bridge.js': 'bridge/bridge.ts' }), firstFrame, quickStart, checkedOutput],
+  plugins: [
+    react(),
+    tailwind(),
+    ownFonts,
+    withoutNode,
+    classicScripts({ 'bridge.js': 'bridge/bridge.ts' }),
+    firstFrame,
+    quickStart,
+    checkedOutput,
+  ],
   build: { target: 'chrome140', outDir: '../../dist/client', emptyOutDir: false, chunkSizeWarningLimit: 5000 },
-  worker: { format: 'es' },
+  worker: { format: 'es', plugins: () => [withoutNode] },
 })

@@ -18,6 +18,15 @@ export const ownFonts: Plugin = {
   },
 }
 
+/** Two libraries try for a module of Node.js and do without it where there is none: in a window there never is. */
+export const withoutNode: Plugin = {
+  name: 'without-node',
+  transform: {
+    filter: { id: /node_modules[\\/](?:sax[\\/]lib|@embedpdf[\\/]models[\\/]dist)[\\/]/ },
+    handler: (code) => ({ code: code.replaceAll(/\brequire\((["'])(?:crypto|stream)\1\)/g, '({})'), map: null }),
+  },
+}
+
 /** Fails a build of the window whose output would not work there. */
 export const checkedOutput: Plugin = {
   name: 'checked-output',

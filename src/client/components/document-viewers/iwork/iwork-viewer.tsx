@@ -1,0 +1,59 @@
+import { useQuery } from '@tanstack/react-query'
+import { Info } from 'lucide-react'
+import { useCallback } from 'react'
+import { readArchiveMember } from '../../../lib/archive-member.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+
+/** Each app writes one of them, and the newer ones the first. */
+const PREVIEW_MEMBERS = ['preview.jpg', 'QuickLook/Thumbnail.jpg']
+const MAX_PREVIEW_BYTES = 32 * 1024 * 1024
+const APP_NAMES: ReadonlyMap<string, string> = new Map([
+  ['key', 'Keynote'],
+  ['numbers', 'Numbers'],
+  ['pages', 'Pages'],
+])
+
+/** The picture of its first page that such a document carries; the document itself only its own app can read. */
+export function IWorkViewer({ filename, url }: { filename: string; url: string }) {
+  const { data: preview, error } = useQuery({ queryKey: ['iwork-preview', url], queryFn: () => readPreview(url), retry: false })
+  if (error) throw error
+  if (preview === undefined) return <FileLoading />
+  if (preview) return <PreviewImage blob={preview} filename={filename} />
+  return (
+    <div className="grid size-full place-items-center p-6 text-sm text-muted-foreground">
+      <p className="flex max-w-96 gap-2">
+        <Info absoluteStrokeWidth className="mt-px flex-none" size={16} strokeWidth={1.5} />
+        This {appName(filename)} document has no preview in it. Saved again in {appName(filename)}, it may get one.
+      </p>
+    </div>
+  )
+}
+
+function PreviewImage({ blob, filename }: { blob: Blob; filename: string }) {
+  const show = useCallback(
+    (image: HTMLImageElement | null) => {
+      if (!image) return undefined
+      const address = URL.createObjectURL(blob)
+      image.src = address
+      return () => URL.revokeObjectURL(address)
+    },
+    [blob],
+  )
+  return (
+    <div className="grid min-h-full place-items-center bg-shell p-4">
+      <img alt={`Preview of ${filename}`} className="max-w-full bg-white shadow-sm dark:brightness-[0.88]" ref={show} />
+    </div>
+  )
+}
+
+export function appName(filename: string): string {
+  return APP_NAMES.get(filename.slice(filename.lastIndexOf('.') + 1).toLowerCase()) ?? 'iWork'
+}
+
+export async function readPreview(url: string): Promise<Blob | null> {
+  for (const name of PREVIEW_MEMBERS) {
+    const preview = await readArchiveMember({ url, name, maxBytes: MAX_PREVIEW_BYTES })
+    if (preview) return preview
+  }
+  return null
+}

@@ -1,0 +1,123 @@
+import { useQuery } from '@tanstack/react-query'
+import { ReactPptxViewer, type ParsedPresentation, type PptxViewerController, type PresentationSearchResult } from '@extend-ai/react-pptx'
+import '@extend-ai/react-pptx/styles.css'
+import { useMemo, useState } from 'react'
+import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+import { useFitWidth } from '../toolbar/use-fit-width.ts'
+import { useVisiblePage } from '../toolbar/use-visible-page.ts'
+import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
+import { PptxSlideRail } from './pptx-slide-rail.tsx'
+
+/** Sizes in a presentation are in units of which an inch has 914,400. */
+const EMU_PER_PIXEL = 9525
+/** Slides keep their place whether or not a scrollbar shows. */
+const VIEWPORT_STYLE = { background: 'var(--shell)', paddingInline: 0, scrollbarGutter: 'stable both-edges' } as const
+const [MIN_ZOOM, MAX_ZOOM] = [0.1, 4]
+
+/** A presentation, slide under slide. */
+export function PptxViewer({ url }: { url: string }) {
+  const { data, error } = useQuery({
+    queryKey: ['pptx-file', url],
+    queryFn: ({ signal }) => readPresentation(url, signal),
+    gcTime: 0,
+    retry: false,
+  })
+  if (error) throw error
+  return data ? <PptxSlides key={url} source={data} /> : <FileLoading />
+}
+
+const readPresentation = async (url: string, signal: AbortSignal) =>
+  (
+    await readOfficePackage({
+      edit: (_, xml) => typedPlaceholders(xml),
+      edited: /^ppt\/(?:slides|slideLayouts)\/[^/]+\.xml$/,
+      mainPart: /^ppt\/presentation\.xml$/,
+      signal,
+      url,
+    })
+  ).bytes
+
+/** A placeholder without a type holds a slide's text; the viewer's component would draw it tiny and without its bullets. */
+export const typedPlaceholders = (xml: string): string => xml.replaceAll(/<p:ph(?![^>]*\btype=)/g, '<p:ph type="body"')
+
+function PptxSlides({ source }: { source: Uint8Array<ArrayBuffer> }) {
+  const [controller, setController] = useState<PptxViewerController | null>(null)
+  const [presentation, setPresentation] = useState<ParsedPresentation['document']>()
+  const [viewport, setViewport] = useState<HTMLElement | null>(null)
+  const [failure, setFailure] = useState<Error>()
+  const [isRailOpen, setRailOpen] = useState(false)
+  const [chosenZoom, setChosenZoom] = useState<number>()
+  const [words, setWords] = useState('')
+  const [step, setStep] = useState(0)
+  const page = useVisiblePage({ pageIndexAttribute: 'data-rpv-slide-index', scrollElement: viewport })
+  const fitZoom = useFitWidth({ container: viewport, pageWidth: (presentation?.size.widthEmu ?? 0) / EMU_PER_PIXEL })
+  const zoom = Math.min(MAX_ZOOM, chosenZoom ?? fitZoom)
+  const results = useMemo(() => (words.trim() && controller ? controller.search(words.trim()) : []), [controller, words])
+  if (failure) throw failure
+
+  const count = presentation?.slides.length ?? 0
+  const show = async (next: number, among: readonly PresentationSearchResult[] = results) => {
+    const index = among.length ? (next + among.length) % among.length : 0
+    setStep(index)
+    controller?.clearSearchHighlights()
+    const result = among[index]
+    if (!controller || !result) return
+    // Only a slide that is drawn can be marked.
+    await controller.goToSlide(result.slideIndex)
+    await controller.highlightSearchResult(result)
+  }
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
+        <ViewerPageControl count={count} name="Slide" page={page} />
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          isFit={chosenZoom === undefined}
+          max={MAX_ZOOM}
+          min={MIN_ZOOM}
+          onFit={() => setChosenZoom(undefined)}
+          onZoomChange={setChosenZoom}
+          zoom={zoom}
+        />
+        <ViewerFindControl
+          found={!words.trim() ? '' : results.length ? `${step + 1} of ${results.length}` : 'No matches'}
+          hasMatches={results.length > 0}
+          onStep={(isForward) => void show(step + (isForward ? 1 : -1))}
+          onWords={(next) => {
+            setWords(next)
+            void show(0, next.trim() && controller ? controller.search(next.trim()) : [])
+          }}
+          words={words}
+        />
+      </ViewerToolbar>
+      <div className="flex min-h-0 flex-1 bg-shell">
+        {isRailOpen && (
+          <PptxSlideRail
+            activeIndex={page - 1}
+            controller={controller}
+            onSelect={(index) => void controller?.goToSlide(index)}
+            slideCount={count}
+          />
+        )}
+        <ReactPptxViewer
+          className="min-w-0 flex-1 dark:[&_[data-rpv-slide-index]]:brightness-[0.88]"
+          fitMode="none"
+          height="100%"
+          onError={setFailure}
+          onLoad={({ document }) => setPresentation(document)}
+          onReady={setController}
+          onViewportReady={setViewport}
+          renderLoading={() => <FileLoading />}
+          showThumbnails={false}
+          showToolbar={false}
+          source={source}
+          viewportStyle={VIEWPORT_STYLE}
+          zoom={zoom * 100}
+        />
+      </div>
+    </div>
+  )
+}

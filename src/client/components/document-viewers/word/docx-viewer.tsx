@@ -1,0 +1,140 @@
+import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
+import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
+import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
+import '@eigenpal/docx-editor-react/styles.css'
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useRef, useState } from 'react'
+import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
+import { useFindHighlights } from '../../../lib/find-highlights.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+import { useFitWidth } from '../toolbar/use-fit-width.ts'
+import { useVisiblePage } from '../toolbar/use-visible-page.ts'
+import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
+import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
+import { findInDocument, type DocumentMatch } from './find-in-document.ts'
+
+// A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
+setGoogleFontsEnabled(false)
+
+/** What the component leaves free beside a page. */
+const PAGE_MARGINS = 48
+
+/** A Word document, page under page. */
+export function DocxViewer({ url }: { url: string }) {
+  const { data, error } = useQuery({
+    queryKey: ['docx-file', url],
+    queryFn: async ({ signal }) => (await readOfficePackage({ mainPart: /^word\/document\d*\.xml$/, signal, url })).bytes,
+    gcTime: 0,
+    retry: false,
+  })
+  if (error) throw error
+  return data ? <DocxPages key={url} source={data} /> : <FileLoading />
+}
+
+function DocxPages({ source }: { source: Uint8Array<ArrayBuffer> }) {
+  const editor = useRef<DocxEditorRef>(null)
+  const [host, setHost] = useState<HTMLElement | null>(null)
+  const [failure, setFailure] = useState<Error>()
+  const [isRailOpen, setRailOpen] = useState(false)
+  const [chosenZoom, setChosenZoom] = useState<number>()
+  const [words, setWords] = useState('')
+  const [step, setStep] = useState(0)
+  const { pageCount, pageWidth, scroller } = useDrawnPages(host)
+  // Pages are marked with their number, and not with their index.
+  const page = useVisiblePage({ pageIndexAttribute: 'data-page-number', scrollElement: scroller }) - 1
+  const fitZoom = Math.min(1.5, useFitWidth({ container: scroller, pageWidth: pageWidth && pageWidth + PAGE_MARGINS }))
+  const zoom = chosenZoom ?? fitZoom
+  useEffect(() => {
+    if (pageCount) editor.current?.setZoom(zoom)
+  }, [pageCount, zoom])
+  const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
+  useFindHighlights(scroller, words.trim(), Number.POSITIVE_INFINITY)
+  if (failure) throw failure
+
+  const show = (next: number, among = matches) => {
+    const index = among.length ? (next + among.length) % among.length : 0
+    setStep(index)
+    const match = among[index]
+    if (match) editor.current?.highlightRange(match.from, match.to)
+  }
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
+        <ViewerPageControl count={pageCount} page={Math.max(1, page)} />
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          isFit={chosenZoom === undefined}
+          onFit={() => setChosenZoom(undefined)}
+          onZoomChange={setChosenZoom}
+          zoom={zoom}
+        />
+        <ViewerFindControl
+          found={!words.trim() ? '' : matches.length ? `${step + 1} of ${matches.length}` : 'No matches'}
+          hasMatches={matches.length > 0}
+          onStep={(isForward) => show(step + (isForward ? 1 : -1))}
+          onWords={(next) => {
+            const text = editor.current?.getEditorRef()?.getState()?.doc
+            const found = next.trim() && text ? findInDocument(text, next.trim()) : []
+            setWords(next)
+            setMatches(found)
+            show(0, found)
+          }}
+          words={words}
+        />
+      </ViewerToolbar>
+      <div className="flex min-h-0 flex-1 bg-shell">
+        {isRailOpen && (
+          <DocxThumbnailRail
+            currentPage={Math.max(1, page)}
+            onSelect={(index) => editor.current?.scrollToPage(index + 1)}
+            pageCount={pageCount}
+            pages={host}
+          />
+        )}
+        <div className="relative min-w-0 flex-1 overflow-hidden dark:[&_.layout-page]:brightness-[0.88]" ref={setHost}>
+          <DocxEditor
+            className="size-full"
+            colorMode="light"
+            disableFindReplaceShortcuts
+            documentBuffer={source}
+            loadingIndicator={<FileLoading />}
+            mode="viewing"
+            onError={setFailure}
+            readOnly
+            ref={editor}
+            showFileOpen={false}
+            showOutlineButton={false}
+            showToolbar={false}
+            showZoomControl={false}
+          />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** What the component has laid out: it tells of its pages in the page alone. */
+function useDrawnPages(host: HTMLElement | null) {
+  const [drawn, setDrawn] = useState({ pageCount: 0, pageWidth: 0, scroller: null as HTMLElement | null })
+  useEffect(() => {
+    if (!host) return undefined
+    let frame = 0
+    const measure = () => {
+      frame = 0
+      const pages = host.querySelectorAll<HTMLElement>('[data-page-number]')
+      const first = pages[0]
+      if (!first) return
+      const next = { pageCount: pages.length, pageWidth: first.offsetWidth, scroller: findVerticalScrollParent(first) }
+      setDrawn((last) => (last.pageCount === next.pageCount && last.scroller === next.scroller ? last : next))
+    }
+    const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(measure)))
+    observer.observe(host, { childList: true, subtree: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      observer.disconnect()
+    }
+  }, [host])
+  return drawn
+}

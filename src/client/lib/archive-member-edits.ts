@@ -1,0 +1,65 @@
+import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter, type FileEntry } from '@zip.js/zip.js'
+import { collectUpTo, isFile, TooLargeError } from './archive-member.ts'
+
+/** What an office document may unpack to. A page of text takes some ten thousand bytes. */
+const MAX_UNPACKED_BYTES = 300 * 1024 * 1024
+
+type OfficePackage = {
+  /** The part without which it is no document of its kind. */
+  mainPart: RegExp
+  maxUnpackedBytes?: number
+  /** Which parts `edit` is handed. */
+  edited?: RegExp
+  edit?: (name: string, xml: string) => string
+  signal?: AbortSignal
+  url: string
+}
+
+/** What may be given to a document's viewer: a whole package of the right kind, of bounded size. */
+export async function readOfficePackage({ edit, edited, mainPart, maxUnpackedBytes = MAX_UNPACKED_BYTES, signal, url }: OfficePackage) {
+  const response = await fetch(url, { signal })
+  if (!response.ok) throw new Error(`Failed to load file: ${response.statusText}`)
+  const bytes = new Uint8Array(await response.arrayBuffer())
+  const archive = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
+  try {
+    const members = (await archive.getEntries()).filter(isFile)
+    if (!members.some(({ filename }) => mainPart.test(filename))) throw new Error('This is no document of its kind')
+    const sizes = await measure(members, maxUnpackedBytes)
+    return { bytes: edit && edited ? await editMembers({ bytes, edit, edited, members }) : bytes, sizes }
+  } finally {
+    await archive.close()
+  }
+}
+
+/** The sizes that an archive states may be wrong: they are counted, without keeping what is unpacked. */
+async function measure(members: readonly FileEntry[], maxBytes: number): Promise<ReadonlyMap<string, number>> {
+  const sizes = new Map<string, number>()
+  const stated = members.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
+  if (stated > maxBytes) throw new TooLargeError('This document unpacks to more than can be shown')
+  let left = maxBytes
+  for (const member of members) {
+    let size = 0
+    await member.getData(new WritableStream(collectUpTo(left, (chunk) => (size += chunk.byteLength))))
+    sizes.set(member.filename, size)
+    left -= size
+  }
+  return sizes
+}
+
+type Edits = Required<Pick<OfficePackage, 'edit' | 'edited'>> & { bytes: Uint8Array<ArrayBuffer>; members: readonly FileEntry[] }
+
+/** The same bytes where no part changes. */
+async function editMembers({ bytes, edit, edited, members }: Edits): Promise<Uint8Array<ArrayBuffer>> {
+  const changed = new Map<FileEntry, Uint8Array<ArrayBuffer>>()
+  for (const member of members.filter(({ filename }) => edited.test(filename))) {
+    const xml = new TextDecoder().decode(await read(member))
+    const next = edit(member.filename, xml)
+    if (next !== xml) changed.set(member, new TextEncoder().encode(next))
+  }
+  if (!changed.size) return bytes
+  const writer = new ZipWriter(new Uint8ArrayWriter(), { level: 0, useWebWorkers: false })
+  for (const member of members) await writer.add(member.filename, new Uint8ArrayReader(changed.get(member) ?? (await read(member))))
+  return (await writer.close()) as Uint8Array<ArrayBuffer>
+}
+
+const read = (member: FileEntry) => member.getData(new Uint8ArrayWriter()) as Promise<Uint8Array<ArrayBuffer>>

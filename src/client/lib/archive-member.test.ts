@@ -1,0 +1,27 @@
+import { BlobWriter, TextReader, ZipWriter } from '@zip.js/zip.js'
+import { expect, test } from 'vitest'
+import { readOfficePackage } from './archive-member-edits.ts'
+
+async function packageOf(members: Record<string, string>): Promise<string> {
+  const writer = new ZipWriter(new BlobWriter('application/zip'), { useWebWorkers: false })
+  for (const [name, text] of Object.entries(members)) await writer.add(name, new TextReader(text))
+  return `data:application/zip;base64,${Buffer.from(await (await writer.close()).arrayBuffer()).toString('base64')}`
+}
+
+const rename = { edit: (_: string, xml: string) => xml.replace('old', 'new'), edited: /\.rels$/, mainPart: /^main\.xml$/ }
+
+test('a document is handed on as it is, or with the parts changed that need it', async () => {
+  const same = await packageOf({ 'main.xml': 'old', 'a.rels': 'as it should be' })
+  const asFetched = new Uint8Array(await (await fetch(same)).arrayBuffer())
+  expect((await readOfficePackage({ ...rename, url: same })).bytes).toEqual(asFetched)
+
+  const { bytes, sizes } = await readOfficePackage({ ...rename, url: await packageOf({ 'main.xml': 'old', 'a.rels': 'old' }) })
+  const text = new TextDecoder().decode(bytes)
+  expect([text.includes('new'), text.includes('old'), sizes.get('a.rels')]).toEqual([true, true, 3])
+})
+
+test('what is no document of its kind, or unpacks to gigabytes, is refused before any of it is drawn', async () => {
+  await expect(readOfficePackage({ ...rename, url: await packageOf({ 'other.xml': '' }) })).rejects.toThrow('no document')
+  const bomb = await packageOf({ 'main.xml': '', 'sheet.xml': ' '.repeat(1_000_000) })
+  await expect(readOfficePackage({ ...rename, maxUnpackedBytes: 100_000, url: bomb })).rejects.toThrow('more than can be shown')
+})

@@ -1,0 +1,43 @@
+import type { Entry, FileEntry } from '@zip.js/zip.js'
+
+type ArchiveMember = {
+  url: string
+  /** Its whole path in the archive. */
+  name: string
+  /** A larger member counts as one that is not there. */
+  maxBytes: number
+}
+
+/** One file out of a zip archive, without the rest: of a large archive only its list and this member are read. */
+export async function readArchiveMember({ maxBytes, name, url }: ArchiveMember): Promise<Blob | undefined> {
+  const { HttpReader, ZipReader } = await import('@zip.js/zip.js')
+  const archive = new ZipReader(new HttpReader(url, { forceRangeRequests: true }), { useWebWorkers: false })
+  try {
+    const member = (await archive.getEntries()).find(({ filename }) => filename === name)
+    if (!isFile(member) || member.uncompressedSize > maxBytes) return undefined
+    const chunks: Uint8Array<ArrayBuffer>[] = []
+    await member.getData(new WritableStream(collectUpTo(maxBytes, (chunk) => chunks.push(chunk))))
+    return new Blob(chunks)
+  } catch (error) {
+    if (error instanceof TooLargeError) return undefined
+    throw error
+  } finally {
+    await archive.close()
+  }
+}
+
+export const isFile = (entry?: Entry): entry is FileEntry => entry !== undefined && !entry.directory
+
+export class TooLargeError extends Error {}
+
+/** Ends the unpacking of what turns out larger than the archive says. */
+export function collectUpTo(maxBytes: number, take: (chunk: Uint8Array<ArrayBuffer>) => void): UnderlyingSink<Uint8Array<ArrayBuffer>> {
+  let bytes = 0
+  return {
+    write(chunk) {
+      bytes += chunk.byteLength
+      if (bytes > maxBytes) throw new TooLargeError('This is larger than may be unpacked')
+      take(chunk)
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import { locate, type RecordRef, type TableEdit } from './edits.ts'
+import { recordKey, type ParsedCsv } from './parse-csv.ts'
+
+const refOf = (doc: ParsedCsv, record: number): RecordRef => ({ record, key: recordKey(doc, record) })
+
+/** The edit that takes back one which led from one version to the next. */
+export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): TableEdit {
+  switch (edit.kind) {
+    case 'cells': {
+      const cells = edit.cells.map((cell) => ({
+        ...cell,
+        ref: refOf(after, cell.ref.record),
+        header: after.values[after.headerRecord]?.[cell.column] ?? '',
+        value: cell.before,
+        before: cell.value,
+      }))
+      return { kind: 'cells', cells }
+    }
+    case 'addColumn':
+      return { kind: 'dropColumn', name: edit.name }
+    case 'dropColumn':
+      return { kind: 'addColumn', name: edit.name }
+    case 'insertRow':
+      return { kind: 'deleteRows', refs: [refOf(after, edit.ref.record + Number(edit.where === 'below'))] }
+    case 'deleteRows': {
+      const runs: { above: RecordRef; rows: string[] }[] = []
+      let last = -2
+      for (const [gone, { record }] of edit.refs.toSorted((one, other) => one.record - other.record).entries()) {
+        const key = recordKey(before, record)
+        if (record === last + 1) runs.at(-1)?.rows.push(key)
+        // Rows lie below the header, so that there is always a record above.
+        else runs.push({ above: refOf(after, record - 1 - gone), rows: [key] })
+        last = record
+      }
+      return { kind: 'restoreRows', runs }
+    }
+    case 'restoreRows': {
+      let added = 0
+      const refs = edit.runs
+        .toSorted((one, other) => one.above.record - other.above.record)
+        .flatMap(({ above, rows }) => rows.map(() => refOf(after, above.record + ++added)))
+      return { kind: 'deleteRows', refs }
+    }
+  }
+}
+
+/** What of an undo still takes back what the person wrote: what somebody else has put there since stays. */
+export function stillOwn(doc: ParsedCsv, edit: TableEdit): TableEdit {
+  if (edit.kind !== 'cells') return edit
+  const cells = edit.cells.filter(({ before, column, ref }) => {
+    const found = locate(doc, ref)
+    return found && (doc.values[found.record]?.[column] ?? '') === before
+  })
+  return { ...edit, cells }
+}

@@ -101,8 +101,12 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   expect(await chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
   await chat.getByRole('button', { name: /Command · Started at/ }).click()
   await chat.getByText('song 8').waitFor()
-  await chat.getByRole('button', { name: 'Stop' }).click()
+  // The chat's head leads to it from wherever the reader is.
+  const running = window.getByRole('button', { name: '1 still running' })
+  await running.click()
+  await window.getByRole('dialog').getByRole('button', { name: 'Stop' }).click()
   await chat.getByText(/Ran \d+ seconds?/).waitFor()
+  await expect.poll(() => running.count()).toBe(0)
 })
 
 test('two windows show one chat as it grows, and each hears what the other sends', async () => {

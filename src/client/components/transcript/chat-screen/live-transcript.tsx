@@ -10,11 +10,11 @@ import { ChatCommandsContext, TranscriptSurfaceContext, type ChatCommand } from 
 import { TranscriptServicesContext, useTranscriptServices, type ConversationSends } from '../contexts.ts'
 import { LiveStepRead } from '../feed-query-hooks.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
+import { stopServices } from '../stop-services.ts'
 import { TurnPiecesContext, useTurnPieces } from '../turn/turn-pieces.ts'
 
-const { output, stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
+const { output, stop } = rpcClient.workspace.chats.backgroundProcesses
 type StopProcess = Parameters<typeof stop.call>[0]
-type StopAll = Parameters<typeof stopAll.call>[0]
 
 type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry: ConversationSends['onRetry'] }
 
@@ -33,8 +33,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
       runningProcesses: commands.flatMap(({ command, id, ranMs, sessionId, startedAt }) =>
         ranMs === undefined ? { command, id, sessionId: sessionId as SessionId, startedAt } : [],
       ),
-      stopProcess: (input: object) => stop.call(input as StopProcess),
-      stopAllProcesses: (input: object) => stopAll.call(input as StopAll),
+      ...stopServices,
     }),
     [commands, given, onRetry],
   )

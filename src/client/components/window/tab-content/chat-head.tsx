@@ -1,9 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { late } from '../../late.tsx'
 import { ChatTabsToggle } from '../chat-columns/chat-tabs.tsx'
 import { ChatName } from '../chat-list/name/chat-name.tsx'
 import { WrittenFolders } from './written-folders.tsx'
+
+const TaskBackgroundProcesses = late(async () => (await import('../../task/task-background-processes.tsx')).TaskBackgroundProcesses)
 
 /** The bar over a chat: its name, and the ways to what belongs to it. */
 export const ChatHead = ({ chat, group }: { chat?: ChatId; group?: string }) => (
@@ -18,6 +21,7 @@ function HeadOfChat({ chat }: { chat: ChatId }) {
   return (
     <>
       <div className="min-w-0 flex-1">{row && <ChatName chat={row} key={chat} />}</div>
+      <TaskBackgroundProcesses chatId={chat} />
       <WrittenFolders chat={chat} />
     </>
   )

@@ -1,0 +1,65 @@
+import { useRef, type Ref } from 'react'
+import { useStopBackgroundProcess } from '../../hooks/use-stop-background-process.ts'
+import { useTaskBackgroundProcesses } from '../transcript/chat-commands-query.ts'
+import { commandLine, StopButton, type ListedCommand } from '../transcript/command-row.tsx'
+import { TranscriptServicesContext } from '../transcript/contexts.ts'
+import { useNow } from '../transcript/time.ts'
+import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
+import { stopServices } from '../transcript/stop-services.ts'
+import { RunningBadge } from './running-badge.tsx'
+
+type OfChat = { chatId: string; sessionId?: string }
+
+/** What the agent left running in a chat, or in one task of it, from wherever its transcript stands. Nothing while nothing runs. */
+export function TaskBackgroundProcesses({ chatId, sessionId }: OfChat) {
+  const running = useTaskBackgroundProcesses(chatId, sessionId)
+  const list = useRef<HTMLUListElement>(null)
+  if (!running.length) return null
+  return (
+    <Popover>
+      <PopoverTrigger aria-label={`${running.length} still running`} className="group/running rounded-full">
+        <RunningBadge
+          className="transition-colors group-hover/running:bg-accent group-data-popup-open/running:bg-accent"
+          count={running.length}
+        />
+      </PopoverTrigger>
+      <PopoverContent align="end" className="w-110 overflow-y-auto p-0" initialFocus={list} maxHeight="420px">
+        <TranscriptServicesContext value={stopServices}>
+          <RunningList chatId={chatId} ref={list} running={running} sessionId={sessionId} />
+        </TranscriptServicesContext>
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+type RunningCommand = ListedCommand & { id: string; command?: string; sessionId?: string }
+const ELAPSED_TICK_MS = 1000
+
+type RunningListProps = OfChat & { ref: Ref<HTMLUListElement>; running: readonly RunningCommand[] }
+
+/** Its clock runs only while the list is open. It takes the keyboard itself: a press of Return is not to stop anything yet. */
+function RunningList({ chatId, ref, running, sessionId }: RunningListProps) {
+  const now = useNow(ELAPSED_TICK_MS)
+  return (
+    <ul className="divide-y divide-border outline-none" ref={ref} tabIndex={-1}>
+      {running.map((command) => (
+        <CommandListRow chatId={chatId} command={command} key={command.id} now={now} sessionId={sessionId ?? command.sessionId} />
+      ))}
+    </ul>
+  )
+}
+
+function CommandListRow({ chatId, command, now, sessionId }: OfChat & { command: RunningCommand; now: number }) {
+  const { busy, stop } = useStopBackgroundProcess(chatId, sessionId)
+  return (
+    <li className="flex min-w-0 items-center gap-3 px-3.5 py-2.5">
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-mono text-xs" title={command.command}>
+          {command.command?.trim().split('\n', 1)[0] || 'Command'}
+        </span>
+        <span className="block truncate text-xs text-muted-foreground tabular-nums">{commandLine(command, now)}</span>
+      </span>
+      <StopButton disabled={busy} onStop={() => stop(command.id)} />
+    </li>
+  )
+}

@@ -10,12 +10,17 @@ const texts = async (page: Page, column: number) =>
       found.toSorted((one, other) => one.getBoundingClientRect().top - other.getBoundingClientRect().top).map((cell) => cell.textContent),
     )
 const selected = (page: Page) => page.locator('[role=gridcell][aria-selected=true]').count()
-const copied = (page: Page, kind = 'copy') =>
-  page.evaluate((type) => {
-    const clipboardData = new DataTransfer()
-    document.activeElement?.dispatchEvent(new ClipboardEvent(type, { bubbles: true, cancelable: true, clipboardData }))
-    return clipboardData.getData('text/plain')
-  }, kind)
+/** What the keys for copying bring to the clipboard. */
+async function copied(page: Page) {
+  const text = page.evaluate(
+    () =>
+      new Promise<string | undefined>((resolve) =>
+        addEventListener('copy', (event) => resolve(event.clipboardData?.getData('text/plain')), { once: true }),
+      ),
+  )
+  await page.keyboard.press('Control+c')
+  return text
+}
 const paste = (page: Page, text: string) =>
   page.evaluate((words) => {
     const clipboardData = new DataTransfer()
@@ -118,7 +123,7 @@ test('100,000 rows of 40 columns scroll, sort and are selected with few cells in
   await page.keyboard.press('Tab')
   await page.locator('#cell-1-1').click()
   await page.keyboard.press('Control+Shift+End')
-  expect((await copied(page)).split('\n')).toHaveLength(99_999)
+  expect((await copied(page))?.split('\n')).toHaveLength(99_999)
 
   const edge = page.getByRole('columnheader', { name: 'Column 39' }).locator('[data-slot=column-edge]')
   const width = () => page.getByRole('columnheader', { name: 'Column 39' }).evaluate((element: HTMLElement) => element.offsetWidth)

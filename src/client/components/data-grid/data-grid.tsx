@@ -230,7 +230,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
           </div>
         </div>
         {empty && <EmptyNote {...empty} />}
-        {bounds && onAsk && !written && (
+        {bounds && onAsk && !written && !isOneCell(bounds) && (
           <AskAboutBlock
             bounds={bounds}
             onAsk={() => {
@@ -259,6 +259,8 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
 }
 
 const MIN_DRAGGED_WIDTH = 32
+/** Over a single cell the button would lie on the one above, wherever the person goes. */
+const isOneCell = ({ firstColumn, firstRow, lastColumn, lastRow }: Bounds) => firstRow === lastRow && firstColumn === lastColumn
 /** As the rows lie over each other's edges, the stripe is mixed and not seen through. */
 const ODD_ROW = 'bg-[color-mix(in_oklab,var(--muted)_55%,var(--background))]'
 const cellId = ({ column, row }: { row: number; column: number }) => `cell-${row}-${column}`

@@ -1,11 +1,33 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
-import { DataGrid } from '../../data-grid/data-grid.tsx'
+import { DataGrid, type DataGridProps } from '../../data-grid/data-grid.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
 import { parseDelimited } from './parse-delimited.ts'
+import { parseJsonLines } from './parse-json-lines.ts'
 
 /** A table file where it is only looked at. A new version of the file is a new address, and starts a fresh grid. */
 export function CsvReader({ filename, url }: { filename: string; url: string }) {
+  const data = useTableText(url)
+  return data ? <CsvGrid filename={filename} key={data.url} text={data.text} /> : <FileLoading />
+}
+
+export const CsvGrid = ({ filename, text }: { filename: string; text: string }) => (
+  <ParsedGrid parse={(given) => parseDelimited(filename, given)} text={text} />
+)
+
+/** A file with a JSON value on each line. */
+export function JsonLinesReader({ url }: { url: string }) {
+  const data = useTableText(url)
+  return data ? <ParsedGrid key={data.url} parse={parseJsonLines} text={data.text} /> : <FileLoading />
+}
+
+function ParsedGrid({ parse, text }: { parse: (text: string) => Pick<DataGridProps, 'columns' | 'rows'>; text: string }) {
+  // oxlint-disable-next-line react/exhaustive-deps -- A grid has one way to read its text.
+  const table = useMemo(() => parse(text), [text])
+  return <DataGrid {...table} />
+}
+
+function useTableText(url: string) {
   const { data, error } = useQuery({
     queryKey: ['csv-file', url],
     placeholderData: keepPreviousData,
@@ -18,10 +40,5 @@ export function CsvReader({ filename, url }: { filename: string; url: string }) 
     },
   })
   if (error) throw error
-  return data ? <CsvGrid filename={filename} key={data.url} text={data.text} /> : <FileLoading />
-}
-
-export function CsvGrid({ filename, text }: { filename: string; text: string }) {
-  const table = useMemo(() => parseDelimited(filename, text), [filename, text])
-  return <DataGrid {...table} />
+  return data
 }

@@ -19,6 +19,7 @@ const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx'
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
 const CsvViewer = late(async () => (await import('../csv/csv-viewer.tsx')).CsvViewer)
+const JsonLinesReader = late(async () => (await import('../csv/csv-reader.tsx')).JsonLinesReader)
 const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
@@ -46,6 +47,13 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: ({ editable, fallback, file: { filename, hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
         <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />
+      </ViewerSurface>
+    ),
+  },
+  jsonl: {
+    render: ({ fallback, file: { hostPath, url } }) => (
+      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+        <JsonLinesReader url={url} />
       </ViewerSurface>
     ),
   },

@@ -15,6 +15,7 @@ const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfVi
 const DocxViewer = whenShown(async () => (await import('../word/docx-viewer.tsx')).DocxViewer)
 const PptxViewer = whenShown(async () => (await import('../slides/pptx-viewer.tsx')).PptxViewer)
 const IWorkViewer = whenShown(async () => (await import('../iwork/iwork-viewer.tsx')).IWorkViewer)
+const XlsxViewer = whenShown(async () => (await import('../spreadsheet/xlsx-viewer.tsx')).XlsxViewer)
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
@@ -34,6 +35,9 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
   },
   image: { render: renderImage },
+  xlsx: {
+    render: (context) => renderWhole(context, <XlsxViewer filename={context.file.filename} url={context.file.url} />),
+  },
   iwork: {
     render: (context) => renderWhole(context, <IWorkViewer filename={context.file.filename} url={context.file.url} />),
   },

@@ -1,0 +1,33 @@
+import type { XlsxViewerController } from '@extend-ai/react-xlsx'
+
+/** Of the sheet up, from 0, both ends included. */
+export type CellRange = { firstCol: number; firstRow: number; lastCol: number; lastRow: number }
+
+/** What is selected, as far as the sheet is used: a whole column ends with its last cell. */
+export function selectedRange(controller: Pick<XlsxViewerController, 'activeCell' | 'activeSheet' | 'selection'>): CellRange | undefined {
+  const { activeCell, activeSheet, selection } = controller
+  const start = selection?.start ?? activeCell
+  const end = selection?.end ?? activeCell
+  if (!start || !end || !activeSheet) return undefined
+  const range = {
+    firstCol: Math.min(start.col, end.col),
+    firstRow: Math.min(start.row, end.row),
+    lastCol: Math.min(Math.max(start.col, end.col), activeSheet.maxUsedCol),
+    lastRow: Math.min(Math.max(start.row, end.row), activeSheet.maxUsedRow),
+  }
+  return range.lastRow < range.firstRow || range.lastCol < range.firstCol ? undefined : range
+}
+
+type Cells = Pick<XlsxViewerController, 'activeSheet' | 'getCellDisplayValue' | 'getCellSnapshotAsync'>
+
+/** What the cells show, row by row. */
+export function readRange(controller: Cells, { firstCol, firstRow, lastCol, lastRow }: CellRange): Promise<string[][]> {
+  const sheet = controller.activeSheet?.workbookSheetIndex ?? 0
+  const read = async (row: number, col: number) =>
+    controller.getCellSnapshotAsync
+      ? (await controller.getCellSnapshotAsync(sheet, row, col)).displayValue
+      : controller.getCellDisplayValue({ col, row })
+  return Promise.all(between(firstRow, lastRow).map((row) => Promise.all(between(firstCol, lastCol).map((col) => read(row, col)))))
+}
+
+const between = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index)

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { readRange, selectedRange } from './cell-range.ts'
+import { isNumber } from './numbers.ts'
+import { relativeTargets } from './relative-targets.ts'
+
+const tag = (target: string, more = '') => `<Relationship Id="r1" Target="${target}"${more}/>`
+
+test.each([
+  ['xl/worksheets/_rels/sheet1.xml.rels', '/xl/drawings/drawing1.xml', '../drawings/drawing1.xml'],
+  ['xl/worksheets/_rels/sheet1.xml.rels', '/xl/worksheets/sheet2.xml', 'sheet2.xml'],
+  ['_rels/.rels', '/xl/workbook.xml', 'xl/workbook.xml'],
+  ['xl/_rels/workbook.xml.rels', '/xl/worksheets/sheet1.xml', 'worksheets/sheet1.xml'],
+  ['xl/_rels/workbook.xml.rels', '/xl', '../xl'],
+  ['xl/_rels/workbook.xml.rels', 'styles.xml', 'styles.xml'],
+])('in %s, %s is read as %s', (part, target, relative) => {
+  expect(relativeTargets(part, tag(target))).toBe(tag(relative))
+})
+
+test('addresses outside the workbook stay as they are', () => {
+  const outside = `<Relationships>${tag('/a', ' TargetMode="External"')}</Relationships>`
+  expect(relativeTargets('_rels/.rels', outside)).toBe(outside)
+})
+
+const sheet = { maxUsedCol: 2, maxUsedRow: 9, workbookSheetIndex: 1 } as Parameters<typeof selectedRange>[0]['activeSheet']
+const at = (row: number, col: number) => ({ col, row })
+
+test('a selection is read from its first to its last used cell, whichever way it was drawn', async () => {
+  const range = selectedRange({ activeCell: null, activeSheet: sheet, selection: { start: at(20, 1), end: at(8, 5) } })
+  expect(range).toEqual({ firstCol: 1, firstRow: 8, lastCol: 2, lastRow: 9 })
+  expect(selectedRange({ activeCell: at(30, 0), activeSheet: sheet, selection: null })).toBeUndefined()
+  const cells = { activeSheet: sheet, getCellDisplayValue: (cell?: { col: number; row: number } | null) => `${cell?.row}.${cell?.col}` }
+  expect(await readRange(cells, range!)).toEqual([
+    ['8.1', '8.2'],
+    ['9.1', '9.2'],
+  ])
+})
+
+test('only what reads as a number or a date stands on the right', () => {
+  expect(['37,096.00', '€ 5', '(12)', '12 %', '2026-03-01', '14:30', '1,200 EUR'].filter((value) => !isNumber(value))).toEqual([])
+  expect(['', 'B12', 'Person 3', '3 singers', '-'].filter(isNumber)).toEqual([])
+})

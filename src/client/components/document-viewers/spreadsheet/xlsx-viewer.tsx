@@ -1,0 +1,97 @@
+import { useXlsxViewerController, XlsxViewer as XlsxSheets } from '@extend-ai/react-xlsx'
+import { useQuery } from '@tanstack/react-query'
+import { useCallback, useState } from 'react'
+import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
+import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+import { ReadOnlyNote } from '../states/editor-notes.tsx'
+import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
+import { readRange, selectedRange } from './cell-range.ts'
+import { alignNumbers, useWholeNumbers } from './numbers.ts'
+import { relativeTargets } from './relative-targets.ts'
+import { SheetTabs } from './sheet-tabs.tsx'
+
+/** Reading more of a sheet's own parts stops the window for half a second a megabyte. */
+const MAX_SHEET_XML_BYTES = 1024 * 1024
+const MAX_FILE_BYTES = 300 * 1024 * 1024
+/** More would keep the window from anything else while it is copied. */
+const MAX_COPIED_CELLS = 100_000
+
+/** An Excel workbook, to be read. */
+export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
+  const { data, error } = useQuery({
+    queryKey: ['xlsx-file', url],
+    queryFn: ({ signal }) => readWorkbook(url, signal),
+    gcTime: 0,
+    retry: false,
+  })
+  if (error) throw error
+  return data ? <XlsxWorkbook filename={filename} key={url} {...data} /> : <FileLoading />
+}
+
+async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: ArrayBuffer; isLarge: boolean }> {
+  const { bytes, sizes } = await readOfficePackage({
+    edit: relativeTargets,
+    edited: /\.rels$/,
+    mainPart: /^xl\/workbook\.(?:xml|bin)$/,
+    signal,
+    url,
+  })
+  const isLarge = Array.from(sizes).some(
+    ([name, size]) => /^xl\/(?:worksheets\/[^/]+|styles)\.xml$/.test(name) && size > MAX_SHEET_XML_BYTES,
+  )
+  return { file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength), isLarge }
+}
+
+export function XlsxWorkbook({ file, filename, isLarge }: { file: ArrayBuffer; filename: string; isLarge: boolean }) {
+  const controller = useXlsxViewerController({
+    allowResizeInReadOnly: true,
+    file,
+    fileName: filename,
+    maxFileSizeBytes: MAX_FILE_BYTES,
+    readOnly: true,
+    skipXmlParsing: isLarge,
+  })
+  const [grid, setGrid] = useState<HTMLElement | null>(null)
+  const onCopy = useCallback(() => {
+    const range = selectedRange(controller)
+    if (!range || (range.lastRow - range.firstRow + 1) * (range.lastCol - range.firstCol + 1) > MAX_COPIED_CELLS) return false
+    void readRange(controller, range).then((rows) => navigator.clipboard.writeText(rows.map((row) => row.join('\t')).join('\n')))
+    return true
+  }, [controller])
+  useCopyShortcut({ container: grid, onCopy })
+  useWholeNumbers(controller)
+  const { error, setZoomScale, zoomScale } = controller
+  if (error) throw error
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <span className="truncate px-1.5 tabular-nums">{controller.selectedRangeAddress ?? controller.activeCellAddress}</span>
+        <span className="min-w-0 truncate text-foreground">{controller.selectedFormula || controller.selectedValue}</span>
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          max={controller.maxZoomScale / 100}
+          min={controller.minZoomScale / 100}
+          onZoomChange={(zoom) => setZoomScale(Math.round(zoom * 100))}
+          zoom={zoomScale / 100}
+        />
+      </ViewerToolbar>
+      {isLarge && <ReadOnlyNote>This workbook is large, so its pictures and shapes are left out.</ReadOnlyNote>}
+      <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
+        <XlsxSheets
+          controller={controller}
+          getCellStyle={alignNumbers}
+          height="100%"
+          loadingState={<FileLoading />}
+          readOnly
+          rounded={false}
+          showDefaultToolbar={false}
+        />
+      </div>
+      {controller.tabs.length > 1 && (
+        <SheetTabs active={controller.activeTabIndex} onSelect={controller.setActiveTabIndex} tabs={controller.tabs} />
+      )}
+    </div>
+  )
+}

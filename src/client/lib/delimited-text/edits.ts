@@ -54,14 +54,45 @@ export function locate(
   taken?: ReadonlySet<number>,
 ): { record: number; exact: boolean } | undefined {
   const count = doc.values.length
-  const isIt = (index: number) => index >= 0 && index < count && !taken?.has(index) && hasKey(doc, index, key)
-  if (isIt(record)) return { record, exact: true }
-  for (let distance = 1; record + distance < count || record - distance >= 0; distance++) {
-    if (isIt(record + distance)) return { record: record + distance, exact: true }
-    if (isIt(record - distance)) return { record: record - distance, exact: true }
-  }
+  if (record < count && !taken?.has(record) && hasKey(doc, record, key)) return { record, exact: true }
+  const nearest = nearestTo(record, recordsByKey(doc).get(key) ?? [], taken)
+  if (nearest !== undefined) return { record: nearest, exact: true }
   // Nor above the header: a value there would become the header.
   return record < count && record > doc.headerRecord ? { record, exact: false } : undefined
+}
+
+const indexes = new WeakMap<ParsedCsv, Map<string, number[]>>()
+
+/** Made when the first record has to be looked for: a long paste may look for thousands. */
+function recordsByKey(doc: ParsedCsv): Map<string, number[]> {
+  const known = indexes.get(doc)
+  if (known) return known
+  const index = new Map<string, number[]>()
+  for (const record of doc.values.keys()) {
+    const key = recordKey(doc, record)
+    const same = index.get(key)
+    if (same) same.push(record)
+    else index.set(key, [record])
+  }
+  indexes.set(doc, index)
+  return index
+}
+
+/** Of records in their order, the nearest one; the later of two that are as near. */
+function nearestTo(record: number, records: readonly number[], taken?: ReadonlySet<number>): number | undefined {
+  let [low, high] = [0, records.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if ((records[middle] ?? 0) < record) low = middle + 1
+    else high = middle
+  }
+  low--
+  while (low >= 0 || high < records.length) {
+    const isLater = low < 0 || (records[high] ?? Infinity) - record <= record - (records[low] ?? 0)
+    const found = records[isLater ? high++ : low--]
+    if (found !== undefined && !taken?.has(found)) return found
+  }
+  return undefined
 }
 
 /** Makes one edit over a version of the file, and restates it for that version; counts into `notes`. */

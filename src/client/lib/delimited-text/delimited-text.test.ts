@@ -1,8 +1,10 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { describe, expect, test } from 'vitest'
 import { changedCells } from './changed-cells.ts'
 import { applyEdit, type CellChange, noNotes, replayEdits, type TableEdit } from './edits.ts'
 import { stillOwn, undoOf } from './undo-of.ts'
 import { lastLineOf, lineOf, parseCsv, recordKey, widthOf } from './parse-csv.ts'
+import { parseAfter } from './parse-after.ts'
 import { applySplices, spliceAddColumn, spliceCell, spliceDeleteRows, spliceInsertRow } from './splices.ts'
 
 const read = (text: string, delimiter = ',') => parseCsv(text, delimiter)
@@ -192,4 +194,20 @@ test('an undo leaves alone what somebody else wrote since', () => {
   const undo = undoOf(set(cell(before.text, 1, 0, 'x')), before, after)
   expect(stillOwn(read('h,i\ny,2\n'), undo)).toEqual(set())
   expect(stillOwn(read('h,i\nx,9\n'), undo)).toEqual(undo)
+})
+
+test('a later version reads the same whether from its beginning or from where it differs', () => {
+  const random = seededRandom(7)
+  const upTo = (most: number) => Math.floor(random() * most)
+  const pieces = ['a', 'bc', ',', ',', '"', '""', '\n', '\n', '\r\n', '\r', ' ', 'x,y\n', '"q,\nr"']
+  const words = (most: number) => Array.from({ length: upTo(most) }, () => pieces[upTo(pieces.length)]).join('')
+  for (let round = 0; round < 5000; round++) {
+    let doc = read(words(60))
+    for (let edits = 0; edits < 3; edits++) {
+      const from = upTo(doc.text.length + 1)
+      const text = doc.text.slice(0, from) + words(4) + doc.text.slice(Math.min(doc.text.length, from + upTo(4)))
+      doc = parseAfter(doc, text)
+      expect(doc).toEqual(read(text))
+    }
+  }
 })

@@ -1,4 +1,5 @@
-import { hasKey, parseCsv, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
+import { parseAfter } from './parse-after.ts'
+import { hasKey, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
 import {
   applySplices,
   spliceAddColumn,
@@ -180,7 +181,7 @@ export function replayEdits(theirs: ParsedCsv, edits: readonly TableEdit[]): { d
     const made = applyEdit(doc, edit, notes)
     if (!made) continue
     restated.push(made.edit)
-    if (made.text !== doc.text) doc = parseCsv(made.text, theirs.delimiter)
+    if (made.text !== doc.text) doc = parseAfter(doc, made.text)
   }
   return { doc, edits: restated, notes }
 }

@@ -1,7 +1,8 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { changedCells } from '../../../lib/delimited-text/changed-cells.ts'
 import { applyEdit, noNotes, replayEdits, type ReplayNotes, type TableEdit } from '../../../lib/delimited-text/edits.ts'
-import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { parseAfter } from '../../../lib/delimited-text/parse-after.ts'
+import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
 import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
@@ -49,7 +50,6 @@ const CUT_CHECK_CHARS = 64
 /** Keeps a table and its file equal, while the person edits and others write the file. */
 export function createCsvSession(options: CsvSessionOptions): CsvSession {
   const { files, hostPath, keeper, onChange, onNotes, onStatus, onUnsaveable } = options
-  const { delimiter } = options.doc
   /** The table on screen: the disk's, and the unsaved edits. */
   let doc = options.doc
   let disk = { doc, version: options.initial.version }
@@ -74,7 +74,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     // Another writer was quicker than the person's hand.
     if (notes.keptYours || notes.byPosition || notes.lost) onNotes(notes)
     if (!made || made.text === before.text) return undefined
-    doc = parseCsv(made.text, delimiter)
+    doc = parseAfter(before, made.text)
     unsaved = [...unsaved, made.edit]
     onChange(doc)
     keep()
@@ -140,7 +140,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
 
   async function takeIn({ content, version }: ReadText) {
     if (version === disk.version) return
-    const theirs = parseCsv(content, delimiter)
+    const theirs = parseAfter(disk.doc, content)
     const shown = doc
     const replayed = replayEdits(theirs, [...unreadEdits(theirs, version), ...unsaved])
     doc = replayed.doc

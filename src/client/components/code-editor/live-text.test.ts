@@ -77,12 +77,12 @@ async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}
     onDisk: () => readFileSync(hostPath, 'utf8'),
     shown: () => state.doc.toString(),
     /** Types at the end of the first line that has the words. */
-    type(after: string, words: string) {
+    type: (after: string, words: string) => {
       const at = state.doc.toString().indexOf(after) + after.length
       edit({ from: at, insert: words })
     },
     /** Another program's own way to write a file. */
-    async written(next: string) {
+    written: async (next: string) => {
       writeFileSync(`${hostPath}.new`, next)
       renameSync(`${hostPath}.new`, hostPath)
       await text.pull()

@@ -185,7 +185,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   }
   function mayBeCut({ content, saveable }: ReadText): boolean {
     const { length } = disk.doc
-    const end = disk.doc.sliceString(length - CUT_CHECK_CHARS, length, disk.lineBreak)
+    const end = disk.doc.sliceString(Math.max(0, length - CUT_CHECK_CHARS), length, disk.lineBreak)
     return !saveable || !(content.endsWith(end) || content.startsWith(fileText(disk)))
   }
 

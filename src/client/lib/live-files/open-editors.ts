@@ -17,7 +17,7 @@ function createPathRegistry<Entry>() {
   const entries = new Map<string, Set<Entry>>()
   return {
     of: (hostPath: string): Entry[] => Array.from(entries.get(hostPath) ?? []),
-    enter(hostPath: string, entry: Entry): () => void {
+    enter: (hostPath: string, entry: Entry): (() => void) => {
       const atPath = entries.get(hostPath) ?? new Set()
       entries.set(hostPath, atPath.add(entry))
       return () => {

@@ -23,6 +23,7 @@ import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
 import { openOwnFile, openOwnFileToRead, ownFolder } from './own-file.ts'
+import { replaceFile } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
 
@@ -172,4 +173,12 @@ test.each([
   ['linux', 5000, 0, false],
 ] as const)('on %s a file of %i bytes in %i blocks is kept by name only: %s', (platform, size, blocks, kept) => {
   expect(keptByNameOnly({ size, blocks }, platform)).toBe(kept)
+})
+
+test('a file that another program wrote in the meantime is left to it, and nothing beside it', async () => {
+  writeFileSync(file, 'theirs')
+  expect(await replaceFile(file, 'ours', { mayReplace: () => false })).toBe(false)
+  expect([readFileSync(file, 'utf8'), readdirSync(path.dirname(file))]).toEqual(['theirs', [path.basename(file)]])
+  expect(await replaceFile(file, 'ours', { mayReplace: () => true })).toBe(true)
+  expect(readFileSync(file, 'utf8')).toBe('ours')
 })

@@ -3,16 +3,19 @@ import { Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
 import { useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
-import { useCallback, useState } from 'react'
+import { useCallback, useState, type RefObject } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PdfFind } from './pdf-find.tsx'
 import { PdfPage } from './pdf-page.tsx'
 import { PdfThumbnailRail } from './pdf-thumbnail-rail.tsx'
+import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
+
+type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
 
 /** An open document: its toolbar, the column of its pages, and the pages. */
-export function PdfDocumentView({ documentId }: { documentId: string }) {
+export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) {
   const [isRailOpen, setRailOpen] = useState(false)
   const [pages, setPages] = useState<HTMLElement | null>(null)
   const { state: scroll } = useScroll(documentId)
@@ -24,6 +27,7 @@ export function PdfDocumentView({ documentId }: { documentId: string }) {
     return true
   }, [documentId, selection])
   useCopyShortcut({ container: pages, onCopy })
+  useReadingPlace({ documentId, placeRef })
   return (
     <div className="flex size-full flex-col">
       <ViewerToolbar>

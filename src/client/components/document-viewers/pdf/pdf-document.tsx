@@ -12,11 +12,13 @@ import { ThumbnailPluginPackage } from '@embedpdf/plugin-thumbnail/react'
 import { TilingPluginPackage } from '@embedpdf/plugin-tiling/react'
 import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/react'
 import { ZoomMode, ZoomPluginPackage } from '@embedpdf/plugin-zoom/react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { FileLoading } from '../states/file-loading.tsx'
 import { MAX_ZOOM, MIN_ZOOM } from '../toolbar/zoom-controls.tsx'
+import { HeldView } from './held-view.tsx'
 import { PdfDocumentView } from './pdf-document-view.tsx'
 import { pdfOpenError } from './pdf-open-error.ts'
+import type { ReadingPlace } from './use-reading-place.ts'
 
 const PLUGINS = [
   createPluginRegistration(DocumentManagerPluginPackage),
@@ -51,6 +53,7 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   const { provides: manager } = useDocumentManagerCapability()
   const [failure, setFailure] = useState<{ error: TaskError<PdfErrorReason>; url: string }>()
   const { activeDocumentId } = useActiveDocument()
+  const placeRef = useRef<ReadingPlace>(undefined)
   const state = useDocumentState(activeDocumentId ?? '')
 
   useEffect(() => {
@@ -77,5 +80,9 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   if (failure?.url === url) throw pdfOpenError(failure.error.reason)
   if (state?.status === 'error') throw pdfOpenError({ code: state.errorCode, message: state.errorDetails ?? state.error ?? '' })
   if (!activeDocumentId || state?.status !== 'loaded') return <FileLoading />
-  return <PdfDocumentView documentId={activeDocumentId} key={activeDocumentId} />
+  return (
+    <HeldView key={activeDocumentId}>
+      <PdfDocumentView documentId={activeDocumentId} placeRef={placeRef} />
+    </HeldView>
+  )
 }

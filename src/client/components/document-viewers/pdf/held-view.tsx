@@ -1,0 +1,15 @@
+import { useRef, type ReactNode } from 'react'
+import { useHeldView } from './use-held-view.ts'
+
+/** Fills its place. What stood there before stays in sight until this has drawn its first page. */
+export function HeldView({ children }: { children: ReactNode }) {
+  const rootRef = useRef<HTMLDivElement>(null)
+  const holdRef = useRef<HTMLDivElement>(null)
+  useHeldView({ holdRef, rootRef })
+  return (
+    <div className="relative size-full overflow-hidden" ref={rootRef}>
+      {children}
+      <div aria-hidden className="pointer-events-none absolute inset-0 z-10 empty:hidden" ref={holdRef} />
+    </div>
+  )
+}

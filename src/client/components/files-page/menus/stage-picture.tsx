@@ -19,12 +19,19 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
   if (!previewImageUrl) {
     const { filename, hostPath: path, url: address } = tab
     if (!READ_AS_TEXT.has(getFileType(tab))) return null
-    return <FileThumbnail hostPath={path} key={path} name={filename} url={address} {...(entry.updatedAt && { version: entry.updatedAt })} />
+    return (
+      <span className="block" key={path} style={{ width: widthOf(PAGE_ASPECT) }}>
+        <FileThumbnail hostPath={path} name={filename} url={address} {...(entry.updatedAt && { version: entry.updatedAt })} />
+      </span>
+    )
   }
   if (previewIsIcon) return <StagePicture bare fallbackAspect={1} key={tab.hostPath} src={previewImageUrl} />
   const aspect = contentType?.startsWith('image/') ? PHOTO_ASPECT : PAGE_ASPECT
   return <StagePicture fallbackAspect={aspect} key={tab.hostPath} src={largeThumbnail(previewImageUrl)} />
 }
+
+/** As wide as its container lets it be without cutting off its foot. */
+const widthOf = (aspect: number) => `min(100%, 100cqh * ${aspect})`
 
 /** The same picture as a row shows, for more room. */
 function largeThumbnail(address: string): string {
@@ -41,27 +48,26 @@ type StagePictureProps = {
   src: string
 }
 
-/** A picture that keeps its place before it is there, so that what stands under it does not move. */
+/** A picture that keeps its place before it is there, so that what stands under it does not move, and is seen whole in its container. */
 export function StagePicture({ bare = false, fallbackAspect, src }: StagePictureProps) {
-  const [loaded, setLoaded] = useState<string>()
+  const [loaded, setLoaded] = useState<{ src: string; aspect: number }>()
   const [failed, setFailed] = useState<string>()
   if (failed === src) return null
-  const isThere = loaded === src
+  const isThere = loaded?.src === src
+  const aspect = isThere ? loaded.aspect : fallbackAspect
   return (
     <span
-      className={cn(
-        'relative block w-full overflow-clip',
-        !bare && 'rounded-md shadow-sm dark:brightness-[0.88]',
-        !bare && !isThere && 'bg-muted',
-      )}
-      style={isThere ? undefined : { aspectRatio: fallbackAspect }}
+      className={cn('block overflow-clip', !bare && 'rounded-md shadow-sm dark:brightness-[0.88]', !bare && !isThere && 'bg-muted')}
+      style={{ aspectRatio: aspect, width: widthOf(aspect) }}
     >
       <img
         alt=""
-        className={cn('w-full', !isThere && 'absolute inset-0 h-full opacity-0')}
+        className={cn('size-full', !isThere && 'opacity-0')}
         draggable={false}
         onError={() => setFailed(src)}
-        onLoad={() => setLoaded(src)}
+        onLoad={({ currentTarget: { naturalHeight, naturalWidth } }) =>
+          setLoaded({ src, aspect: naturalWidth / naturalHeight || fallbackAspect })
+        }
         src={src}
       />
     </span>

@@ -148,7 +148,7 @@ const PreviewColumn = ({ entry, props }: { entry: ListingEntry; props: ListingVi
     aria-label={`About ${entry.name}`}
     className="flex min-w-64 flex-1 flex-col items-center gap-3 overflow-y-auto p-4 *:w-full *:max-w-80"
   >
-    <div className="flex min-h-40 max-w-none! flex-1 items-center justify-center overflow-hidden">
+    <div className="flex min-h-40 max-w-none! flex-1 items-center justify-center overflow-hidden p-1 [container-type:size]">
       {props.renderStage(entry) ?? <FileSystemGalleryStage file={entry} />}
     </div>
     <div>

@@ -52,7 +52,13 @@ export function ComputerPage(props: ComputerPageProps) {
   const isAlone = besideFile === undefined
 
   const toolbar = (header: ListingHeader) => (
-    <FilesToolbar ask={menus.ask} header={header} isRecents={filesPage.isRecents} overflow={menus.overflow} />
+    <FilesToolbar
+      ask={menus.ask}
+      focusListing={filesPage.actions.focusBrowser}
+      header={header}
+      isRecents={filesPage.isRecents}
+      overflow={menus.overflow}
+    />
   )
   const hostPathAnd =
     (show: typeof props.onQuickLook) =>

@@ -25,10 +25,15 @@ const LAYOUTS: readonly { view: ListingView; label: string; icon: LucideIcon; is
   { view: 'gallery', label: 'Gallery', icon: GalleryThumbnails },
 ]
 
-type FilesToolbarProps = Pick<FilesMenus, 'ask' | 'overflow'> & { header: ListingHeader; isRecents: boolean }
+type FilesToolbarProps = Pick<FilesMenus, 'ask' | 'overflow'> & {
+  header: ListingHeader
+  isRecents: boolean
+  /** Gives the keyboard back to the listing: what is typed after a choice is for the files. */
+  focusListing: () => void
+}
 
 /** What is done to the folder on screen as a whole: how it looks, what is searched for in it, and what is asked about it. */
-export function FilesToolbar({ ask, header, isRecents, overflow }: FilesToolbarProps) {
+export function FilesToolbar({ ask, focusListing, header, isRecents, overflow }: FilesToolbarProps) {
   const { isSearchOpen, layout, setView, view } = header
   // The trail beside it gives way before what is typed does.
   const search = isSearchOpen ? <span className="w-52 flex-none">{header.search}</span> : header.search
@@ -43,7 +48,11 @@ export function FilesToolbar({ ask, header, isRecents, overflow }: FilesToolbarP
             <Button
               aria-label={`As ${label.toLowerCase()}`}
               aria-pressed={view === own}
-              onClick={() => setView(own)}
+              onClick={({ detail }) => {
+                setView(own)
+                // Whoever came by keys goes on from here.
+                if (detail > 0) focusListing()
+              }}
               size="icon"
               variant="ghost-toolbar"
             >
@@ -51,14 +60,14 @@ export function FilesToolbar({ ask, header, isRecents, overflow }: FilesToolbarP
             </Button>
           </ToolbarTooltip>
         ))}
-      <ViewMenu header={header} isRecents={isRecents} />
+      <ViewMenu focusListing={focusListing} header={header} isRecents={isRecents} />
       {ask}
       {overflow}
     </>
   )
 }
 
-function ViewMenu({ header, isRecents }: { header: ListingHeader; isRecents: boolean }) {
+function ViewMenu({ focusListing, header, isRecents }: Pick<FilesToolbarProps, 'focusListing' | 'header' | 'isRecents'>) {
   const { group, setGroup, setShowsHiddenFiles, setView, showsHiddenFiles, sort, sortBy, view } = header
   // Where a lit button beside it tells the layout, this one is about all the rest.
   const Icon = header.layout === 'full' ? SlidersHorizontal : LAYOUTS.find((one) => one.view === view)!.icon
@@ -72,7 +81,14 @@ function ViewMenu({ header, isRecents }: { header: ListingHeader; isRecents: boo
           </Button>
         </DropdownMenuTrigger>
       </ToolbarTooltip>
-      <DropdownMenuContent align="end" className="min-w-48">
+      <DropdownMenuContent
+        align="end"
+        className="min-w-48"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          focusListing()
+        }}
+      >
         <DropdownMenuRadioGroup onValueChange={(next: ListingView) => setView(next)} value={view}>
           {LAYOUTS.map(({ label, view: own }) => (
             <DropdownMenuRadioItem key={own} value={own}>

@@ -2,7 +2,7 @@ import type { KeyboardEvent as ListingKeyboardEvent } from 'react'
 import { currentOs } from '../../../../shared/os-conventions.ts'
 import type { ListingEntry } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
-import { listingCommandOf, type Direction, type ListingCommand } from '../model/listing-commands.ts'
+import { listingCommandOf, type Direction, type Leap, type ListingCommand } from '../model/listing-commands.ts'
 import { extendSelected, selectedPathsOf, selectExactly } from '../model/selection.ts'
 import { isTypingAhead, NO_TYPE_AHEAD, typeAhead } from '../model/type-ahead.ts'
 import type { LookControls } from './look-controls.ts'
@@ -41,12 +41,43 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       return to || (listing.isBesideFile && onArrowBesideFile?.(direction) === true)
     }
     if (!extend || !to.order) moveTo(to.entry)
-    else {
-      const order = to.order.map(({ path }) => path)
-      listing.commit(extendSelected(listing.getState().selection, to.entry.path, order))
-      listing.standOn(to.entry.path)
-    }
+    else extendTo(to.entry, to.order)
     return true
+  }
+
+  function extendTo({ path }: ListingEntry, rows: readonly ListingEntry[]): void {
+    const order = rows.map((row) => row.path)
+    listing.commit(extendSelected(listing.getState().selection, path, order))
+    listing.standOn(path)
+  }
+
+  function leap(to: Leap, extend: boolean): boolean {
+    const { rows } = listing.nav
+    const entry = rows[to === 'first' ? 0 : to === 'last' ? rows.length - 1 : pageFrom(to)]
+    if (!entry) return false
+    if (extend) extendTo(entry, rows)
+    else moveTo(entry)
+    return true
+  }
+
+  /** The place of the row that stands one height of the listing above or below the selected one; -1 where the view has no heights. */
+  function pageFrom(to: 'page-up' | 'page-down'): number {
+    const { rows } = listing.nav
+    const topOf = listing.nav.current?.topOf
+    const height = listing.viewport.current?.clientHeight
+    if (!topOf || !height) return -1
+    const lead = listing.getState().selection.lead
+    const from = Math.max(
+      0,
+      rows.findIndex(({ path }) => path === lead),
+    )
+    const tops = rows.map((_, index) => topOf(index))
+    const inLine = from - tops.indexOf(tops[from])
+    const first =
+      to === 'page-up'
+        ? tops.findIndex((top) => top > tops[from] - height)
+        : tops.indexOf(tops.findLast((top) => top < tops[from] + height) ?? tops[from])
+    return Math.min(first + inLine, rows.length - 1)
   }
 
   /** For what is picked; a press that nothing answers goes on. */
@@ -68,6 +99,8 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       }
       case 'move':
         return move(command.direction, command.extend)
+      case 'leap':
+        return leap(command.to, command.extend)
       case 'type-ahead':
         return type(command.char)
       case 'open':

@@ -6,6 +6,7 @@ import { formatAcceleratorTextFor } from '../../../lib/format-accelerator.ts'
 /** A key press as the page reports it. */
 export type ListingPress = Pick<KeyboardEvent, 'altKey' | 'code' | 'ctrlKey' | 'key' | 'metaKey' | 'shiftKey'>
 export type Direction = 'up' | 'down' | 'left' | 'right'
+export type Leap = 'first' | 'last' | 'page-up' | 'page-down'
 
 export type ListingCommand =
   | {
@@ -26,9 +27,11 @@ export type ListingCommand =
         | 'trash'
     }
   | { type: 'move'; direction: Direction; extend: boolean }
+  | { type: 'leap'; to: Leap; extend: boolean }
   | { type: 'type-ahead'; char: string }
 
 const DIRECTIONS: Partial<Record<string, Direction>> = { ArrowUp: 'up', ArrowDown: 'down', ArrowLeft: 'left', ArrowRight: 'right' }
+const LEAPS: Partial<Record<string, Leap>> = { Home: 'first', End: 'last', PageUp: 'page-up', PageDown: 'page-down' }
 const SELECT_ALL = 'CmdOrCtrl+A'
 const NEW_FOLDER = 'CmdOrCtrl+Shift+N'
 const COPY_KEY: HeldChord = { key: 'C', alt: false, shift: false }
@@ -58,6 +61,9 @@ export function listingCommandOf(press: ListingPress, os: OperatingSystem = curr
   const direction = DIRECTIONS[key]
   if (direction) return isHeld ? null : { type: 'move', direction, extend: shiftKey }
   if (isHeld || altKey) return null
+  // On a Mac these scroll and leave the selection alone, as pages do by themselves.
+  const leap = os === 'mac' ? undefined : LEAPS[key]
+  if (leap) return { type: 'leap', to: leap, extend: shiftKey }
   if (key === 'Enter') return { type: files.renameKey === 'Enter' ? 'return' : 'open' }
   if (key === files.renameKey) return shiftKey ? null : { type: 'rename' }
   if (key === ' ') return { type: 'space' }

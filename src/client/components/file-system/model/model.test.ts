@@ -63,6 +63,8 @@ test.each<[OperatingSystem, string, string | undefined]>([
   ['linux', 'Alt+ArrowUp', 'parent'],
   ['linux', 'Meta+ArrowDown', undefined],
   ['linux', 'Shift+ArrowDown', 'move'],
+  ['linux', 'Shift+End', 'leap'],
+  ['mac', 'End', undefined],
   ['linux', ' ', 'space'],
   ['linux', 'Shift+a', 'type-ahead'],
   ['linux', 'é', 'type-ahead'],

@@ -53,6 +53,7 @@ export function ImageViewer({ controlsInto, file: { filename, url }, onError, pr
     setLarge(undefined)
     // One that the browser can't decode is drawn as far as it goes.
     await picture.decode().catch(() => undefined)
+    if (!picture.isConnected) return
     setDrawn(true)
     panzoom.current?.measure()
   }

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+/** A document of one line a page, in a font that it names and does not bring. */
+function pdfOf(lines: readonly string[]): string {
+  const streams = lines.map((line) => `BT /F 24 Tf 40 700 Td (${line}) Tj ET`)
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    `<< /Type /Pages /Count ${lines.length} /Kids [${lines.map((_, index) => `${4 + index * 2} 0 R`).join(' ')}] >>`,
+    '<< /Type /Font /Subtype /TrueType /BaseFont /SomeMissingFont /Encoding /WinAnsiEncoding >>',
+    ...streams.flatMap((stream, index) => [
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Resources << /Font << /F 3 0 R >> >> /Contents ${5 + index * 2} 0 R >>`,
+      `<< /Length ${stream.length} >>\nstream\n${stream}\nendstream`,
+    ]),
+  ]
+  let file = '%PDF-1.4\n'
+  const places = objects.map((object, index) => {
+    const place = file.length
+    file += `${index + 1} 0 obj\n${object}\nendobj\n`
+    return `${String(place).padStart(10, '0')} 00000 n \n`
+  })
+  const table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${places.join('')}`
+  return `${file}${table}trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${file.length}\n%%EOF`
+}
+
+test('a PDF is drawn and searched from the app’s own files alone, and its next version opens on the same page', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const outside: string[] = []
+  page.on('request', (request) => {
+    if (!/^(?:blob:|data:|http:\/\/127\.0\.0\.1)/.test(request.url())) outside.push(new URL(request.url()).host)
+  })
+  const lines = Array.from({ length: 60 }, (_, index) => `This is leaf ${index + 1}`)
+  await page.route('https://files.test/*', (route) =>
+    route.fulfill({ body: pdfOf(lines), contentType: 'application/pdf', headers: { 'access-control-allow-origin': '*' } }),
+  )
+  const open = (name: string) =>
+    page.evaluate((url) => (window as unknown as { openPdf(url: string): void }).openPdf(url), `https://files.test/${name}`)
+  await open('one.pdf')
+  await page.getByText('Page 1 of 60').waitFor()
+  await page.getByRole('button', { name: 'Find' }).click()
+  await page.getByLabel('Find in this document').fill('leaf 41')
+  await page.getByText('1 of 1', { exact: true }).waitFor()
+  await page.getByText('Page 41 of 60').waitFor()
+
+  lines.pop()
+  await open('two.pdf')
+  await page.getByText('Page 41 of 59').waitFor()
+  expect(new Set(outside)).toEqual(new Set(['files.test']))
+})
+
+test('what is no PDF says so in its place', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs', { expectedErrors: /PdfOpenError|could not be opened/ })
+  await page.evaluate((url) => (window as unknown as { openPdf(url: string): void }).openPdf(url), 'data:application/pdf,nothing')
+  expect(await page.getByRole('alert').textContent()).toBe('Preview unavailable in Tesselwick')
+})

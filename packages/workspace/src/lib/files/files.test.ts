@@ -176,9 +176,10 @@ test.each([
 })
 
 test('a file that another program wrote in the meantime is left to it, and nothing beside it', async () => {
-  writeFileSync(file, 'theirs')
-  expect(await replaceFile(file, 'ours', { mayReplace: () => false })).toBe(false)
-  expect([readFileSync(file, 'utf8'), readdirSync(path.dirname(file))]).toEqual(['theirs', [path.basename(file)]])
-  expect(await replaceFile(file, 'ours', { mayReplace: () => true })).toBe(true)
-  expect(readFileSync(file, 'utf8')).toBe('ours')
+  const notes = path.join(folder, 'notes.txt')
+  writeFileSync(notes, 'theirs')
+  expect(await replaceFile(notes, 'ours', { mayReplace: () => false })).toBe(false)
+  expect([readFileSync(notes, 'utf8'), readdirSync(folder)]).toEqual(['theirs', ['notes.txt']])
+  expect(await replaceFile(notes, 'ours', { mayReplace: () => true })).toBe(true)
+  expect(readFileSync(notes, 'utf8')).toBe('ours')
 })

@@ -17,6 +17,9 @@ function createPathRegistry<Entry>() {
   const entries = new Map<string, Set<Entry>>()
   return {
     of: (hostPath: string): Entry[] => Array.from(entries.get(hostPath) ?? []),
+    /** Also of what lies in it. */
+    under: (hostPath: string): Entry[] =>
+      Array.from(entries).flatMap(([path, own]) => (relativeHostPath(hostPath, path) === undefined ? [] : Array.from(own))),
     enter: (hostPath: string, entry: Entry): (() => void) => {
       const atPath = entries.get(hostPath) ?? new Set()
       entries.set(hostPath, atPath.add(entry))
@@ -35,9 +38,9 @@ const flushes = createPathRegistry<LiveSession['flush']>()
 export const registerFileFlush = flushes.enter
 export const registerFilePull = pulls.enter
 
-/** Saves what is typed into a file, wherever in this window it is open. For those who are about to read, move or send it. */
+/** Saves what is typed into a file, or into those of a folder, wherever in this window it is open. For those who are about to read, move or send it. */
 export async function flushOpenFile(hostPath: string): Promise<void> {
-  await Promise.all(flushes.of(hostPath).map((flush) => flush()))
+  await Promise.all(flushes.under(hostPath).map((flush) => flush()))
 }
 
 /** Has every editor that is open on a file show what was just put there. Settles once they do. */

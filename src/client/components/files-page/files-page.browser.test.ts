@@ -252,6 +252,27 @@ test('everything is reached by keys alone where the places lie over the folder',
   }
 })
 
+test('after a choice of the layout the keys are for the files: Home, End and a page at a time, Shift for all between', async () => {
+  const { page } = await openPage({ Desk: Object.fromEntries(Array.from({ length: 90 }, (_, index) => [`${index + 10}.bin`, ''])) })
+  await row(page, 'Desk/').dblclick()
+  await row(page, 'Desk/10.bin').waitFor()
+  for (const layout of ['Icons', 'List']) {
+    await page.getByRole('button', { name: 'View' }).click()
+    await page.getByRole('menuitemradio', { name: layout }).click()
+    await page.getByRole('menu').waitFor({ state: 'detached' })
+    await page.keyboard.press('End')
+    await expect.poll(() => selected(page)).toEqual(['Desk/99.bin'])
+    await page.keyboard.press('Home')
+    await expect.poll(() => selected(page)).toEqual(['Desk/10.bin'])
+  }
+  await page.keyboard.press('PageDown')
+  await expect.poll(async () => Number.parseInt((await selected(page))[0].slice('Desk/'.length))).toBeGreaterThan(20)
+  await page.keyboard.press('PageUp')
+  await expect.poll(() => selected(page)).toEqual(['Desk/10.bin'])
+  await page.keyboard.press('Shift+End')
+  await page.getByText('90 of 90 selected').waitFor()
+})
+
 test('going back brings the folder, its layout and what was picked, and a folder that is deleted is left', async () => {
   const many = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`Note ${String(index).padStart(3, '0')}.txt`, '']))
   const { at, page } = await openPage({ Desk: { Tour: { 'a.txt': 'a' }, ...many } })

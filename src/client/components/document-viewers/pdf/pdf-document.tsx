@@ -66,7 +66,11 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
     manager.openDocumentUrl(opening).wait(({ task }) => {
       task.wait((document) => {
         // Once the viewer has gone, the framework has forgotten a document that the engine still holds.
-        if (isOver) return void (manager.isDocumentOpen(document.id) ? manager.closeDocument(document.id) : engine.closeDocument(document))
+        if (isOver) {
+          if (manager.isDocumentOpen(document.id)) manager.closeDocument(document.id)
+          else engine.closeDocument(document)
+          return
+        }
         manager.setActiveDocument(document.id)
         for (const id of before) manager.closeDocument(id)
       }, fail)

@@ -1,3 +1,5 @@
+import { relativeHostPath } from '../../../shared/host-path.ts'
+
 /** An open file that a person edits while others may write it. */
 export type LiveSession = {
   /** Takes in the file as it is on disk. */

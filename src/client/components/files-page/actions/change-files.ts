@@ -1,5 +1,6 @@
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
+import { flushOpenFile } from '../../../lib/live-files/open-editors.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
 import { pathParent } from '../../file-system/model/listing-index.ts'
@@ -42,6 +43,7 @@ export function createFileChanges(page: () => PageNow) {
       const from = page().hostPathOf(entry)
       if (from === undefined) throw new Error('Nothing on this computer to rename')
       try {
+        await flushOpenFile(from)
         const { path: to } = await rpcClient.files.rename.call({ name, path: from })
         const row = siblingPath(entry, to)
         page().go({ type: 'rename', from: entry.path, to: row, host: { from, to } })
@@ -63,6 +65,7 @@ export function createFileChanges(page: () => PageNow) {
         for (const entry of picked) {
           const path = page().hostPathOf(entry)
           if (path === undefined) continue
+          await flushOpenFile(path)
           const copy = await rpcClient.files.duplicate.call({ path })
           if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
         }
@@ -159,6 +162,7 @@ export function createFileChanges(page: () => PageNow) {
 /** One after the other, up to the first that fails. `onMoved` gets the recorded action of each, if there is one. */
 export async function trashInTurn(paths: readonly string[], onMoved: (journalId: string | null) => void): Promise<void> {
   for (const path of paths) {
+    await flushOpenFile(path)
     const { journalId } = await rpcClient.files.trash.call({ path })
     onMoved(journalId)
   }

@@ -1,5 +1,6 @@
 import { createElement } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
+import { flushOpenFile } from '../../../lib/live-files/open-editors.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -36,6 +37,7 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
     const work = { ...asked, resolutions: { ...answers }, replacing: agreedTo(clashes, answers) }
     const what = paths.length === 1 ? `“${nameOf(paths[0])}”` : `${paths.length} items`
     const running = `${op === 'copy' ? 'Copying' : 'Moving'} ${what} into “${folderName}”`
+    await Promise.all(paths.map(flushOpenFile))
     const result = await saidWhenSlow(running, () =>
       op === 'copy' ? rpcClient.files.copyInto.call(work) : rpcClient.files.moveInto.call(work),
     )

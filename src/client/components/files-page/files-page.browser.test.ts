@@ -266,7 +266,7 @@ test('after a choice of the layout the keys are for the files: Home, End and a p
     await expect.poll(() => selected(page)).toEqual(['Desk/10.bin'])
   }
   await page.keyboard.press('PageDown')
-  await expect.poll(async () => Number.parseInt((await selected(page))[0].slice('Desk/'.length))).toBeGreaterThan(20)
+  await expect.poll(async () => Number.parseInt(((await selected(page))[0] ?? '').slice('Desk/'.length))).toBeGreaterThan(20)
   await page.keyboard.press('PageUp')
   await expect.poll(() => selected(page)).toEqual(['Desk/10.bin'])
   await page.keyboard.press('Shift+End')

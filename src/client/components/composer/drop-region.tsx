@@ -2,9 +2,12 @@ import { createContext, useContext, useEffect, useMemo, useRef, useState, type D
 import { api } from '../../lib/bridge-api.ts'
 import { captureException } from '../../lib/exception-capture/capture.ts'
 import { cn } from '../../lib/cn.ts'
+import { endOwnFileDrag, ownDraggedFolders, ownDraggedPaths } from '../../lib/file-drag/own-drag.ts'
 import { folderPaths, splitTransferItems } from './attachments/transfer-items.ts'
 
 type DropHandlers = {
+  /** Rows of a listing in this window, by their paths. */
+  onRowsDropped: (rows: { files: readonly string[]; folders: readonly string[] }) => void
   onFilesDropped: (files: File[]) => void
   /** The folders' paths are asked for while it runs; none comes for a folder that has no path. */
   onFoldersDropped: (paths: Promise<string[]>) => void
@@ -22,7 +25,8 @@ const DropRegionContext = createContext<((claim: DropClaim | undefined) => void)
 export function FileDropRegion({ children, className }: { children: ReactNode; className?: string }) {
   const [claim, setClaim] = useState<DropClaim>()
   const [isOver, setOver] = useState(false)
-  const takes = (event: DragEvent) => (claim?.enabled ?? false) && event.dataTransfer.types.includes('Files')
+  const takes = (event: DragEvent) =>
+    (claim?.enabled ?? false) && (ownDraggedPaths().length > 0 || event.dataTransfer.types.includes('Files'))
   const onDragOver = (event: DragEvent) => {
     if (!takes(event)) return
     event.preventDefault()
@@ -31,6 +35,17 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
   }
   const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
     if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false)
+  }
+  /** First of all: what is written in would take the paths as text. */
+  const onDropCapture = (event: DragEvent) => {
+    const folders = ownDraggedFolders()
+    const files = ownDraggedPaths().filter((path) => !folders.includes(path))
+    if (!takes(event) || files.length + folders.length === 0) return
+    setOver(false)
+    event.preventDefault()
+    event.stopPropagation()
+    endOwnFileDrag()
+    claim?.handlers.current.onRowsDropped({ files, folders })
   }
   const onDrop = (event: DragEvent) => {
     setOver(false)
@@ -47,7 +62,14 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
     })
   }
   return (
-    <div className={cn('relative', className)} onDragEnter={onDragOver} onDragLeave={onDragLeave} onDragOver={onDragOver} onDrop={onDrop}>
+    <div
+      className={cn('relative', className)}
+      onDragEnter={onDragOver}
+      onDragLeave={onDragLeave}
+      onDragOver={onDragOver}
+      onDrop={onDrop}
+      onDropCapture={onDropCapture}
+    >
       <DropRegionContext value={setClaim}>{children}</DropRegionContext>
       {isOver && claim && (
         <div className="pointer-events-none absolute inset-2 z-30 grid place-items-center rounded-2xl bg-background/80 inset-ring-2 inset-ring-brand">

@@ -110,6 +110,7 @@ export function PromptInput(props: PromptInputProps) {
     note: props.dropNote ?? 'Drop to add to your message',
     onFilesDropped: attach.files,
     onFoldersDropped: attach.folders,
+    onRowsDropped: attach.rows,
   })
 
   useImperativeHandle(ref, () => ({

@@ -101,7 +101,11 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
         const hostPath = entry && hostPathOfItem(entry)
         if (!hostPath) return undefined
         const all = listing.selected.includes(entry) ? listing.picked : [entry]
-        return { hostPath, others: all.flatMap((one) => (one === entry ? [] : (hostPathOfItem(one) ?? []))) }
+        return {
+          hostPath,
+          others: all.flatMap((one) => (one === entry ? [] : (hostPathOfItem(one) ?? []))),
+          folders: all.flatMap((one) => (one.kind === 'folder' ? (hostPathOfItem(one) ?? []) : [])),
+        }
       }),
   )
 

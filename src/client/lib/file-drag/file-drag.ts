@@ -7,6 +7,8 @@ export type DraggedFile = {
   hostPath: string
   /** What the same drag carries besides. */
   others?: readonly string[]
+  /** Which of all these are folders. */
+  folders?: readonly string[]
 }
 
 type FileDragBindings = {
@@ -76,7 +78,7 @@ export function useDragGesture({ isRows = false } = {}) {
         end()
         if (!file) return event.preventDefault()
         const paths = [file.hostPath, ...(file.others ?? [])]
-        trackSelfFileDrag(isRows ? paths : [])
+        trackSelfFileDrag(isRows ? paths : [], file.folders)
         wasDragged.current = true
         event.dataTransfer.effectAllowed = 'all'
         if (paths.length > 1) drawCount(event, paths.length)

@@ -4,12 +4,12 @@
 /** The pointer events that a press still sends as its drag begins. */
 const END_GRACE_MS = 300
 
-let carried: { paths: readonly string[]; since: number } | null = null
+let carried: { paths: readonly string[]; folders: readonly string[]; since: number } | null = null
 let stopListening: (() => void) | null = null
 
-/** A drag has left from here; with its paths where it carries rows of a listing, with none from a single handle. */
-export function trackSelfFileDrag(paths: readonly string[]): void {
-  carried = { paths, since: Date.now() }
+/** A drag has left from here; with its paths where it carries rows of a listing, with none from a single handle. `folders` are among them. */
+export function trackSelfFileDrag(paths: readonly string[], folders: readonly string[] = []): void {
+  carried = { paths, folders, since: Date.now() }
   listenForEnd()
 }
 
@@ -18,6 +18,7 @@ export const ownFileDragInAir = (): boolean => carried !== null
 export const isSelfFileDrag = ownFileDragInAir
 /** The rows that the own drag carries, by their paths on this computer. */
 export const ownDraggedPaths = (): readonly string[] => carried?.paths ?? []
+export const ownDraggedFolders = (): readonly string[] => carried?.folders ?? []
 /** Forgets what is carried once it was dropped, and answers it. */
 export function releaseSelfFileDrag(): readonly string[] {
   const paths = ownDraggedPaths()

@@ -8,8 +8,8 @@ import { toast } from '../../ui/toast/index.ts'
 import type { ComposerBox } from '../composer-box.ts'
 import type { Pasting } from '../prompt-editor.tsx'
 import { ComposerServicesContext } from '../composer-services.ts'
-import { folderLabel } from '../../../../shared/host-path.ts'
-import type { AttachedItem } from './attached-item.ts'
+import { folderLabel, nameOfPath } from '../../../../shared/host-path.ts'
+import { pathOf, type AttachedItem } from './attached-item.ts'
 import type { LooseFile } from './draft-folder.ts'
 import type { Parcel } from './parcel.ts'
 import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath } from './read-file.ts'
@@ -64,6 +64,15 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
   return {
     files,
     folders,
+
+    rows(given: { files: readonly string[]; folders: readonly string[] }) {
+      const parcel = box.parcel()
+      const attached = new Set(parcel.items().map(pathOf))
+      const fresh = given.files.filter((path) => !attached.has(path))
+      if (fresh.length)
+        parcel.read(Promise.resolve(fresh.map((path) => ({ type: 'file' as const, id: ulid(), name: nameOfPath(path), path }))))
+      if (given.folders.length) folders(Promise.resolve(given.folders))
+    },
 
     /** Has the draft keep what came back with a message that could not be sent, as if it had just been pasted. */
     async takeBack(items: readonly AttachedItem[]) {

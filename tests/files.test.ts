@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { sizedWindow } from './app/chat-app.ts'
+import { connectProvider, say, sizedWindow, startChatApp } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
@@ -47,4 +47,24 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   expect(await picked(window)).toEqual(['Documents/Tour/three.txt'])
   await window.keyboard.press('Alt+ArrowLeft')
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/'])
+})
+
+test('a file and a folder dragged from Files beside a chat are attached to the message', async () => {
+  const { app, provider, window } = await startChatApp()
+  await mkdir(path.join(app.home, 'Letters'))
+  await writeFile(path.join(app.home, 'plan.txt'), 'The plan')
+  await connectProvider(window, provider)
+  provider.answerWhen(({ text }) => text.includes('Hello'), 'Good morning.')
+  await say(window, 'Hello')
+  await window.getByText('Good morning.').first().waitFor()
+  await window.getByRole('button', { name: 'Show tabs' }).click()
+  await window.getByRole('button', { name: 'Open Files' }).click()
+
+  const reply = window.getByRole('textbox', { name: 'Reply' })
+  for (const name of ['plan.txt', 'Letters/']) {
+    await window.locator(`[data-file-system-item="${name}"]`).getByText(name.replace('/', ''), { exact: true }).dragTo(reply)
+  }
+  await window.getByRole('button', { name: /Remove.*plan\.txt/ }).waitFor()
+  await window.getByRole('button', { name: /Remove.*Letters/ }).waitFor()
+  expect(await reply.innerText()).not.toContain('plan.txt')
 })

@@ -65,7 +65,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
     files,
     folders,
 
-    rows(given: { files: readonly string[]; folders: readonly string[] }) {
+    rows: (given: { files: readonly string[]; folders: readonly string[] }) => {
       const parcel = box.parcel()
       const attached = new Set(parcel.items().map(pathOf))
       const fresh = given.files.filter((path) => !attached.has(path))

@@ -331,12 +331,12 @@ function useFilter(apply: (words: string) => void) {
   useEffect(() => () => clearTimeout(waiting.current), [])
   return {
     words,
-    clear() {
+    clear: () => {
       clearTimeout(waiting.current)
       setWords('')
       apply('')
     },
-    onWords(next: string) {
+    onWords: (next: string) => {
       setWords(next)
       clearTimeout(waiting.current)
       waiting.current = setTimeout(() => apply(next), FILTER_AFTER_MS)

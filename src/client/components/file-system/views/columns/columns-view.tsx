@@ -183,11 +183,11 @@ function useColumnWidth({ columnWidth, onColumnWidthChange }: ListingViewProps) 
   return {
     dragRef,
     width: drawn ?? columnWidth,
-    draw(width: number) {
+    draw: (width: number) => {
       last.current = width
       setDrawn(width)
     },
-    keep() {
+    keep: () => {
       setDrawn(undefined)
       onColumnWidthChange(last.current)
     },

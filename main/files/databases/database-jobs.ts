@@ -1,3 +1,4 @@
+import type { SQLOutputValue } from 'node:sqlite'
 import { openQuietly } from './open-quietly.ts'
 
 /** The most rows that are read of one table or view. */
@@ -34,7 +35,7 @@ export const DATABASE_JOBS = {
     let [count, all, chars] = [0, 0, 0]
     let rows: DatabaseValue[][] = []
     for (const values of statement.iterate() as Iterable<unknown>) {
-      const row = (values as unknown[]).map(textOf)
+      const row = (values as unknown as SQLOutputValue[]).map(textOf)
       rows.push(row)
       count++
       for (const value of row) if (typeof value === 'string') chars += value.length
@@ -56,7 +57,8 @@ export const DATABASE_JOBS = {
   },
 }
 
-const textOf = (value: unknown): DatabaseValue => (value === null ? null : value instanceof Uint8Array ? value.length : String(value))
+const textOf = (value: SQLOutputValue): DatabaseValue =>
+  value === null ? null : value instanceof Uint8Array ? value.length : String(value)
 
 /** A name in a statement, whatever it holds. */
 export const quoteIdentifier = (name: string): string => `"${name.replaceAll('"', '""')}"`

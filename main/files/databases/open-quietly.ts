@@ -31,7 +31,7 @@ export function openQuietly(file: string): DatabaseSync {
 }
 
 function open(file: string, how: string): DatabaseSync {
-  const db = new DatabaseSync(`${pathToFileURL(file)}?${how}`, { readOnly: how !== COPIED, enableForeignKeyConstraints: false })
+  const db = new DatabaseSync(`${pathToFileURL(file).href}?${how}`, { readOnly: how !== COPIED, enableForeignKeyConstraints: false })
   try {
     db.exec(`PRAGMA trusted_schema = OFF; PRAGMA hard_heap_limit = ${MOST_MEMORY}`)
     // The file itself is looked at no sooner than now.

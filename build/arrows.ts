@@ -25,7 +25,12 @@ const ROOMS: Room[] = [
   { at: 'main/permissions', may: ['packages', 'src/shared', 'main/base', 'main/runtimes'], tests: ['main/shell'] },
   { at: 'main/shell', may: ['packages', 'src/shared', 'main'], never: ['main/agent-tools', 'main/agent', 'main/app'] },
   { at: 'main', may: ['packages', 'src/shared', 'main'], never: ['main/app'] },
-  { at: 'src/client', may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'], types: ['main'], tests: ['main'] },
+  {
+    at: 'src/client',
+    may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'],
+    types: ['main'],
+    tests: ['main'],
+  },
   { at: 'bridge', may: ['packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'] },
   { at: 'page-editor', may: [] },
   { at: 'tests', may: [''] },

@@ -61,7 +61,7 @@ test('the person and an agent change one line, and are told that both changes we
   const { onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'town5 ', ' // five')
   await replace("const town5 = 'Town 5'", "const town5 = 'Town 5' as const")
-  await page.getByText("Merged the agent's edit with yours").waitFor()
+  await page.getByText('Merged the agent’s edit with yours').waitFor()
   await expect.poll(onDisk).toMatch(/^const town5 = 'Town 5'(?= .*as const)(?= .*\/\/ five).*$/m)
 })
 

@@ -138,7 +138,7 @@ const UNSAVED_REASONS: [RegExp, string][] = [
 function tellUnsaved(detail = '') {
   const cause = new Error(detail)
   const reason = UNSAVED_REASONS.find(([code]) => code.test(detail))?.[1] ?? reasonOf(cause)
-  toast.error("Couldn't save your changes", { cause, ...(reason && { description: reason }) })
+  toast.error('Couldn’t save your changes', { cause, ...(reason && { description: reason }) })
 }
 
 const MERGED_TOAST = 'merged-edits'
@@ -165,7 +165,7 @@ function useExternalChanges(session: CodeSession | undefined) {
     setLatest(change)
     markUpdated()
     if (change.overlapped)
-      toast.info("Merged the agent's edit with yours", {
+      toast.info('Merged the agent’s edit with yours', {
         id: MERGED_TOAST,
         description: 'You and the agent changed the same lines, and both edits were kept.',
       })

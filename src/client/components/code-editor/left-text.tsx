@@ -53,7 +53,7 @@ export function LeftFile({ hostPath, onMade }: { hostPath: string; onMade: () =>
       settle()
       onMade()
     },
-    onError: (cause) => toast.error("Couldn't save your changes", { cause }),
+    onError: (cause) => toast.error('Couldn’t save your changes', { cause }),
   })
   return offer && <UnsavedTextNote excerpt={offer.excerpt} onDiscard={settle} onPutBack={() => make.mutate(wholeText(offer.left))} />
 }

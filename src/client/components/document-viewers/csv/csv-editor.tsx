@@ -107,7 +107,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
       onNotes: reportNotes,
       onStatus(next, detail) {
         setStatus(next)
-        if (next === 'error') toast.error("Couldn't save your changes", { cause: new Error(detail) })
+        if (next === 'error') toast.error('Couldn’t save your changes', { cause: new Error(detail) })
       },
       onUnsaveable: () => setSaveable(false),
     }),

@@ -236,7 +236,8 @@ test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: no half of a 
     maxRetries: 0,
   })
   await reply.text
-  const sent = provider.requests.at(-1)?.text ?? ''
+  // The model's list is asked for beside it.
+  const sent = provider.requests.findLast(({ method }) => method === 'POST')?.text ?? ''
   expect(sent).not.toMatch(/\\ud83d/)
   expect(sent.match(/(?:system|person|input|output|tool) \ufffd/g)).toHaveLength(5)
 })

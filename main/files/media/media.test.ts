@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { afterAll, expect, test } from 'vitest'
 import { runProgram } from '../../base/run-program.ts'
@@ -153,6 +154,8 @@ test('the work ends with the last who waits, without a trace; work that takes to
   const askers = [new AbortController(), new AbortController()]
   const asked = askers.map(({ signal }) => videoStoryboard(at('e.mp4'), signal))
   await expect.poll(() => working, { timeout: 10_000 }).toBe(1)
+  // The other one looks at the film before it joins the work.
+  await wait(1000)
   askers[0].abort()
   expect(logged).toEqual([])
   askers[1].abort()

@@ -16,5 +16,5 @@ test('a folder reads by its places and has a menu on each part above it', async 
   await items.last().click()
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('/home/maren/Documents')
   await page.locator('[data-part]', { hasText: 'Tour 2027' }).first().click({ button: 'right' })
-  expect(await items.count()).toBe(0)
+  await expect.poll(() => items.count()).toBe(0)
 })

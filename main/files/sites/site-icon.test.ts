@@ -80,11 +80,15 @@ test('a found icon is kept, shown also while it is old, and outlives that nobody
   expect(await icon()).toBe('first')
   await expect.poll(() => icon()).toBe('second')
 
-  state.now = 16 * DAY_MS
   state.proxy = NONE
   const times = asked.length
-  expect(await icon()).toBe('second')
-  await expect.poll(() => asked.length).toBeGreaterThan(times)
+  // An answer that was still on its way makes the icon new again once.
+  const askedLater = async () => {
+    state.now += 8 * DAY_MS
+    expect(await icon()).toBe('second')
+    return asked.length
+  }
+  await expect.poll(askedLater).toBeGreaterThan(times)
   expect(await icon()).toBe('second')
 })
 

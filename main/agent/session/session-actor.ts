@@ -12,7 +12,7 @@ import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { OfSession, TurnStages } from '../contracts.ts'
-import type { AbortReason } from '../step/abort-reason.ts'
+import { abortReasonOf, type AbortReason } from '../step/abort-reason.ts'
 import { CAPACITY_WAIT_FACTOR, getErrorAction, MAX_ATTEMPT_COUNT, MAX_CAPACITY_WAITS, retryWait } from '../step/error-action.ts'
 import { REQUEST_ABORT_BACKSTOP_MS, runStep, type SettledStep } from '../step/run-step.ts'
 import {
@@ -226,6 +226,7 @@ export class SessionActor {
         const wait = action.type === 'wait' ? CAPACITY_WAIT_FACTOR * baseLLMRetryDelayMs : retryWait(failed, baseLLMRetryDelayMs, asked)
         await this.#tellWait(step, wait)
         await abortedOrAfter(this.#signal, wait)
+        if (this.#stop.signal.aborted) await this.#tellStopped(step)
         continue
       }
 
@@ -289,6 +290,13 @@ export class SessionActor {
   async #tellWait({ message }: SettledStep, wait: number) {
     const metadata = { ...message.metadata, retryAt: new Date(Date.now() + wait) }
     const saved = await ChatWrites.saveMessage({ ...message, metadata }, this.chatId)
+    if (!saved.ok) capture(saved.error, { chatId: this.chatId, sessionId: this.sessionId })
+  }
+
+  /** The turn ended by the stop, and no longer by what it was waiting for. */
+  async #tellStopped({ message }: SettledStep) {
+    const error = { kind: 'aborted' as const, message: 'Aborted', reason: abortReasonOf(this.#stop.signal) }
+    const saved = await ChatWrites.saveMessage({ ...message, metadata: { ...message.metadata, error } }, this.chatId)
     if (!saved.ok) capture(saved.error, { chatId: this.chatId, sessionId: this.sessionId })
   }
 

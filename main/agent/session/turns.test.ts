@@ -364,6 +364,21 @@ test('a turn tells until when it waits for a provider that limits requests', asy
   expect(textForMessage(answered)).toBe('Here.')
 })
 
+test('a turn that is stopped while it waits for a provider was stopped, and did not fail', async () => {
+  await open()
+  turns.provider.answer(refused(429, { message: 'slow' }, { 'retry-after-ms': '60000' }))
+  await turns.say('Hello')
+  await vi.waitFor(async () => expect(repliesOf(await turns.transcript())[0]?.metadata.retryAt).toBeDefined())
+  turns.stop()
+  await turns.rest()
+  const [reply, ...more] = repliesOf(await turns.transcript())
+  expect([reply.metadata.error, reply.metadata.retryAt, more]).toEqual([
+    expect.objectContaining({ kind: 'aborted', reason: 'person' }),
+    undefined,
+    [],
+  ])
+})
+
 test('a model may be silent for longer than requests usually wait', async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))

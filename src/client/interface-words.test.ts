@@ -5,7 +5,14 @@ import { expect, test } from 'vitest'
 
 const ROOT = path.resolve(import.meta.dirname, '../..')
 /** Where the words stand that a person reads; what models, logs and terminals are told is typed as there. */
-const FILES = ['src/{client,shared}/**/*.{ts,tsx}', 'main/app/{quit,menus}/**/*.ts', 'main/app/launch/translation-warning.ts']
+const FILES = [
+  'src/{client,shared}/**/*.{ts,tsx}',
+  'main/app/{quit,menus}/**/*.ts',
+  'main/app/launch/translation-warning.ts',
+  'main/app/workspaces/{opening/launch-verdict,registry/listing}.ts',
+  'main/{files/actions,files/finder-placing,providers/configurations}/**/*.ts',
+  'packages/workspace/src/lib/{transcript,chat-list}/**/*.ts',
+]
 const ASIDE = /\.(?:test|bench|scenes|fixture)\.|\/debug\//
 
 const TYPED = [/\p{L}'(?:\p{L}|$)/u, /\p{L}\.\.\.(?!\p{L})/u]

@@ -27,7 +27,7 @@ export async function verifyAPIKey(config: AIProviderConfig): Verified {
   if (!baseURL) return refuse(`Please enter a base URL for ${name}`, { field: 'baseURL' })
   if (lacksKey(config)) return refuseFor(config, errorMessage)
   if (isWorkersAiProviderConfig(config)) return passes(config, searchWorkersAiModels(config, { cache: false, pageSize: 1 }), errorMessage)
-  if (isLocalServer(config.type)) return verifyWithModelsEndpoint(config, `${name} doesn't appear to be running`)
+  if (isLocalServer(config.type)) return verifyWithModelsEndpoint(config, `${name} doesn’t appear to be running`)
   switch (config.type) {
     case 'opencode-go':
     case 'opencode-zen':

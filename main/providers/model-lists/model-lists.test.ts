@@ -189,7 +189,7 @@ test.each<[AIProviderType, number | 'down', string | true]>([
   [
     'ollama',
     'down',
-    "Ollama doesn't appear to be running. Nothing answers at http://127.0.0.1:1. Start the server there, or check the base URL.",
+    'Ollama doesn’t appear to be running. Nothing answers at http://127.0.0.1:1. Start the server there, or check the base URL.',
   ],
   ['opencode-zen', 403, true],
   [

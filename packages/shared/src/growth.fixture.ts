@@ -1,6 +1,6 @@
 const TIMES = 16
 /** What is shorter than this is lost in the clock and in what the machine does beside. */
-const LEAST_MS = 2
+const LEAST_MS = 4
 
 /** What work in proportion to its input stays below in `growthOf`, and work that grows with the square passes. */
 export const LINEAR_GROWTH = 64

@@ -60,7 +60,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     return { kind: 'placed', workspace: opened, ...(isNew && wasKnown && { startedOver: true }) }
   } catch (error) {
     // A disk that is full or may only be read: nothing that is typed in such a workspace would last.
-    const message = `The workspace's folders can't be written (${String(error)}).`
+    const message = `The workspace’s folders can’t be written (${String(error)}).`
     if (pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: message } }
     return refused({ path: folder, reason: 'unwritable', message })
   }
@@ -80,7 +80,7 @@ export function problemWith(folder: string): LaunchRefusal | undefined {
     readdirSync(folder)
   } catch (error) {
     const reason = lostFor((error as NodeJS.ErrnoException).code)
-    return because(reason, reason === 'missing' ? 'The folder is not there.' : `The folder can't be read (${String(error)}).`)
+    return because(reason, reason === 'missing' ? 'The folder is not there.' : `The folder can’t be read (${String(error)}).`)
   }
   try {
     const { formatVersion } = readWorkspaceIdentityToChange(folder)

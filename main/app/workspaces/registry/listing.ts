@@ -90,7 +90,7 @@ export function unregisterWorkspace({ dir, userDataDir }: { dir: string; userDat
 /** Why a workspace cannot be deleted now, for the person; null when it can. */
 export function whyNotDeletable(listing: WorkspaceListing, userDataDir: string): string | null {
   if (listing.isDefault) return 'The default workspace cannot be deleted'
-  if (isWithin(userDataDir, listing.path)) return "This folder holds the app's own data"
+  if (isWithin(userDataDir, listing.path)) return 'This folder holds the app’s own data'
   if (listing.isResolved) return 'Switch to another workspace before deleting this one'
   if (listing.openElsewhereBy !== null) return `Open in another process (pid ${listing.openElsewhereBy})`
   return null

@@ -136,7 +136,7 @@ test('why a workspace cannot be deleted', () => {
     whyNotDeletable(other, userDataDir),
   ]).toEqual([
     'The default workspace cannot be deleted',
-    "This folder holds the app's own data",
+    'This folder holds the app’s own data',
     'Switch to another workspace before deleting this one',
     'Open in another process (pid 7)',
     null,

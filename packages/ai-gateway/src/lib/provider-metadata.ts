@@ -207,7 +207,7 @@ const ROWS: Record<AIProviderType, Row> = {
   },
   'openai-compatible': {
     name: 'OpenAI-compatible',
-    description: "Any server that speaks OpenAI's API",
+    description: 'Any server that speaks OpenAI’s API',
     url: '',
     api: { defaultBaseURL: '' },
   },

@@ -249,10 +249,10 @@ export function siteOf(address: string): string | undefined {
 export function couldntOf(call: ToolPart): string | undefined {
   if (call.state !== 'output-available') return undefined
   const output = outputOf(call)
-  if (call.type === 'tool-read_file' && output.state === 'does-not-exist') return `Couldn't find ${nameOf(output.filePath ?? 'the file')}`
+  if (call.type === 'tool-read_file' && output.state === 'does-not-exist') return `Couldn’t find ${nameOf(output.filePath ?? 'the file')}`
   if (!blockedOf(call.type, output)) return undefined
   const { kind, target = '' } = StepInputSchema.safeParse(call.input).data ?? {}
-  return kind === 'app' ? `Couldn't use ${target}` : `Couldn't open ${nameOf(target)}`
+  return kind === 'app' ? `Couldn’t use ${target}` : `Couldn’t open ${nameOf(target)}`
 }
 
 function blockedOf(tool: string, { inSettings, state, why }: StepOutput): StepPart['blocked'] {

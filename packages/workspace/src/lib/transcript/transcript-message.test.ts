@@ -76,10 +76,10 @@ test('a step says what it was kept from, and which sites it read', () => {
         { output: { state: 'refused', message: 'm', why: 'Your settings say so', inSettings: true } },
       ),
     )
-  expect(ask('app', 'Mail')).toMatchObject({ couldnt: "Couldn't use Mail", status: 'failed', blocked: { inSettings: true } })
-  expect(ask('folder', 'C:\\Users\\sam\\Docs\\').couldnt).toBe("Couldn't open Docs")
+  expect(ask('app', 'Mail')).toMatchObject({ couldnt: 'Couldn’t use Mail', status: 'failed', blocked: { inSettings: true } })
+  expect(ask('folder', 'C:\\Users\\sam\\Docs\\').couldnt).toBe('Couldn’t open Docs')
   const missing = call('read_file', {}, { output: { state: 'does-not-exist', filePath: '/a/b.md' } })
-  expect(stepOf(missing).couldnt).toBe("Couldn't find b.md")
+  expect(stepOf(missing).couldnt).toBe('Couldn’t find b.md')
   const sources = ['https://www.a.example/1', 'https://a.example/2', 'about:blank', 'https://b.example'].map((url) => ({ url }))
   expect(stepOf(call('web_search', {}, { output: { state: 'success', results: { sources } } })).sites).toEqual(['a.example', 'b.example'])
   expect(stepOf(call('web_search', {}, { output: { state: 'failure', results: { sources } } }))).not.toHaveProperty('sites')

@@ -46,9 +46,10 @@ export function screenKindAt(href: string): { kind: ScreenKind<ShownScreen>; at:
 export function matchScreen(href: string): Screen {
   const found = screenKindAt(href)
   if (found) return found.kind.read(found.at)
-  const pathname = readHref(href)?.pathname
-  for (const [kind, template] of pathname === undefined ? [] : Object.entries(LINK_ADDRESSES)) {
-    const link = matchPath(template, pathname!)
+  const address = readHref(href)
+  if (!address) return { kind: 'unknown' }
+  for (const [kind, template] of Object.entries(LINK_ADDRESSES)) {
+    const link = matchPath(template, address.pathname)
     if (link) return { kind: kind as keyof typeof LINK_ADDRESSES, name: link.name }
   }
   return { kind: 'unknown' }

@@ -96,7 +96,10 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   await chat.getByText('It runs now.').waitFor()
   await chat.getByRole('button', { name: /^Worked for/ }).click()
   expect(await chat.getByText('a tool that does not exist').count()).toBe(0)
-  await chat.getByRole('button', { name: 'Starting the list' }).click()
+  // While the reply settles, its open work still fades behind the row that keeps it.
+  const start = chat.getByRole('button', { name: 'Starting the list' })
+  await expect.poll(() => start.count()).toBe(1)
+  await start.click()
   await chat.getByText('Runs on in the background.').waitFor()
   expect(await chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
   await chat.getByRole('button', { name: /Command · Started at/ }).click()

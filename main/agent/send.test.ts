@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -62,6 +63,25 @@ test('what a person sends reaches the model whole, and each request begins with 
   expect(requests[2].join()).toContain('a b.txt')
   while (settled.length < 2) await new Promise((resolve) => setTimeout(resolve, 5))
   for (const stop of stops) stop()
+})
+
+test('the model hears of every place that the person marked, and how it reaches the file', async () => {
+  await open({ stages: createTurnStages() })
+  turns.provider.answer('Done.')
+  const file = path.join(chatDir(turns.chatId), 'plan.txt')
+  const closed = path.join(os.homedir(), '.ssh', 'config')
+  const askAbout = (at: string, more: object) => ({
+    file: { name: path.basename(at), path: at },
+    target: 'line 2',
+    instruction: '',
+    ...more,
+  })
+  await send('', { asks: [askAbout(file, { instruction: 'Make it later', excerpt: 'Monday: rest' }), askAbout(closed, {})] })
+  await turns.rest()
+  const request = JSON.stringify(asked()[0]?.body)
+  expect(request).toContain('marked 2 places')
+  expect(request).toContain(`you reach it at \`${file}\`)\\n   > Monday: rest\\n   Asked: Make it later`)
+  expect(request).toContain(`(\`${closed}\`; no folder you can reach covers it yet`)
 })
 
 test('sends are written and heard in their order, and a refused one leaves nothing', async () => {

@@ -14,6 +14,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { copyDraftFolders, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
+import { reachableAsks } from './reachable-asks.ts'
 
 export type NewMessage = OfSession & {
   prompt: string
@@ -71,7 +72,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
       type: 'data-attachments',
       data: { files: attachments.value, ...(sentFolders.length > 0 && { folders: sentFolders }) },
     },
-    asks.length > 0 && { type: 'data-asks', data: { asks } },
+    asks.length > 0 && { type: 'data-asks', data: { asks: await reachableAsks(asks, chatId) } },
     skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },
   ]
   // Only now, as it is about to be written: the agent may have taken steps meanwhile that know nothing of it.

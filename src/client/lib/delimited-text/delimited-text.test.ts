@@ -188,6 +188,14 @@ test.each<[string, TableEdit]>([
   expect(applyEdit(before, redo, noNotes())?.text).toBe(after.text)
 })
 
+test('a last row that stood below a blank line comes back as the last one', () => {
+  const before = read('h\n\n1\n\n2')
+  const edit: TableEdit = { kind: 'deleteRows', refs: [ref(before.text, 4)] }
+  const after = read(make(before.text, edit) ?? '')
+  const undone = read(make(after.text, undoOf(edit, before, after)) ?? '')
+  expect(undone.rowRecords.map((record) => undone.values[record])).toEqual([['1'], ['2']])
+})
+
 test('an undo leaves alone what somebody else wrote since', () => {
   const before = read('h,i\n1,2\n')
   const after = read('h,i\nx,2\n')

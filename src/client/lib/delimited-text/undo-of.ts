@@ -28,8 +28,8 @@ export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): Ta
       for (const [gone, { record }] of edit.refs.toSorted((one, other) => one.record - other.record).entries()) {
         const key = recordKey(before, record)
         if (record === last + 1) runs.at(-1)?.rows.push(key)
-        // Rows lie below the header, so that there is always a record above.
-        else runs.push({ above: refOf(after, record - 1 - gone), rows: [key] })
+        // Rows lie below the header, so that there is always a record above. A blank line that now ends the text is none any more.
+        else runs.push({ above: refOf(after, Math.min(record - 1 - gone, after.values.length - 1)), rows: [key] })
         last = record
       }
       return { kind: 'restoreRows', runs }

@@ -101,7 +101,8 @@ function equalEnds(first: string, second: string, lineBreak: LineBreak): { start
 }
 const fromEnd = (text: string, from: number, to: number) => text.slice(text.length - to, text.length - from)
 const lineStart = (text: string, at: number, lineBreak: LineBreak) => {
-  const before = text.lastIndexOf(lineBreak, at - lineBreak.length)
+  // A search from before the text would look at its beginning.
+  const before = at < lineBreak.length ? -1 : text.lastIndexOf(lineBreak, at - lineBreak.length)
   return before < 0 ? 0 : before + lineBreak.length
 }
 

@@ -13,7 +13,7 @@ function createDice(seed: number) {
   return { upTo, oneOf: <Thing>(things: readonly Thing[]) => things[upTo(things.length - 1)] }
 }
 type Dice = ReturnType<typeof createDice>
-const LINES = ['', 'a', 'const a = 1', 'const b = 2', 'Grüße 👋🏽 an alle', '}', '  return a', 'x\ny', 'one\rtwo', '👋', '👍']
+const LINES = ['', 'a', 'const a = 1', 'const b = 2', 'Grüße 👋🏽 an alle', '}', '  return a', 'x\ny', 'one\rtwo', '\rtwo', '👋', '👍']
 
 const someLines = (dice: Dice, most: number) => Array.from({ length: dice.upTo(most) }, () => dice.oneOf(LINES))
 function changed(dice: Dice, text: string, lineBreak: string): string {

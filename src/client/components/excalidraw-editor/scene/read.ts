@@ -1,0 +1,84 @@
+import { isRecord, linksOf, type ImageFiles, type SceneElement } from './element.ts'
+import { hasId, nameElements, type RawElement } from './names.ts'
+import { settingsOf, type SceneSettings } from './settings.ts'
+import { elementSpans, type Span } from './spans.ts'
+
+/** A drawing as its file has it. */
+export type Scene = {
+  /** The very text that it was read from. */
+  text: string
+  /** What the canvas shows of it. */
+  elements: readonly SceneElement[]
+  files: ImageFiles
+  settings: SceneSettings
+  /** The ids that the file itself gives, also to elements that it keeps as deleted. */
+  ownIds: ReadonlySet<string>
+  /** The entries of the file's list of elements, by name. One without a name is no element. */
+  entries: readonly Entry[]
+}
+export type Entry = Span & { id?: string }
+
+/** Makes whole elements of what a file has; those that cannot be shown drop out. */
+export type Restore = (raws: readonly RawElement[]) => SceneElement[]
+
+/** Reads a drawing's text; nothing while that is no drawing yet. `before` spares the work for all that is as it was there. */
+export function readScene(text: string, restore: Restore, before?: Scene): Scene | undefined {
+  const root = rootOf(text)
+  if (!root) return undefined
+  const raws = Array.isArray(root.elements) ? root.elements : []
+  const named = nameElements(raws)
+  const spans = (raws.length && elementSpans(text)?.items) || []
+  const entries = spans.map((span, index): Entry => ({ ...span, ...(named[index] && { id: named[index].id }) }))
+  const there = named.filter((raw) => raw !== undefined)
+  const elements = before ? restoreChanged(there, { entries, text }, before, restore) : restore(there)
+  return {
+    text,
+    elements: elements.filter(({ isDeleted }) => !isDeleted),
+    files: filesOf(root.files),
+    settings: settingsOf(root.appState),
+    ownIds: new Set(raws.filter(hasId).map(({ id }) => id)),
+    entries,
+  }
+}
+
+function rootOf(text: string): Record<string, unknown> | undefined {
+  if (!text.trim()) return {}
+  try {
+    const root: unknown = JSON.parse(text.trimStart())
+    return isRecord(root) ? root : undefined
+  } catch {
+    return undefined // Another program is still writing it, or it is no drawing.
+  }
+}
+
+const filesOf = (files: unknown): ImageFiles =>
+  isRecord(files) ? Object.fromEntries(Object.entries(files).flatMap(([id, file]) => (isRecord(file) ? [[id, { ...file, id }]] : []))) : {}
+
+/** Restoring measures text and mends bindings, so an element is restored again with what it is bound to. */
+function restoreChanged(
+  raws: readonly RawElement[],
+  now: Pick<Scene, 'entries' | 'text'>,
+  before: Scene,
+  restore: Restore,
+): readonly SceneElement[] {
+  const [sources, sourcesBefore] = [sourcesOf(now), sourcesOf(before)]
+  const changed = new Set([
+    ...Array.from(sources.keys()).filter((id) => sourcesBefore.get(id) !== sources.get(id)),
+    ...Array.from(sourcesBefore.keys()).filter((id) => !sources.has(id)),
+  ])
+  const links = new Map(raws.map((raw) => [raw.id, linksOf(raw)]))
+  const touched = new Set(changed)
+  for (const [id, linked] of links)
+    if (changed.has(id)) linked.forEach((other) => touched.add(other))
+    else if (linked.some((other) => changed.has(other))) touched.add(id)
+  const needed = new Set(Array.from(touched).flatMap((id) => [id, ...(links.get(id) ?? [])]))
+  const fresh = byId(restore(raws.filter(({ id }) => needed.has(id))))
+  const known = byId(before.elements)
+  return raws.flatMap(({ id }) => (touched.has(id) ? fresh : known).get(id) ?? [])
+}
+
+const sourcesOf = ({ entries, text }: Pick<Scene, 'entries' | 'text'>) =>
+  new Map(entries.flatMap(({ from, id, to }) => (id === undefined ? [] : [[id, text.slice(from, to)]])))
+
+export const byId = <Element extends { id: string }>(elements: readonly Element[]): Map<string, Element> =>
+  new Map(elements.map((element) => [element.id, element]))

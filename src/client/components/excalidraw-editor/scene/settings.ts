@@ -1,0 +1,28 @@
+import { isRecord } from './element.ts'
+
+/** What a drawing itself says of its ground. All else of the canvas's state belongs to the person who looks at it. */
+export type SceneSettings = { viewBackgroundColor: string; gridModeEnabled: boolean; gridSize: number; gridStep: number }
+
+const PLAIN: SceneSettings = { viewBackgroundColor: '#ffffff', gridModeEnabled: false, gridSize: 20, gridStep: 5 }
+
+/** A colour and nothing that fetches: the canvas hands colours on to the page's styles. */
+export const isColour = (value: unknown): value is string => typeof value === 'string' && /^(?!.*url\s*\()[#\w\s(),.%/-]*$/i.test(value)
+
+const sizeOf = (value: unknown, usual: number) =>
+  typeof value === 'number' && Number.isFinite(value) ? Math.min(100, Math.max(1, Math.round(value))) : usual
+
+/** A file that leaves a setting out has the usual one. */
+export function settingsOf(appState: unknown): SceneSettings {
+  if (!isRecord(appState)) return PLAIN
+  const { gridModeEnabled, gridSize, gridStep, viewBackgroundColor } = appState
+  return {
+    viewBackgroundColor: isColour(viewBackgroundColor) && viewBackgroundColor ? viewBackgroundColor : PLAIN.viewBackgroundColor,
+    gridModeEnabled: gridModeEnabled === true,
+    gridSize: sizeOf(gridSize, PLAIN.gridSize),
+    gridStep: sizeOf(gridStep, PLAIN.gridStep),
+  }
+}
+
+/** Those of the later settings that differ from the earlier ones. */
+export const changedSettings = (before: SceneSettings, after: SceneSettings): Partial<SceneSettings> =>
+  Object.fromEntries(Object.entries(after).filter(([name, value]) => before[name as keyof SceneSettings] !== value))

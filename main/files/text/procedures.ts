@@ -11,13 +11,15 @@ import { folderServices } from '../folders/services.ts'
 import { watchHostFile } from '../watch-host-file.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { addFile } from './add-file.ts'
-import { readText, TextFileError, writeText } from './text-files.ts'
+import { isBeingWritten } from './being-written.ts'
+import { reach, readText, TextFileError, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
 const reading = procedure.errors({ FORBIDDEN })
 const writing = procedure.errors({
   ...PROTECTION_ERRORS,
   FORBIDDEN,
+  BEING_WRITTEN: { message: 'Another program is still writing this file.' },
   UNSAVEABLE_ENCODING: { message: 'Tesselwick can’t save files in this text format' },
   CANNOT_WRITE: { message: 'This file couldn’t be saved' },
 })
@@ -80,6 +82,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
         .input(ofPath.extend({ intervalMs: z.number().min(50).optional() }))
         .handler(({ input, signal = new AbortController().signal }) => watchHostFile({ ...input, disk }, signal)),
     },
+    /** Whether another program is about to write more into a file. */
+    isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
     /** Those of the paths where nothing is. No folder is listed for it, which a system may ask the person about. */
     missing: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
       const isMissing = await fewAtOnce(paths, 8, (at) =>

@@ -2,14 +2,17 @@ import { execFile, spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
+  closeSync,
   lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
@@ -95,6 +98,21 @@ test('a file in an older encoding, a pipe and the app’s own data are left as t
   const through = path.join(folder, 'way', 'settings.json')
   await expect(writeText({ path: through, content: '{}' }, guarded)).rejects.toMatchObject({ code: 'FORBIDDEN' })
   expect(readdirSync(own)).toEqual([])
+})
+
+test.runIf(process.platform === 'linux')('a file is not replaced under a program that still writes it', async () => {
+  const at = path.join(temporaryFolder(), 'log.txt')
+  writeFileSync(at, 'one\n')
+  const { version } = await readText(at, services)
+  const program = openSync(at, 'a')
+  await expect(save(at, 'mine\n', version)).rejects.toMatchObject({ code: 'BEING_WRITTEN' })
+  const waiting = save(at, 'mine\n', version)
+  writeSync(program, 'two\n')
+  closeSync(program)
+  expect(await waiting).toMatchObject({ ok: false, content: 'one\ntwo\n' })
+  const reader = openSync(at, 'r+')
+  expect(await save(at, 'mine\n')).toMatchObject({ ok: true })
+  closeSync(reader)
 })
 
 test('a file that the account may not read or not change is never taken for no file', async () => {

@@ -1,11 +1,13 @@
 import { hash } from 'node:crypto'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
+import { isBeingWritten } from './being-written.ts'
 import { oneWriterAt, stampOf, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
@@ -32,7 +34,7 @@ export type WrittenText =
 /** Why a file's text is not for this app to read or to write. */
 export class TextFileError extends Error {
   override readonly name = 'TextFileError'
-  readonly code: 'FORBIDDEN' | 'UNSAVEABLE_ENCODING'
+  readonly code: 'BEING_WRITTEN' | 'FORBIDDEN' | 'UNSAVEABLE_ENCODING'
 
   constructor(code: TextFileError['code']) {
     super(code)
@@ -42,6 +44,13 @@ export class TextFileError extends Error {
 
 /** The tables of the older encodings are large, and no part of a start. */
 const encodings = () => import('../../../src/shared/file-text.ts')
+
+/** Most programs are done by then. */
+const WRITERS_WAIT_MS = 1500
+const LOOK_AGAIN_MS = 100
+/** The files that lie where this app put them, by their stamps: nobody else has one of these open since before. */
+const ownStamps = new Set<string>()
+const KEPT_STAMPS = 500
 
 /** Larger files would fill the memory of whoever shows them. */
 const MAX_TEXT_BYTES = 256 * 1024 * 1024
@@ -72,7 +81,7 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
     const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
     const at = await reach(given, services)
     return oneWriterAt(at, async () => {
-      for (;;) {
+      for (const begun = Date.now(); ;) {
         const stamp = stampOf(at)
         const bytes = await bytesOf(at).catch((error: unknown) => {
           // Only where nothing is may a new file be made. One that can't be read is somebody's text.
@@ -87,14 +96,28 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
           const version = versionOf(there.text)
           if (version !== baseVersion) return { ok: false, content: there.text, version }
         }
+        if (stamp !== undefined && !ownStamps.has(stamp) && (await isBeingWritten(at, services.platform))) {
+          if (Date.now() - begun > WRITERS_WAIT_MS) throw new TextFileError('BEING_WRITTEN')
+          await pause(LOOK_AGAIN_MS)
+          continue
+        }
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
         // Another program wrote the file since it was read: what it wrote counts.
         if (!(await writeWhole(at, saved, stamp))) continue
+        noteOwnFile(at)
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }
     })
   })
+}
+
+function noteOwnFile(at: string) {
+  const stamp = stampOf(at)
+  if (stamp === undefined) return
+  ownStamps.add(stamp)
+  const [oldest] = ownStamps
+  if (oldest !== undefined && ownStamps.size > KEPT_STAMPS) ownStamps.delete(oldest)
 }
 
 /** Where a path leads, on a disk that answers and not into the app's own data. */

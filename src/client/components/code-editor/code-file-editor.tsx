@@ -10,9 +10,9 @@ import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
 import { rpcClient } from '../../rpc/client.ts'
-import { reasonOf } from '../../rpc/reason-of.ts'
 import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
 import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
 import { toast } from '../ui/toast/index.ts'
 import { WindowContext } from '../window/context.ts'
@@ -127,18 +127,6 @@ function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: C
       {session && find && createPortal(<CodeFindCard asked={findAsked} find={find} onClose={closeFind} view={session.view} />, findHost)}
     </div>
   )
-}
-
-/** By the system's code for it, what the person can do something about. */
-const UNSAVED_REASONS: [RegExp, string][] = [
-  [/^ENOENT\b/, 'The file is no longer there. Trying again puts it back.'],
-  [/^(?:EACCES|EPERM|EROFS)\b/, 'You may read this file, but not change it.'],
-]
-
-function tellUnsaved(detail = '') {
-  const cause = new Error(detail)
-  const reason = UNSAVED_REASONS.find(([code]) => code.test(detail))?.[1] ?? reasonOf(cause)
-  toast.error('Couldn’t save your changes', { cause, ...(reason && { description: reason }) })
 }
 
 const MERGED_TOAST = 'merged-edits'

@@ -19,13 +19,13 @@ import { FILE_SCROLLER_ATTRIBUTE } from '../../hooks/open-files/scroll-open-file
 import { hearOwnWrites } from '../../lib/live-files/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../lib/live-files/save-queue.ts'
-import { rpcClient } from '../../rpc/client.ts'
+import { textFiles } from '../../lib/live-files/text-files.ts'
 import { askTooltip, linesOf, type Lines } from './ask-tooltip.ts'
 import { detectIndent } from './detect-indent.ts'
 import { ostrelEditorTheme, proseTheme } from './editor-theme.ts'
 import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
 import { changedRanges, clearLitLines, FLASH_MS, flashLines, litLines } from './lit-lines.ts'
-import { createLiveText, type ExternalChange, type LiveText, type ReadText, type TextFiles } from './live-text.ts'
+import { createLiveText, type ExternalChange, type LiveText, type ReadText } from './live-text.ts'
 import { hasLineOver } from './read-only-reason.ts'
 import { textForm } from './text-form.ts'
 
@@ -72,13 +72,6 @@ const COUNTED_AT_ONCE_CHARS = 200_000
 const COUNTED_AFTER_MS = 200
 /** How long the editor takes to end the writing of one character. */
 const COMPOSED_AFTER_MS = 60
-
-const textFiles: TextFiles = {
-  read: (path) => rpcClient.files.read.call({ path }),
-  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
-  write: (save) => rpcClient.files.write.call(save),
-  isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
-}
 
 /** An editor on a file: it shows what others write to it, and saves what the person types. */
 export function createCodeSession(options: CodeSessionOptions): CodeSession {

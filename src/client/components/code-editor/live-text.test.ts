@@ -1,9 +1,11 @@
 import { EditorState, Text, type ChangeSet, type ChangeSpec } from '@codemirror/state'
 import { call } from '@orpc/server'
+import { exec } from 'node:child_process'
 import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { ProcedureContext } from '../../../../main/base/procedures.ts'
 import { createDisk } from '../../../../main/files/disk/disk.ts'
@@ -24,6 +26,7 @@ const files: TextFiles = {
   readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
   write: (save) => call(procedures.write, save, { context }),
   isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
+  isBeingWritten: (at) => call(procedures.isBeingWritten, { path: at }, { context }),
 }
 
 /** A file on disk and its text on a screen, as an editor has them. */
@@ -257,4 +260,32 @@ test('a program that writes a text of its own again and again does not take the 
   await text.flush()
   expect(shown()).toBe(`turn ${turn}\nhere: ${typed}\nend\n`)
   expect(onDisk()).toBe(shown())
+})
+
+test.each([
+  ['leads its output into the file', '>', 0.4],
+  ['takes a while for its first words', '>', 1.6],
+  ['adds to the file', '>>', 0.4],
+])('while a slow program %s, neither it nor the person loses a letter', async (_, into, seconds) => {
+  const before = `one\nhere: \n${'more\n'.repeat(100)}`
+  const { hostPath, onDisk, shown, text, type } = await open(before)
+  const command = `(sleep ${seconds}; echo first; sleep 0.3; echo second; sleep 0.3; ${into === '>' ? 'cat before; ' : ''}echo last) ${into} notes.txt`
+  writeFileSync(path.join(path.dirname(hostPath), 'before'), before)
+  const program = promisify(exec)(command, { cwd: path.dirname(hostPath) })
+  let isOver = false
+  void program.then(() => (isOver = true))
+  let typed = ''
+  while (!isOver) {
+    const letter = 'abcdefghij'.charAt(typed.length % 10)
+    type(`here: ${typed}`, letter)
+    typed += letter
+    if (typed.length % 10 === 0) await text.flush()
+    await text.pull()
+    await pause(30)
+  }
+  await text.pull()
+  await text.flush()
+  const written = before.replace('here: ', `here: ${typed}`)
+  expect(onDisk()).toBe(into === '>' ? `first\nsecond\n${written}last\n` : `${written}first\nsecond\nlast\n`)
+  expect(shown()).toBe(onDisk())
 })

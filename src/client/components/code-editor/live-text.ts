@@ -1,8 +1,9 @@
 import { ChangeSet, Text } from '@codemirror/state'
-import type { TextEdit } from '../../../shared/text-edits.ts'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
 import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
+import { createWholeReader, mayBeCut } from '../../lib/live-files/read-whole.ts'
 import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
+import type { ReadText, TextFiles } from '../../lib/live-files/text-files.ts'
 import type { EditKeeper, UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
 import { CANT_SAVE_TEXT_FORMAT } from '../document-viewers/states/editor-notes.tsx'
 import { changesLeft } from './merge/left-edits.ts'
@@ -10,22 +11,7 @@ import { rebase } from './merge/rebase.ts'
 import { findWritersBase, type OwnSave } from './merge/written-text.ts'
 import { fileEdits, fileText, textForm, type FormedText, type TextForm } from './text-form.ts'
 
-/** A file's text as it was read. `saveable` tells whether its encoding can be written back. */
-export type ReadText = { content: string; version: string; saveable: boolean }
-
-/** The main process's part. */
-export type TextFiles = {
-  read: (hostPath: string) => Promise<ReadText>
-  /** Nothing when it is still the version that is known. */
-  readNewer: (hostPath: string, version: string) => Promise<ReadText | null>
-  /**
-   * Takes the whole text or the edits of the one before. Refused with the file's text when that is no longer the one of `baseVersion`;
-   * without one, the file is made.
-   */
-  write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string }) => Promise<WrittenText>
-  isMissing: (hostPath: string) => Promise<boolean>
-}
-type WrittenText = { ok: true; version: string } | { ok: false; content: string; version: string }
+export type { ReadText, TextFiles }
 
 /** The document that the person sees and types in. */
 export type TextScreen = {
@@ -80,10 +66,11 @@ const SENT_WHOLE_CHARS = 100_000
 const SMALL_BASE_CHARS = 1_000_000
 /** Who writes so soon after a save may have read the file before it. */
 const UNREAD_MS = 5000
+/** Who typed so lately still looks at the place. */
+const TYPING_MS = 10_000
 const UNREAD_SAVES = 6
-const CUT_CHECK_CHARS = 64
-const READ_AGAIN_MS = 30
-const CUT_READS = 8
+/** A program that writes slowly is looked for again. */
+const LOOK_AGAIN_MS = 250
 
 /** Keeps a document and its file equal, while the person types and others write the file. */
 export function createLiveText(options: LiveTextOptions): LiveText {
@@ -100,6 +87,17 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   let sinceSave: ChangeSet | undefined
   let saves: OwnSave<DiskText>[] = []
   let typedAt = 0
+  let lookingAgain: ReturnType<typeof setTimeout> | undefined
+  const readWhole = createWholeReader({
+    files,
+    hostPath,
+    isCut: (content) =>
+      mayBeCut(content, {
+        text: () => fileText(disk),
+        end: (chars) => disk.doc.sliceString(Math.max(0, disk.doc.length - chars), disk.doc.length, disk.lineBreak),
+      }),
+    isTyping: () => Date.now() - typedAt < TYPING_MS,
+  })
 
   const queue = createSaveQueue({
     label: `Editor of ${hostPath}`,
@@ -143,8 +141,9 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     })
     if (!answer.ok) {
       pending = edits.compose(endSave())
-      await takeIn(await readWhole({ ...answer, saveable: true }))
-      return queue.schedule(SAVE_AGAIN_MS)
+      const read = await readWhole({ ...answer, saveable: true })
+      if (read) await takeIn(read)
+      return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
     }
     noteOwnWrite(answer.version)
     saves = [...saves, { before, edits, at: Date.now() }].slice(-UNREAD_SAVES)
@@ -169,31 +168,16 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     }
   }
 
-  /**
-   * Many programs empty a file and then fill it. A read that comes in between finds a text without its end, which must not take
-   * the person's place in it away.
-   */
-  async function readWhole(found: ReadText): Promise<ReadText> {
-    let read = found
-    for (let reads = 0; reads < CUT_READS && mayBeCut(read); reads++) {
-      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
-      const again = await files.read(hostPath)
-      if (again.version === read.version) return again
-      read = again
-    }
-    return read
-  }
-  function mayBeCut({ content, saveable }: ReadText): boolean {
-    const { length } = disk.doc
-    const end = disk.doc.sliceString(Math.max(0, length - CUT_CHECK_CHARS), length, disk.lineBreak)
-    return !saveable || !(content.endsWith(end) || content.startsWith(fileText(disk)))
-  }
-
   async function pull() {
     if (isDestroyed) return
     const newer = await files.readNewer(hostPath, disk.version)
     const read = newer && (await readWhole(newer))
-    if (isDestroyed || !read) return
+    if (isDestroyed || read === null) return
+    if (!read) {
+      clearTimeout(lookingAgain)
+      lookingAgain = setTimeout(() => void queue.pull(pull), LOOK_AGAIN_MS)
+      return
+    }
     if (!read.saveable) {
       isReadOnly = true
       onUnsaveable()
@@ -244,6 +228,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     async destroy() {
       await queue.flush()
       isDestroyed = true
+      clearTimeout(lookingAgain)
       queue.cancel()
       keeper?.end()
     },

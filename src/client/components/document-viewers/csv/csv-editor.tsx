@@ -8,22 +8,22 @@ import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../../lib/live-files/open-editors.ts'
 import { hearOwnWrites } from '../../../lib/live-files/own-writes.ts'
 import type { SaveStatus } from '../../../lib/live-files/save-queue.ts'
+import { textFiles, type ReadText } from '../../../lib/live-files/text-files.ts'
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../lib/live-files/unsaved-edits.ts'
 import { usePullOnDiskChange } from '../../../lib/live-files/use-pull-on-disk-change.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
-import type { ReadText, TextFiles } from '../../code-editor/live-text.ts'
 import { MAX_EDITABLE_CHARS } from '../../code-editor/read-only-reason.ts'
 import { DataGrid } from '../../data-grid/data-grid.tsx'
 import type { GridBlock, GridEditing } from '../../data-grid/types.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
-import { toast } from '../../ui/toast/index.ts'
 import { WindowContext } from '../../window/context.ts'
 import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
+import { tellUnsaved } from '../states/tell-unsaved.ts'
 import { useMarkUpdated } from '../states/use-updated-note.ts'
 import { CsvReader } from './csv-reader.tsx'
 import { createCsvSession, type CsvSession } from './csv-session.ts'
@@ -35,13 +35,6 @@ const AGENT_FLASH_MS = 1800
 const NONE_LIT: ReadonlySet<string> = new Set()
 
 type CsvEditorProps = { filename: string; hostPath: string; url: string }
-
-const tableFiles: TextFiles = {
-  read: (path) => rpcClient.files.read.call({ path }),
-  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
-  write: (save) => rpcClient.files.write.call(save),
-  isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
-}
 
 /** A table file in its own place, where it is edited. */
 export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
@@ -92,7 +85,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
   const begin = useEffectEvent(() =>
     createCsvSession({
       doc,
-      files: tableFiles,
+      files: textFiles,
       hostPath,
       initial,
       keeper: createEditKeeper(keptAs(hostPath)),
@@ -107,7 +100,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
       onNotes: reportNotes,
       onStatus(next, detail) {
         setStatus(next)
-        if (next === 'error') toast.error('Couldn’t save your changes', { cause: new Error(detail) })
+        if (next === 'error') tellUnsaved(detail)
       },
       onUnsaveable: () => setSaveable(false),
     }),

@@ -24,6 +24,7 @@ const files: TextFiles = {
   readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
   write: (save) => call(procedures.write, save, { context }),
   isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
+  isBeingWritten: (at) => call(procedures.isBeingWritten, { path: at }, { context }),
 }
 
 /** A table file on disk and its table on a screen. */

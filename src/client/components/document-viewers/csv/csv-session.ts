@@ -6,9 +6,10 @@ import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv
 import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
 import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
+import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
 import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
+import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
 import type { EditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
-import type { ReadText, TextFiles } from '../../code-editor/live-text.ts'
 
 type CsvSessionOptions = {
   doc: ParsedCsv
@@ -42,10 +43,10 @@ export type CsvSession = LiveSession & {
 const UNREAD_MS = 5000
 const UNREAD_SAVES = 6
 const MAX_UNDO = 200
-/** Many programs empty a file and then fill it. */
-const CUT_READS = 8
-const READ_AGAIN_MS = 30
-const CUT_CHECK_CHARS = 64
+/** A program that writes slowly is looked for again. */
+const LOOK_AGAIN_MS = 250
+/** Who wrote so lately still looks at the place. */
+const WRITING_MS = 10_000
 
 /** Keeps a table and its file equal, while the person edits and others write the file. */
 export function createCsvSession(options: CsvSessionOptions): CsvSession {
@@ -59,6 +60,14 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   let redos: TableEdit[] = []
   let isEnded = false
   let bringsBack = false
+  let editedAt = 0
+  let lookingAgain: ReturnType<typeof setTimeout> | undefined
+  const readWhole = createWholeReader({
+    files,
+    hostPath,
+    isCut: (content) => mayBeCut(content, { text: () => disk.doc.text, end: (chars) => disk.doc.text.slice(-chars) }),
+    isTyping: () => Date.now() - editedAt < WRITING_MS,
+  })
   const queue = createSaveQueue({ label: `Table of ${hostPath}`, onStatus, save })
 
   function keep() {
@@ -76,6 +85,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     if (!made || made.text === before.text) return undefined
     doc = parseAfter(before, made.text)
     unsaved = [...unsaved, made.edit]
+    editedAt = Date.now()
     onChange(doc)
     keep()
     queue.schedule()
@@ -94,8 +104,9 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
       onStatus('saving')
       const answer = await write(saved.text)
       if (!answer.ok) {
-        await takeIn(await readWhole({ ...answer, saveable: true }))
-        return queue.schedule(SAVE_AGAIN_MS)
+        const read = await readWhole({ ...answer, saveable: true })
+        if (read) await takeIn(read)
+        return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
       }
       noteOwnWrite(answer.version)
       saves = [...saves, { before: before.doc, edits: unsaved.slice(0, count), at: Date.now() }].slice(-UNREAD_SAVES)
@@ -117,23 +128,15 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     }
   }
 
-  async function readWhole(found: ReadText): Promise<ReadText> {
-    let read = found
-    const { text } = disk.doc
-    const mayBeCut = () => !read.saveable || !(read.content.endsWith(text.slice(-CUT_CHECK_CHARS)) || read.content.startsWith(text))
-    for (let reads = 0; reads < CUT_READS && (mayBeCut() || !read.content); reads++) {
-      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
-      const again = await files.read(hostPath)
-      if (again.version === read.version) return again
-      read = again
-    }
-    return read
-  }
-
   async function pull() {
     const newer = isEnded ? null : await files.readNewer(hostPath, disk.version)
     const read = newer && (await readWhole(newer))
-    if (isEnded || !read) return
+    if (isEnded || read === null) return
+    if (!read) {
+      clearTimeout(lookingAgain)
+      lookingAgain = setTimeout(() => void queue.pull(pull), LOOK_AGAIN_MS)
+      return
+    }
     if (read.saveable) await takeIn(read)
     else onUnsaveable()
   }
@@ -191,6 +194,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     async destroy() {
       await queue.flush()
       isEnded = true
+      clearTimeout(lookingAgain)
       queue.cancel()
       keeper?.end()
     },

@@ -1,0 +1,55 @@
+import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { runProgram } from '../../base/run-program.ts'
+
+const ACCESS_MODE = 3
+const WRITE_ONLY = 1
+const LOOK_LIMIT_MS = 2000
+
+/**
+ * Whether another program has a file open to write it, as one does whose output is led into it. A new file in its place would take all
+ * that it still writes away. Those that keep a file open to read and write it hold no text back, and Windows lets none be replaced.
+ */
+export function isBeingWritten(at: string, platform: NodeJS.Platform = process.platform): Promise<boolean> {
+  if (platform === 'linux') return isOpenOnLinux(at)
+  return platform === 'darwin' ? isOpenOnMac(at) : Promise.resolve(false)
+}
+
+async function isOpenOnLinux(at: string): Promise<boolean> {
+  const file = statSync(at, { bigint: true, throwIfNoEntry: false })
+  if (!file) return false
+  const isWriter = (process: string, handle: string) => {
+    const link = `/proc/${process}/fd/${handle}`
+    if (path.basename(readlinkSync(link)) !== path.basename(at)) return false
+    // A program in a sandbox may know the file by another path.
+    const open = statSync(link, { bigint: true })
+    if (open.ino !== file.ino || open.dev !== file.dev) return false
+    const flags = /^flags:\s*(\d+)/m.exec(readFileSync(`/proc/${process}/fdinfo/${handle}`, 'utf8'))?.[1] ?? '0'
+    return (Number.parseInt(flags, 8) & ACCESS_MODE) === WRITE_ONLY
+  }
+  for (const process of await readdir('/proc')) {
+    if (!/^\d+$/.test(process)) continue
+    // The kernel answers each at once, and there are thousands: one by one through other threads they would take ten times as long.
+    if (handlesOf(process).some((handle) => orNot(() => isWriter(process, handle)))) return true
+    await new Promise(setImmediate)
+  }
+  return false
+}
+
+/** None of a program that has ended, or that is another account's. */
+const handlesOf = (process: string): string[] => orNot(() => readdirSync(`/proc/${process}/fd`)) || []
+
+function orNot<Answer>(look: () => Answer): Answer | false {
+  try {
+    return look()
+  } catch {
+    // It was closed meanwhile.
+    return false
+  }
+}
+
+async function isOpenOnMac(at: string): Promise<boolean> {
+  const { stdout } = await runProgram('/usr/sbin/lsof', ['-Fa', '--', at], { timeoutMs: LOOK_LIMIT_MS })
+  return /^aw/m.test(stdout)
+}

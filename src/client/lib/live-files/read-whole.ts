@@ -1,0 +1,58 @@
+import type { ReadText, TextFiles } from './text-files.ts'
+
+const READ_AGAIN_MS = 30
+const CUT_READS = 8
+/** How long a file may stay half written before what it has is shown: its reader may be waiting for news, its writer is not. */
+const READERS_PATIENCE_MS = 1000
+const WRITERS_PATIENCE_MS = 10_000
+const END_CHARS = 64
+
+/** Whether a file's text lacks the end of the one before, and may be on its way. What is only added to has it. */
+export const mayBeCut = (content: string, before: { text: () => string; end: (chars: number) => string }): boolean =>
+  !(content.endsWith(before.end(END_CHARS)) || content.startsWith(before.text()))
+
+type WholeReader = {
+  files: Pick<TextFiles, 'isBeingWritten' | 'read'>
+  hostPath: string
+  isCut: (content: string) => boolean
+  /** Whether the person was just typing, and would lose their place. */
+  isTyping: () => boolean
+}
+
+/**
+ * Many programs empty a file and then fill it, some of them slowly. A read that comes in between finds a text without its end, which
+ * must not take the person's place in it away. The function answers nothing while such a program is at work.
+ */
+export function createWholeReader({ files, hostPath, isCut, isTyping }: WholeReader): (found: ReadText) => Promise<ReadText | undefined> {
+  let cutSince = 0
+  const isHalf = ({ content, saveable }: ReadText) => !saveable || isCut(content)
+
+  /** Reads on for as long as every read brings another text. */
+  async function settled(found: ReadText): Promise<ReadText> {
+    let read = found
+    for (let reads = 0; reads < CUT_READS && isHalf(read); reads++) {
+      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
+      const again = await files.read(hostPath)
+      const isStill = again.version === read.version
+      read = again
+      if (isStill) break
+    }
+    return read
+  }
+
+  return async (found) => {
+    let read = await settled(found)
+    while (isHalf(read)) {
+      if (await files.isBeingWritten?.(hostPath)) {
+        cutSince ||= Date.now()
+        return Date.now() - cutSince > (isTyping() ? WRITERS_PATIENCE_MS : READERS_PATIENCE_MS) ? read : undefined
+      }
+      // The program may have ended while it was looked for.
+      const last = await files.read(hostPath)
+      if (last.version === read.version) break
+      read = await settled(last)
+    }
+    cutSince = 0
+    return read
+  }
+}

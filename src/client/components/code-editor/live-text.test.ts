@@ -197,6 +197,19 @@ test('a text in an older encoding is shown anew when it changes, and never writt
   expect([writes, statuses.at(-1)]).toEqual([[], 'error'])
 })
 
+test('what was typed before the file got an older encoding is saved once it has a newer one again', async () => {
+  const { hostPath, onDisk, text, type } = await open('Grüße\n')
+  type('Grüße', ' an alle')
+  writeFileSync(hostPath, Buffer.from('Gr\xfc\xdfe\nend\n', 'latin1'))
+  await text.pull()
+  await text.flush()
+  expect(readFileSync(hostPath, 'latin1')).toBe('Gr\xfc\xdfe\nend\n')
+  writeFileSync(hostPath, 'Grüße\nend\n')
+  await text.pull()
+  await text.flush()
+  expect(onDisk()).toBe('Grüße an alle\nend\n')
+})
+
 test.each(['renamed into place', 'emptied and filled'])(
   'while a program rewrites the file every few milliseconds (%s), neither loses a letter',
   async (way) => {

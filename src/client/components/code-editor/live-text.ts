@@ -183,7 +183,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
       onUnsaveable()
       // What the person typed would have nowhere to go.
       if (!pending.empty) return
-    }
+    } else isReadOnly = options.readOnly
     await takeIn(read)
   }
 

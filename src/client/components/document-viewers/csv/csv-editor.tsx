@@ -16,7 +16,7 @@ import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { MAX_EDITABLE_CHARS } from '../../code-editor/read-only-reason.ts'
 import { DataGrid } from '../../data-grid/data-grid.tsx'
-import type { GridBlock, GridEditing } from '../../data-grid/types.ts'
+import type { GridBlock, GridChange, GridEditing } from '../../data-grid/types.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
@@ -75,6 +75,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
   const root = useRef<HTMLDivElement>(null)
   const [doc, setDoc] = useState(() => parseCsv(initial.content, delimiterOf(filename, initial.content)))
   const [flashed, setFlashed] = useState(NONE_LIT)
+  const [outsideChanges, setOutsideChanges] = useState(0)
   const [isSaveable, setSaveable] = useState(initial.saveable)
   const [status, setStatus] = useState<SaveStatus>('saved')
   const [session, setSession] = useState<CsvSession>()
@@ -91,6 +92,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
       keeper: createEditKeeper(keptAs(hostPath)),
       onChange(next, lit) {
         setDoc(next)
+        if (lit) setOutsideChanges((count) => count + 1)
         if (!lit?.size) return
         setFlashed(lit)
         markUpdated()
@@ -134,7 +136,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
         <DataGrid
           {...table}
           {...(session && {
-            edit: editingOf(doc, session, flashed),
+            edit: { ...editingOf(doc, session), flashed, outsideChanges },
             tools: (selected) => <TableTools doc={doc} selected={selected} session={session} />,
           })}
           {...(askAbout && { onAsk: ask })}
@@ -152,7 +154,7 @@ const keptAs = (hostPath: string) => `table:${hostPath}`
 const refOf = (doc: ParsedCsv, record: number) => ({ record, key: recordKey(doc, record) })
 
 /** What the person does to the grid, as edits of the version that it shows. */
-function editingOf(doc: ParsedCsv, session: CsvSession, flashed: ReadonlySet<string>): GridEditing {
+function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flashed'> {
   const change = (record: number, column: number, value: string) => ({
     ref: refOf(doc, record),
     column,
@@ -160,15 +162,16 @@ function editingOf(doc: ParsedCsv, session: CsvSession, flashed: ReadonlySet<str
     before: doc.values[record]?.[column] ?? '',
     value,
   })
+  const editOf = (changes: readonly GridChange[]): TableEdit => ({
+    kind: 'cells',
+    cells: changes.flatMap(({ column, row, value }) => {
+      const record = doc.rowRecords[row]
+      return record === undefined ? [] : [change(record, column, value)]
+    }),
+  })
   return {
-    flashed,
-    onChange(changes) {
-      const cells = changes.flatMap(({ column, row, value }) => {
-        const record = doc.rowRecords[row]
-        return record === undefined ? [] : [change(record, column, value)]
-      })
-      session.edit({ kind: 'cells', cells })
-    },
+    onChange: (changes) => session.edit(editOf(changes)),
+    onDraft: (draft) => session.draft(draft && editOf([draft])),
     onRedo: session.redo,
     onRenameColumn: (column, name) => session.edit({ kind: 'cells', cells: [change(doc.headerRecord, column, name)] }),
     onUndo: session.undo,

@@ -29,6 +29,8 @@ type CsvSessionOptions = {
 export type CsvSession = LiveSession & {
   /** Makes what the person did, who saw the version that the edit names its records in. */
   edit: (edit: TableEdit) => void
+  /** Keeps what is still being written, should the app end before it is an edit. */
+  draft: (edit: TableEdit | undefined) => void
   /** Whether edits would change anything. */
   lacks: (edits: readonly TableEdit[]) => boolean
   /** Makes edits that an earlier editor left unsaved. */
@@ -56,6 +58,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   let disk = { doc, version: options.initial.version }
   let unsaved: TableEdit[] = []
   let saves: { before: ParsedCsv; edits: TableEdit[]; at: number }[] = []
+  let draft: TableEdit | undefined
   let undos: TableEdit[] = []
   let redos: TableEdit[] = []
   let isEnded = false
@@ -71,8 +74,8 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   const queue = createSaveQueue({ label: `Table of ${hostPath}`, onStatus, save })
 
   function keep() {
-    if (!unsaved.length) return keeper?.forget()
-    return keeper?.keep(() => ({ baseVersion: disk.version, edits: unsaved }))
+    if (!unsaved.length && !draft) return keeper?.forget()
+    return keeper?.keep(() => ({ baseVersion: disk.version, edits: draft ? [...unsaved, draft] : unsaved }))
   }
 
   /** Answers the edit that takes it back; nothing when it changed nothing. */
@@ -172,6 +175,10 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
 
   return {
     edit,
+    draft(next) {
+      draft = next
+      keep()
+    },
     flush: queue.flush,
     pull({ isChosen } = {}) {
       if (isChosen) saves = []

@@ -19,8 +19,9 @@ import { BodyCell, CellEditor, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './c
 import { toClipboard } from './clipboard-text.ts'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
-import { clampPosition, movedSelection, resolveRange, type Bounds, type Selection } from './selection.ts'
+import { clampPosition, movedSelection, resolveRange, type Bounds, type Position, type Selection } from './selection.ts'
 import { cellKey, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
+import { useFollowedRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
 import { useGridTable } from './use-grid-table.ts'
 import { useGridView, type GridView } from './use-grid-view.ts'
@@ -61,6 +62,11 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
   const bounds = resolveRange({ ...shown, selection })
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
+  useFollowedRows(view.rows, edit?.outsideChanges, (placeOf) => {
+    const follow = ({ column, row }: Position) => ({ column, row: placeOf(row) })
+    select((before) => before && { anchor: follow(before.anchor), focus: follow(before.focus) })
+    editing.followRows(placeOf)
+  })
   const drag = useDragSelection(view, select)
   const filter = useFilter((words) => table.setGlobalFilter(words))
 

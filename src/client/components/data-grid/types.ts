@@ -18,8 +18,12 @@ export type GridEditing = {
   onRenameColumn: (column: number, name: string) => void
   onUndo: () => void
   onRedo: () => void
+  /** Hears what is being written into a cell and not handed over yet; nothing once it is, or is given up. */
+  onDraft?: (draft: GridChange | undefined) => void
   /** Cells to light for a moment. */
   flashed: ReadonlySet<string>
+  /** Counts the changes that came from other writers. */
+  outsideChanges?: number
 }
 
 /** Selected cells by row number and source column, in the order in which they are shown. */

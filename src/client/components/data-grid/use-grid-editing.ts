@@ -1,4 +1,4 @@
-import { useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { fromClipboard } from './clipboard-text.ts'
 import { clampPosition, only, type Bounds, type Position, type Selection } from './selection.ts'
@@ -40,6 +40,34 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     view.scrollTo(target)
   }
 
+  const tellDraft = ({ draft, edit: caller, row, rowNumber, source }: Written) => {
+    if (row !== HEADER_ROW) caller.onDraft?.({ row: rowNumber, column: source, value: draft })
+  }
+  function handOver({ before, draft, edit: caller, row, rowNumber, source }: Written) {
+    if (draft !== before) {
+      if (row === HEADER_ROW) caller.onRenameColumn(source, draft)
+      else caller.onChange([{ row: rowNumber, column: source, value: draft }])
+    }
+    caller.onDraft?.(undefined)
+  }
+  // The table may go, or its whole window, while a cell is being written.
+  useLayoutEffect(
+    () => () => {
+      if (current.current) handOver(current.current)
+      current.current = undefined
+    },
+    [],
+  )
+  const isWriting = written !== undefined
+  const commitOnLeave = useEffectEvent(() => commitEdit())
+  useEffect(() => {
+    if (!isWriting) return undefined
+    const leaving = new AbortController()
+    // Before those who then save the file.
+    addEventListener('beforeunload', () => commitOnLeave(), { capture: true, signal: leaving.signal })
+    return () => leaving.abort()
+  }, [isWriting])
+
   function startEdit(position: Position, draft?: string) {
     const column = columns[position.column]
     const row = rows[position.row]
@@ -47,23 +75,23 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     const source = Number(column.id)
     const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
     view.scrollTo(position)
-    write({ ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit })
+    const begun = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit }
+    write(begun)
+    if (draft !== undefined) tellDraft(begun)
   }
 
   function commitEdit(move?: { rows: number; columns: number }) {
     const done = current.current
     if (!done) return
     write(undefined)
-    if (done.draft !== done.before) {
-      if (done.row === HEADER_ROW) done.edit.onRenameColumn(done.source, done.draft)
-      else done.edit.onChange([{ row: done.rowNumber, column: done.source, value: done.draft }])
-    }
+    handOver(done)
     if (!move) return
     moveTo({ row: Math.max(done.row, 0) + move.rows, column: done.column + move.columns })
     view.scroller?.focus({ preventScroll: true })
   }
 
   function cancelEdit() {
+    current.current?.edit.onDraft?.(undefined)
     write(undefined)
     view.scroller?.focus({ preventScroll: true })
   }
@@ -116,7 +144,17 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     clearBlock,
     commitEdit,
     onEditingKey,
-    setDraft: (draft: string) => current.current && write({ ...current.current, draft }),
+    /** The field goes along with its row. */
+    followRows: (placeOf: (row: number) => number) => {
+      const { current: field } = current
+      if (field && field.row !== HEADER_ROW) write({ ...field, row: placeOf(field.row) })
+    },
+    setDraft(draft: string) {
+      const { current: field } = current
+      if (!field) return
+      write({ ...field, draft })
+      tellDraft({ ...field, draft })
+    },
     startEdit,
     onPaste(event: ClipboardEvent) {
       if (!edit || !selection) return

@@ -1,11 +1,16 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'
 import { chatChangesOfTurns } from '../agent-tools/chat-commands/turn-chat-changes.ts'
-import type { TurnStages, WindowFitting } from './contracts.ts'
+import { requestTelemetry } from '../base/request-telemetry.ts'
+import type { OfSession, TurnStages, WindowFitting } from './contracts.ts'
 import { createAgent } from './request/agent.ts'
 import { shouldContinueAfterHandingOff } from './request/continuation.ts'
 import { createPrepareMessages } from './request/prepare-messages.ts'
 import { turnRequest } from './request/turn-request.ts'
 import { signInWaiters } from './wakes/sign-in-wakes.ts'
+
+/** What a session's requests are recorded as. */
+const turnPurpose = ({ chatId, sessionId }: OfSession) => (sessionOfChat(chatId) === sessionId ? 'chat' : 'task')
 
 /** What every session's run is made of. The workspace's start hands in what other rooms add. */
 export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
@@ -15,6 +20,8 @@ export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnS
     messageArrived: (sessionId) => endWaits(sessionId),
     prepareModelMessages: createPrepareMessages(fitting && { fitting }),
     shouldContinue: shouldContinueAfterHandingOff,
+    telemetry: ({ chatId, model, sessionId }) =>
+      requestTelemetry({ chatId, model, purpose: turnPurpose({ chatId, sessionId }), sessionId }),
     turnRequest,
     ...more,
   }

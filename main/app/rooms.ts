@@ -1,6 +1,7 @@
 import { agentRoom } from '../agent/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
+import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { filesRoom } from '../files/room.ts'
 import { providersRoom } from '../providers/room.ts'
 import { shellRoom } from '../shell/room.ts'
@@ -19,6 +20,7 @@ import { workspaceBrowserDir } from './workspaces/run.ts'
 /** What this program consists of. Its start, its quit and the router for windows go over this list. */
 export const ROOMS = [
   appRoom,
+  diagnosticsRoom,
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),

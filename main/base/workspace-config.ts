@@ -59,7 +59,6 @@ export type WorkspaceServices = {
   /** Puts files on the system's clipboard, as a file manager does. */
   copyFiles: (paths: string[]) => Promise<void>
   mayOfferFeedback: () => boolean
-  mayKeepHistory: () => boolean
   lookUpSentLinkTitles: (prompt: string) => void
   /** On a Mac: where an alias file leads, if it is one. */
   resolveAlias: (path: string) => Promise<string | undefined>

@@ -13,6 +13,7 @@ import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
 import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
+import { openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
@@ -24,6 +25,7 @@ import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
+import { installActionRecorder } from '../rpc/recorded-actions.ts'
 import { getNetworkStatus } from './network-status.ts'
 
 /** For whoever started the app in a terminal, whatever the log shows there. */
@@ -104,6 +106,8 @@ function startDiagnostics() {
     platformApiAnswers: () => getNetworkStatus() === 'online',
   })
   watchUncaughtErrors()
+  const actions = openActionLog(userDataDir)
+  installActionRecorder((action) => actions.record(action))
   installWorkspaceHost({ logger: logger.scope('workspace'), captureException: captureFor('workspace'), publisher })
   installAISDKWarningLogger()
 }

@@ -1,6 +1,6 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
-import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { generateText, type TelemetryOptions } from 'ai'
+import { generateText } from 'ai'
+import { requestTelemetry } from '../../base/request-telemetry.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
 import { fetchAISDKModel, fetchModel } from '../../providers/fetch-model.ts'
@@ -21,14 +21,9 @@ export type SummaryRequest = SessionOfChat & {
   modelURI: string
   prompt: string
 }
-/** Says how a call is recorded among the requests to models. */
-export type TelemetryOfCall = (call: SessionOfChat & { connection: AIProviderConfig; purpose: 'work-summary' }) => TelemetryOptions
 
 /** Asks the turn's own model, once and with little thought. Nothing when this computer does not reach it; throws when it fails. */
-export async function askSummaryModel(
-  { chatId, modelURI, prompt, sessionId }: SummaryRequest,
-  { telemetryOf }: { telemetryOf?: TelemetryOfCall } = {},
-): Promise<string | undefined> {
+export async function askSummaryModel({ chatId, modelURI, prompt, sessionId }: SummaryRequest): Promise<string | undefined> {
   const { captureException, getAIProviderConfigs, modelCache, modelRoutes } = getWorkspaceConfig()
   const uri = AIGatewayModelURI.Schema.safeParse(modelURI).data
   if (!uri || !getAIProviderConfigs || !modelCache) return undefined
@@ -37,7 +32,6 @@ export async function askSummaryModel(
   if (!model.ok) return undefined
   const client = await fetchAISDKModel({ ...routing, modelURI: model.value.uri, workspaceServerURL: getWorkspaceServerURL() })
   if (!client.ok) return undefined
-  const connection = routing.configs.find(({ id }) => id === model.value.params.providerConfigId)
   const { text } = await generateText({
     abortSignal: AbortSignal.timeout(LONGEST_WAIT_MS),
     headers: { [CLIENT_SESSION_ID_HEADER]: sessionId },
@@ -47,7 +41,7 @@ export async function askSummaryModel(
     model: client.value,
     prompt,
     providerOptions: providerOptionsForModel(client.value, { effort: 'low', reasoning: model.value.reasoning }),
-    ...(connection && telemetryOf && { telemetry: telemetryOf({ chatId, connection, purpose: 'work-summary', sessionId }) }),
+    telemetry: requestTelemetry({ chatId, model: model.value, purpose: 'work-summary', sessionId }),
   })
   return text
 }

@@ -8,6 +8,7 @@ import { generateText } from 'ai'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
+import { requestTelemetry } from '../../../base/request-telemetry.ts'
 import type { OfSession, TurnStages } from '../../contracts.ts'
 import { findModel, modelClientOf } from '../../step/model-client.ts'
 import { suggestionsFrom } from './suggestions-from.ts'
@@ -107,6 +108,7 @@ async function askForSuggestions(of: OfSession, { agent, prepareModelMessages, t
     messages: [...prepared.value.messages, { role: 'user', content: NEXT_MESSAGE_INSTRUCTION }],
     model: client.value,
     providerOptions,
+    telemetry: requestTelemetry({ ...of, model: model.value, purpose: 'next-message' }),
     tools,
   })
   return { answer: text, suggestions: suggestionsFrom(text), usage }

@@ -8,6 +8,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, generateText, RetryError } from 'ai'
 import { z } from 'zod'
+import { requestTelemetry } from '../../../base/request-telemetry.ts'
 import { providerOptionsForModel } from '../../../providers/clients/provider-options.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../../providers/proxy/headers.ts'
 import { modelClientOf } from '../../step/model-client.ts'
@@ -66,6 +67,7 @@ async function ask(request: TitleRequest): Promise<string> {
     model: client,
     prompt: promptOf(request),
     providerOptions: providerOptionsForModel(client, { effort: 'low', reasoning: model.reasoning }),
+    telemetry: requestTelemetry({ chatId, model, purpose: 'title' }),
   })
   return text
 }

@@ -19,6 +19,8 @@ export type WorkspaceConfig = {
   /** The workspace database; a place below the machine folder when absent. */
   workspaceDbFile?: string
   captureException: CaptureException
+  /** Whether the person lets this computer keep what was asked of models; it does where nobody says. */
+  mayKeepHistory?: () => boolean
 }
 
 let current: WorkspaceConfig | undefined

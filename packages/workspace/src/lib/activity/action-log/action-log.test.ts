@@ -1,0 +1,116 @@
+import { appendFileSync, chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { ActionLog, MAX_DAY_BYTES, PER_KIND_PER_MINUTE, REPEAT_WINDOW_MS } from './action-log.ts'
+
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+const noon = new Date(2026, 2, 10, 12).getTime()
+let now: number
+let dir: string
+
+beforeEach(() => {
+  now = noon
+  dir = path.join(mkdtempSync(path.join(os.tmpdir(), 'actions-')), 'log')
+  onTestFinished(() => rmSync(path.dirname(dir), { recursive: true, force: true }))
+})
+
+const open = (options = {}) => new ActionLog(dir, { now: () => now, ...options })
+const screen = (name: string) => ({ kind: 'screen', name }) as const
+const all = async (log: ActionLog) =>
+  (await log.read({ since: 0 })).map((action) => (action.kind === 'screen' ? action.name : { ...action, at: undefined }))
+
+test('what the person did reads back in order, the same again right after it once', async () => {
+  const log = open()
+  log.record(screen('Files'))
+  log.record(screen('Files'))
+  log.record(screen('Apps'))
+  now += REPEAT_WINDOW_MS
+  log.record(screen('Apps'))
+  now += DAY
+  log.record(screen('Files'))
+  expect(await all(log)).toEqual(['Files', 'Apps', 'Apps', 'Files'])
+  expect(await all(open())).toEqual(['Files', 'Apps', 'Apps', 'Files'])
+  expect(readdirSync(dir)).toEqual(['2026-03-10.jsonl', '2026-03-11.jsonl'])
+})
+
+test('pages go back day by day, and say whether more is left', async () => {
+  const log = open()
+  for (let day = 0; day < 3; day++, now += DAY) for (let place = 0; place < 5; place++, now++) log.record(screen(`${day}.${place}`))
+  const page = async (skip: number, limit: number) => {
+    const { actions, more } = await log.newestFirst({ limit, since: 0, skip })
+    return [actions.map((action) => action.kind === 'screen' && action.name), more]
+  }
+  expect(await page(4, 3)).toEqual([['2.0', '1.4', '1.3'], true])
+  expect(await page(12, 3)).toEqual([['0.2', '0.1', '0.0'], false])
+  expect(await page(0, 15)).toEqual([expect.objectContaining({ length: 15 }), false])
+})
+
+test('a kind that floods a minute is cut there, with a line that says by how much', async () => {
+  const log = open()
+  for (let place = 0; place < PER_KIND_PER_MINUTE + 3; place++) log.record(screen(`${place}`))
+  log.record({ kind: 'edit', path: '/a' })
+  now += MINUTE
+  log.record(screen('later'))
+  expect((await all(log)).slice(PER_KIND_PER_MINUTE)).toEqual([
+    { kind: 'edit', path: '/a' },
+    { kind: 'capped', of: 'screen', dropped: 3 },
+    'later',
+  ])
+})
+
+test('a full day takes nothing more, and the oldest days leave a full folder', async () => {
+  const log = open({ maxTotalBytes: MAX_DAY_BYTES * 1.2 })
+  const long = 'x'.repeat(MAX_DAY_BYTES / 3)
+  for (const name of ['a', 'b', 'c', 'd']) log.record(screen(name + long))
+  expect((await log.read({ since: 0 })).map(({ kind }) => kind)).toEqual(['screen', 'screen', 'capped'])
+  now += DAY
+  log.record(screen('e'))
+  now += DAY
+  for (const name of ['f', 'g']) log.record(screen(name + long))
+  now += DAY
+  log.record(screen('h'))
+  expect(readdirSync(dir)).toEqual(['2026-03-11.jsonl', '2026-03-12.jsonl', '2026-03-13.jsonl'])
+})
+
+test('chosen records go wherever they stand, and what is cleared leaves nothing behind', async () => {
+  const log = open()
+  for (const name of ['a', 'b', 'a', 'c']) log.record(screen(name))
+  const [first] = await log.read({ since: 0 })
+  log.remove([first])
+  expect(await all(log)).toEqual(['b', 'c'])
+  // The last action is forgotten with them.
+  log.record(screen('c'))
+  now += DAY
+  log.record(screen('d'))
+  const evening = now + 1
+  now += MINUTE
+  log.record(screen('e'))
+  writeFileSync(path.join(dir, '2026-03-01.jsonl.clearing'), 'private')
+  log.clear(evening)
+  expect(await all(log)).toEqual(['b', 'c', 'c', 'd'])
+  log.clear()
+  expect(readdirSync(dir)).toEqual([])
+})
+
+test('half a line costs only itself', async () => {
+  const log = open()
+  log.record(screen('a'))
+  log.close()
+  appendFileSync(path.join(dir, '2026-03-10.jsonl'), '{"kind":"scr')
+  log.record(screen('b'))
+  expect(await all(log)).toEqual(['a', 'b'])
+  log.remove(await log.read({ since: 0 }))
+  expect(readFileSync(path.join(dir, '2026-03-10.jsonl'), 'utf8')).toBe('{"kind":"scr\n')
+})
+
+test('where nothing can be written the person goes on, and it is told once', () => {
+  const errors: unknown[] = []
+  writeFileSync(dir, 'a file in its place')
+  chmodSync(path.dirname(dir), 0o700)
+  const log = open({ onError: (error: unknown) => errors.push(error) })
+  log.record(screen('a'))
+  log.record(screen('b'))
+  expect(errors).toHaveLength(1)
+})

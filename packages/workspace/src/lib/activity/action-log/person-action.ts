@@ -1,0 +1,55 @@
+import { z } from 'zod'
+
+const text = z.string()
+const filled = text.min(1)
+const names = z.array(text)
+const when = { at: z.iso.datetime({ precision: 3 }) }
+
+/** What the action log itself keeps, each kind with its own fields. */
+const LOGGED = {
+  folder: { path: filled, selected: names.min(1).optional() },
+  chat: { id: filled, title: text },
+  screen: { name: filled },
+  error: { message: filled, where: text.optional() },
+  edit: { path: text },
+  copy: { from: text, names, to: text },
+  move: { from: text, names, to: text },
+  rename: { from: text, to: text },
+  trash: { paths: names },
+  'new-folder': { path: text },
+  setting: { name: text, value: text },
+  app: { name: text, did: z.enum(['signed in', 'disconnected', 'failed to sign in']) },
+  update: { from: text, to: text },
+  capped: { of: text, dropped: z.int().positive() },
+}
+
+/** What other stores keep: the pages and files that were opened, the downloads, the answers to permissions. */
+const KEPT_ELSEWHERE = {
+  page: { url: text, title: text.optional() },
+  file: { path: text },
+  'open-with': { path: text, app: text.optional() },
+  download: { path: text, url: text.optional() },
+  permission: { id: text, title: text, did: z.enum(['allowed', 'refused']), path: text.optional(), app: text.optional() },
+}
+
+type Fields = Record<string, z.ZodRawShape>
+type ActionOf<Kinds extends Fields> = {
+  [Kind in keyof Kinds]: z.ZodObject<{ kind: z.ZodLiteral<Kind & string> } & typeof when & Kinds[Kind]>
+}[keyof Kinds]
+
+function actionsOf<Kinds extends Fields>(kinds: Kinds) {
+  const each = Object.entries(kinds).map(([kind, fields]) => z.object({ kind: z.literal(kind), ...fields, ...when }))
+  return z.discriminatedUnion('kind', each as unknown as [ActionOf<Kinds>, ...ActionOf<Kinds>[]])
+}
+
+/** A line of the action log. */
+export const LoggedActionSchema = actionsOf(LOGGED)
+export type LoggedAction = z.infer<typeof LoggedActionSchema>
+
+/** One thing that the person did in the app, wherever it is kept. */
+export const PersonActionSchema = actionsOf({ ...LOGGED, ...KEPT_ELSEWHERE })
+export type PersonAction = z.infer<typeof PersonActionSchema>
+
+type WithoutTime<Action> = Action extends unknown ? Omit<Action, 'at'> : never
+/** What the log is told. It stamps the moment itself. */
+export type ActionToLog = WithoutTime<LoggedAction>

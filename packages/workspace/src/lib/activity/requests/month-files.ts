@@ -1,0 +1,64 @@
+import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { makeFolderInDataSync } from '../../files/data-folder.ts'
+import { codeOf } from '../../files/own-file.ts'
+import { workspaceLayout } from '../../files/workspace-layout.ts'
+import { DeviceIdSchema } from '../../ids/device-id.ts'
+
+/** What one computer asked of models in one month, by the world's clock: its file is the same wherever it is read. */
+export type MonthFile = { file: string; device: string; end: number }
+
+const MONTH_FILE = /^(\d{4})-(\d\d)\.jsonl$/
+
+export const activityDirOf = (rootDir: string, device: string): string => path.join(workspaceLayout(rootDir).devicesDir, device, 'activity')
+
+export const activityFileOf = (rootDir: string, { device, startedAt }: { device: string; startedAt: number }): string =>
+  path.join(activityDirOf(rootDir, device), `${new Date(startedAt).toISOString().slice(0, 'yyyy-mm'.length)}.jsonl`)
+
+/** Every month of every computer, in the order of their names. */
+export async function activityFiles(rootDir: string): Promise<MonthFile[]> {
+  const devices = (await namesIn(workspaceLayout(rootDir).devicesDir)).filter((name) => DeviceIdSchema.safeParse(name).success)
+  const files = await Promise.all(devices.map((device) => activityFilesOf(rootDir, device)))
+  return files.flat()
+}
+
+export async function activityFilesOf(rootDir: string, device: string): Promise<MonthFile[]> {
+  const dir = activityDirOf(rootDir, device)
+  return (await namesIn(dir)).flatMap((name) => {
+    const [, year, month] = MONTH_FILE.exec(name)?.map(Number) ?? []
+    // The month of the name is the next one for a date, which counts them from 0.
+    return month === undefined ? [] : [{ file: path.join(dir, name), device, end: Date.UTC(year, month) }]
+  })
+}
+
+/** Adds a line to a file that may end in half of one, after a crash or on a disk that was full. */
+export function appendLine(file: string, line: string): void {
+  makeFolderInDataSync(path.dirname(file))
+  appendFileSync(file, `${endsInHalfLine(file) ? '\n' : ''}${line}\n`)
+}
+
+function endsInHalfLine(file: string): boolean {
+  try {
+    const descriptor = openSync(file, 'r')
+    try {
+      const { size } = fstatSync(descriptor)
+      const last = Buffer.alloc(1)
+      return size > 0 && readSync(descriptor, last, 0, 1, size - 1) === 1 && last.toString() !== '\n'
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false
+    throw error
+  }
+}
+
+async function namesIn(dir: string): Promise<string[]> {
+  try {
+    return (await readdir(dir)).toSorted()
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return []
+    throw error
+  }
+}

@@ -1,0 +1,117 @@
+import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { closeWorkspaceDb } from '../../database/workspace-db.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../workspace-config.ts'
+import { clearOwnActivity, removeOwnActivity } from './clear-activity.ts'
+import { activityDirOf } from './month-files.ts'
+import { activityCsv, listActivity, type ActivitySort } from './read-activity.ts'
+import { insertActivity } from './record-activity.ts'
+
+const HERE = 'dev_01JZZZZZZZZZZZZZZZZZZZZZZZ'
+const THERE = 'dev_01JYYYYYYYYYYYYYYYYYYYYYYY'
+const MARCH = Date.UTC(2026, 2, 10)
+const APRIL = Date.UTC(2026, 3, 10)
+let root: string
+let mayKeep: boolean
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(os.tmpdir(), 'requests-'))
+  mkdirSync(path.join(root, '.tesselwick'))
+  mayKeep = true
+  const config = { deviceId: HERE, mayKeepHistory: () => mayKeep, rootDir: root, workspaceDbFile: path.join(root, 'workspace.db') }
+  setWorkspaceConfig(config as unknown as WorkspaceConfig)
+})
+afterEach(() => {
+  closeWorkspaceDb()
+  setWorkspaceConfig(undefined)
+  rmSync(root, { recursive: true, force: true })
+})
+
+const ask = (startedAt: number, more = {}) =>
+  insertActivity({ kind: 'language', purpose: 'turn', startedAt, status: 'finished', inputTokens: 3, outputTokens: 4, ...more })
+const list = async (sort?: ActivitySort) => (await listActivity({ limit: 100, sort })).map(({ purpose }) => purpose)
+const monthOf = (device: string, month: string) => path.join(activityDirOf(root, device), `${month}.jsonl`)
+const other = (id: string, purpose: string) =>
+  `${JSON.stringify({ id, at: new Date(MARCH).toISOString(), status: 'finished', kind: 'language', purpose })}\n`
+const write = (text: string) => {
+  mkdirSync(activityDirOf(root, THERE), { recursive: true })
+  writeFileSync(monthOf(THERE, '2026-03'), text)
+}
+
+test('the index is only what the files hold: without it the list is the same', async () => {
+  ask(MARCH, { error: 'No, "never"', status: 'failed', modelRequested: 'a', connectionName: 'Mine', inputTokens: undefined })
+  ask(APRIL, { purpose: 'next-message', chatId: 'c', sessionId: 's' })
+  write(other('one', 'elsewhere'))
+  const before = await listActivity({ limit: 100 })
+  expect(before).toHaveLength(3)
+  expect(before[0]).toMatchObject({ chatId: 'c', device: HERE, purpose: 'next-message', startedAt: APRIL, totalTokens: 7 })
+  const csv = await activityCsv({})
+  closeWorkspaceDb()
+  for (const name of readdirSync(root).filter((name) => name.startsWith('workspace.db'))) rmSync(path.join(root, name))
+  expect(await listActivity({ limit: 100 })).toEqual(before)
+  expect(await activityCsv({})).toBe(csv)
+  expect(csv.split('\n')[1]).toMatch(/^2026-04-10T00:00:00\.000Z,/)
+  expect(csv).toContain('"No, ""never"""')
+})
+
+test('another computer’s file is followed as it grows, shrinks, or was cleared and written on', async () => {
+  write(other('1', 'a') + other('2', 'b').slice(0, 20))
+  expect(await list()).toEqual(['a'])
+  write(other('1', 'a') + other('2', 'b') + 'damaged\n' + other('3', 'c'))
+  expect((await list()).toSorted()).toEqual(['a', 'b', 'c'])
+  // Longer than what was read before, and another text.
+  write(['4', '5', '6', '7', '8'].map((id) => other(id, id)).join(''))
+  expect((await list()).toSorted()).toEqual(['4', '5', '6', '7', '8', 'a', 'b', 'c'])
+})
+
+test('rows are narrowed by time and kind, and those without a value come last both ways', async () => {
+  ask(1000, { purpose: 'a', durationMs: 5 })
+  ask(1500, { purpose: 'b' })
+  ask(2000, { purpose: 'c', durationMs: 9.4, kind: 'image' })
+  const filtered = async (filter: object) => (await listActivity({ filter, limit: 9 })).map(({ purpose }) => purpose)
+  expect(await filtered({ since: 1000, until: 2000 })).toEqual(['b', 'a'])
+  expect(await filtered({ kind: ['image'], purpose: ['b', 'c'] })).toEqual(['c'])
+  expect(await list({ column: 'durationMs', direction: 'asc' })).toEqual(['a', 'c', 'b'])
+  expect(await list({ column: 'durationMs', direction: 'desc' })).toEqual(['c', 'a', 'b'])
+})
+
+test('clearing takes this computer’s requests from their files and the index, and leaves the others’', async () => {
+  write(other('theirs', 'theirs'))
+  for (const at of [MARCH, MARCH + 1, APRIL]) ask(at, { purpose: String(at) })
+  const [newest] = await listActivity({ limit: 1 })
+  expect(await removeOwnActivity([newest.id, 'theirs'])).toEqual({ isWhole: true, removed: 1 })
+  expect(readdirSync(activityDirOf(root, HERE))).toEqual(['2026-03.jsonl'])
+  expect(await clearOwnActivity(MARCH + 1)).toEqual({ isWhole: true, removed: 1 })
+  expect((await list()).toSorted()).toEqual([String(MARCH), 'theirs'])
+  writeFileSync(`${monthOf(HERE, '2026-03')}.clearing`, 'private')
+  expect(await clearOwnActivity()).toEqual({ isWhole: true, removed: 1 })
+  expect(readdirSync(activityDirOf(root, HERE))).toEqual([])
+  expect(await list()).toEqual(['theirs'])
+})
+
+test('a month that can’t be rewritten keeps its requests, and it is said', async () => {
+  ask(MARCH)
+  const file = monthOf(HERE, '2026-03')
+  const text = readFileSync(file, 'utf8')
+  rmSync(file)
+  mkdirSync(file)
+  expect(await clearOwnActivity()).toEqual({ isWhole: false, removed: 0 })
+  chmodSync(file, 0o700)
+  rmSync(file, { recursive: true })
+  writeFileSync(file, text)
+  expect(await list()).toEqual(['turn'])
+})
+
+test('half a line costs only itself, and nothing is kept where the person doesn’t want it', async () => {
+  ask(MARCH, { purpose: 'a' })
+  appendFileSync(monthOf(HERE, '2026-03'), '{"id":')
+  ask(MARCH + 1, { purpose: 'b' })
+  mayKeep = false
+  ask(MARCH + 2, { purpose: 'c' })
+  closeWorkspaceDb()
+  rmSync(path.join(root, 'workspace.db'))
+  expect(await list()).toEqual(['b', 'a'])
+  vi.restoreAllMocks()
+})

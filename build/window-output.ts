@@ -9,12 +9,17 @@ export function faultOf(fileName: string, code: string, modules: string[] = []):
   return undefined
 }
 
-/** The drawing canvas fetches its fonts from a public server unless it finds them at the app's own address. */
+/** The drawing canvas names its fonts relative to a public server. They are built into the app, and asked of nobody else. */
 export const ownFonts: Plugin = {
   name: 'own-fonts',
-  transform(code, id) {
-    if (!id.includes('@excalidraw/excalidraw') || !code.includes('https://esm.sh/')) return undefined
-    return { code: code.replace(/`https:\/\/esm\.sh\/\$\{[^]*?\}\/dist\/prod\/`/, '`${location.origin}/excalidraw/`'), map: null }
+  transform: {
+    filter: { id: /node_modules[\\/]@excalidraw[\\/]excalidraw[\\/]/, code: 'https://esm.sh/' },
+    handler: (code) => ({
+      code: code
+        .replace(/`https:\/\/esm\.sh\/\$\{[^]*?\}\/dist\/prod\/`/, 'location.origin')
+        .replaceAll(/"\.\/fonts\/[^"]+\.woff2"/g, (file) => `new URL(${file}, import.meta.url).href`),
+      map: null,
+    }),
   },
 }
 

@@ -10,6 +10,7 @@ import { chromium } from 'playwright-core'
 import { build, type Plugin } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { LIGHT_BROWSER, placeOf } from '../../build/programs.ts'
+import { ownFonts } from '../../build/window-output.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -85,7 +86,7 @@ async function buildPage(folder: string, name: string, file?: string): Promise<s
     base,
     configFile: false,
     logLevel: 'silent',
-    plugins: [tailwind(), file ? withoutOthers(path.join(root, file)) : undefined],
+    plugins: [tailwind(), ownFonts, file ? withoutOthers(path.join(root, file)) : undefined],
     worker: { format: 'es' },
     build: { outDir: path.join(folder, base), target: 'chrome140', minify: false, reportCompressedSize: false },
   })

@@ -15,15 +15,28 @@ export class PdfOpenError extends Error {
   }
 }
 
+/** A file of drawings whose text is none, or is still being written. */
+export class BrokenDrawingError extends Error {
+  override readonly name = 'BrokenDrawingError'
+  constructor() {
+    super('This file doesn’t hold a whole drawing')
+  }
+}
+
 /** What the viewer around the caller failed with; nothing where it did not. */
 export const ViewerErrorContext = createContext<unknown>(undefined)
 
 /** The line under the name of a file that is not shown. */
-export const describeViewerError = (error?: unknown): string =>
-  error instanceof PdfOpenError && error.reason === 'password' ? 'This PDF is password protected' : 'Preview unavailable in Tesselwick'
+export function describeViewerError(error?: unknown): string {
+  if (error instanceof BrokenDrawingError) return error.message
+  return error instanceof PdfOpenError && error.reason === 'password'
+    ? 'This PDF is password protected'
+    : 'Preview unavailable in Tesselwick'
+}
 
 /** What a report of a failed viewer says besides the error; nothing where the file itself explains the failure. */
 export function viewerErrorReport(error: unknown): { pdfErrorCode?: number } | undefined {
+  if (error instanceof BrokenDrawingError) return undefined
   if (!(error instanceof PdfOpenError)) return {}
   return error.reason === 'other' ? { pdfErrorCode: error.code } : undefined
 }

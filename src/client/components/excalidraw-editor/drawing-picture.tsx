@@ -1,0 +1,56 @@
+import { exportToBlob } from '@excalidraw/excalidraw'
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import { ImageViewer } from '../document-viewers/picture/image-viewer.tsx'
+import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { BrokenDrawingError } from '../document-viewers/states/viewer-errors.ts'
+import { useFileText } from '../document-viewers/text/use-file-text.tsx'
+import { useTheme } from '../theme-provider.tsx'
+import { isOwnPicture, readDiskScene } from './restore.ts'
+import type { Scene } from './scene/read.ts'
+
+type DrawingPictureProps = { controlsInto: HTMLElement | null; filename: string; url: string }
+
+/** A drawing where it is only looked at: drawn once, and shown as other pictures are. */
+export function DrawingPicture({ controlsInto, filename, url }: DrawingPictureProps) {
+  const { resolvedTheme } = useTheme()
+  const { data: text, error: unread } = useFileText({ url })
+  const { data: picture, error } = useQuery({
+    enabled: text !== undefined,
+    gcTime: 0,
+    queryKey: ['drawing-picture', url, resolvedTheme],
+    retry: false,
+    staleTime: Infinity,
+    async queryFn() {
+      const scene = readDiskScene(text ?? '')
+      if (!scene) throw new BrokenDrawingError()
+      return scene.elements.length ? URL.createObjectURL(await pictureOf(scene, resolvedTheme === 'dark')) : ''
+    },
+  })
+  useEffect(() => () => void (picture && URL.revokeObjectURL(picture)), [picture])
+  const [failed, setFailed] = useState<string>()
+  if (unread ?? error) throw unread ?? error
+  if (picture === undefined) return <FileLoading />
+  if (!picture) return <p className="grid size-full place-items-center p-6 text-sm text-muted-foreground">This drawing is empty.</p>
+  if (failed === picture) throw new Error('The drawing could not be drawn')
+  return <ImageViewer controlsInto={controlsInto} file={{ filename, url: picture }} onError={() => setFailed(picture)} />
+}
+
+/** Sharp on a fine screen, where the drawing is not so large that its picture would fill the memory. */
+const SCALE = 2
+const MOST_PIXELS = 24_000_000
+const LONGEST_SIDE = 8000
+
+function pictureOf({ elements, files, settings }: Scene, isDark: boolean): Promise<Blob> {
+  const given = {
+    appState: { ...settings, exportBackground: true, exportWithDarkMode: isDark },
+    elements,
+    files: Object.fromEntries(Object.entries(files).filter(([, file]) => isOwnPicture(file))),
+    exportPadding: 24,
+    getDimensions(width: number, height: number) {
+      const scale = Math.min(SCALE, Math.sqrt(MOST_PIXELS / (width * height)), LONGEST_SIDE / Math.max(width, height))
+      return { width: width * scale, height: height * scale, scale }
+    },
+  }
+  return exportToBlob(given as unknown as Parameters<typeof exportToBlob>[0])
+}

@@ -1,0 +1,177 @@
+import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types'
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useFindTarget } from '../../lib/find-target.ts'
+import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
+import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
+import { hearOwnWrites } from '../../lib/live-files/own-writes.ts'
+import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
+import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
+import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { UnsavedTextNote } from '../code-editor/editor-notes.tsx'
+import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
+import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
+import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
+import { BrokenDrawingError, ViewerErrorContext } from '../document-viewers/states/viewer-errors.ts'
+import { toast } from '../ui/toast/index.ts'
+import { DrawingBoard, drawingCanvasOf } from './drawing-canvas.tsx'
+import { createExcalidrawSession, type ExcalidrawSession, type ExternalDrawing } from './excalidraw-session.ts'
+import { readDiskScene } from './restore.ts'
+import type { Scene } from './scene/read.ts'
+import { keptDrawing, type UnsavedDrawing } from './scene/unsaved.ts'
+import { sceneReader } from './scene-reader.ts'
+
+type ExcalidrawFileEditorProps = {
+  /** Stands in for a file that holds no drawing. */
+  fallback: ReactNode
+  filename: string
+  hostPath: string
+}
+
+const drawingFiles: TextFiles = {
+  read: (path) => rpcClient.files.read.call({ path }),
+  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
+  write: (save) => rpcClient.files.write.call(save),
+  isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
+}
+
+/** A drawing in its own place, where it is drawn on. Callers key it by the file. */
+export function ExcalidrawFileEditor({ fallback, filename, hostPath }: ExcalidrawFileEditorProps) {
+  // Each editor reads the file anew: what another one had read may be old by now.
+  const { data, error, isFetchedAfterMount, refetch } = useQuery({
+    ...rpcClient.files.read.queryOptions({ input: { path: hostPath } }),
+    gcTime: 0,
+    refetchOnMount: 'always',
+    refetchOnReconnect: false,
+    refetchOnWindowFocus: false,
+    retry: false,
+    staleTime: Infinity,
+    structuralSharing: false,
+  })
+  const scene = useMemo(() => (isFetchedAfterMount && data ? readDiskScene(data.content) : undefined), [data, isFetchedAfterMount])
+  if (!isFetchedAfterMount) return <FileLoading />
+  if (!data) throw error ?? new Error('Could not read the file')
+  if (scene) return <LiveCanvas filename={filename} hostPath={hostPath} initial={data} scene={scene} />
+  return (
+    <BrokenDrawing hostPath={hostPath} readAgain={refetch}>
+      {fallback}
+    </BrokenDrawing>
+  )
+}
+
+/** A file whose text is no drawing, or not yet: it opens as soon as it is one. */
+function BrokenDrawing({ children, hostPath, readAgain }: { children: ReactNode; hostPath: string; readAgain: () => Promise<unknown> }) {
+  const file = useMemo(() => ({ pull: async () => void (await readAgain()) }), [readAgain])
+  usePullOnDiskChange(hostPath, file)
+  return <ViewerErrorContext value={broken}>{children}</ViewerErrorContext>
+}
+const broken = new BrokenDrawingError()
+
+type LiveCanvasProps = Omit<ExcalidrawFileEditorProps, 'fallback'> & { initial: ReadText; scene: Scene }
+
+/** The drawing as it was first read: from then on, the canvas follows the file itself. */
+export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
+  const root = useRef<HTMLDivElement>(null)
+  const [api, setApi] = useState<ExcalidrawImperativeAPI>()
+  const [session, setSession] = useState<ExcalidrawSession>()
+  const [isSaveable, setSaveable] = useState(initial.saveable)
+  const [status, setStatus] = useState<SaveStatus>('saved')
+  const [shown] = useState({ scene, version: initial.version })
+  /** What the canvas last told of itself, for a session that begins later. */
+  const report = useRef<Parameters<ExcalidrawSession['onCanvasChange']>>(undefined)
+  const markUpdated = useMarkUpdated()
+
+  const begin = useEffectEvent((canvas: ExcalidrawImperativeAPI) =>
+    createExcalidrawSession({
+      canvas: drawingCanvasOf(canvas, root),
+      files: drawingFiles,
+      hostPath,
+      initial: shown,
+      keeper: createEditKeeper(keptAs(hostPath)),
+      onExternalChange(change) {
+        if (change.changed) markUpdated()
+        reportKept(change)
+      },
+      onStatus(next, detail) {
+        setStatus(next)
+        if (next === 'error') toast.error('Couldn’t save your changes', { id: `unsaved:${hostPath}`, cause: new Error(detail) })
+      },
+      onUnsaveable: () => setSaveable(false),
+      reader: sceneReader,
+    }),
+  )
+  useEffect(() => {
+    if (!api || !isSaveable || !root.current) return undefined
+    hearOwnWrites()
+    const begun = begin(api)
+    if (report.current) begun.onCanvasChange(...report.current)
+    setSession(begun)
+    void begun.remeasureTextOnceFontsLoad()
+    const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    return () => {
+      for (const end of ends) end()
+      setSession(undefined)
+      void begun.destroy()
+    }
+  }, [api, hostPath, isSaveable])
+  usePullOnDiskChange(hostPath, session)
+  useFindTarget({ anchor: root, openFind: () => api?.toggleSidebar({ name: 'default', tab: 'search', force: true }) })
+
+  return (
+    <div className="absolute inset-0 flex flex-col" data-find-surface="" ref={root}>
+      {!isSaveable && <ReadOnlyNote>{UNSAVEABLE_TEXT_NOTE}</ReadOnlyNote>}
+      {session && <LeftDrawingNote hostPath={hostPath} session={session} />}
+      <div className="relative min-h-0 flex-1">
+        <DrawingBoard
+          name={filename}
+          onChange={(...changed) => {
+            report.current = changed
+            session?.onCanvasChange(...changed)
+          }}
+          onReady={setApi}
+          readOnly={!isSaveable}
+          scene={scene}
+        />
+        {status === 'error' && session && <SaveFailedPill onRetry={session.saveAgain} />}
+      </div>
+    </div>
+  )
+}
+
+/** Apart from what a code editor keeps of the same file, whose edits are of another kind. */
+const keptAs = (hostPath: string) => `drawing:${hostPath}`
+
+function reportKept({ conflicts }: ExternalDrawing) {
+  if (!conflicts) return
+  toast.info('Kept your version', {
+    id: 'drawing-kept-yours',
+    description: 'Tesselwick also changed something that you had changed, and your version was kept.',
+  })
+}
+
+/** Offers what an earlier canvas could not save. */
+function LeftDrawingNote({ hostPath, session }: { hostPath: string; session: ExcalidrawSession }) {
+  const [left, setLeft] = useState<{ edits: LeftEdits; drawing: UnsavedDrawing }>()
+  useEffect(() => {
+    const followed = new AbortController()
+    void followLeftEdits(keptAs(hostPath), followed.signal, (edits) => {
+      const drawing = keptDrawing(edits.edits)
+      // The save may have reached the file in the last moment.
+      if (drawing && session.lacks(drawing)) setLeft({ edits, drawing })
+      else edits.settle()
+    })
+    return () => followed.abort()
+  }, [hostPath, session])
+  if (!left) return null
+  const settle = () => {
+    left.edits.settle()
+    setLeft(undefined)
+  }
+  const putBack = () => {
+    session.putBack(left.drawing)
+    settle()
+  }
+  return <UnsavedTextNote excerpt="" onDiscard={settle} onPutBack={putBack} />
+}

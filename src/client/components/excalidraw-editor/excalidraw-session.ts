@@ -1,0 +1,280 @@
+import type { LiveSession } from '../../lib/live-files/open-editors.ts'
+import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
+import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
+import type { EditKeeper } from '../../lib/live-files/unsaved-edits.ts'
+import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
+import { changedStretch } from '../document-viewers/csv/csv-session.ts'
+import { sameElement, sceneVersion, type ImageFile, type SceneElement } from './scene/element.ts'
+import { mergeScene } from './scene/merge.ts'
+import { byId, type Scene } from './scene/read.ts'
+import { changedSettings, settingsOf, type SceneSettings } from './scene/settings.ts'
+import { isSaved, unsavedOf, withUnsaved, type UnsavedDrawing } from './scene/unsaved.ts'
+import { sceneText, type DrawnScene } from './scene/write.ts'
+
+/** The canvas that the person draws on. */
+export type DrawingCanvas = {
+  /** Puts elements and settings in place of its own. The person's undo leaves that alone, unless it is theirs. */
+  update: (update: { elements?: readonly SceneElement[]; settings?: Partial<SceneSettings>; isOwn?: boolean }) => void
+  addFiles: (files: readonly ImageFile[]) => void
+  /** Whether the person is in the middle of a stroke. */
+  isPressed: () => boolean
+}
+
+/** How the session reads texts and measures them. */
+export type SceneReader = {
+  read: (text: string, before?: Scene) => Scene | undefined
+  /** Reads a text that the session wrote from these elements, so that nothing in it needs to be measured. */
+  readOwn: (text: string, before: Scene, elements: readonly SceneElement[]) => Scene | undefined
+  /** Answers whether fonts came that were not there before. */
+  loadFonts: (elements: readonly SceneElement[]) => Promise<boolean>
+  /** The texts that have another size than they were last measured with. */
+  resized: (elements: readonly SceneElement[]) => readonly SceneElement[]
+}
+
+export type ExternalDrawing = {
+  /** How many elements another writer's version reached. */
+  changed: number
+  /** How often the person had changed the same, and kept it. */
+  conflicts: number
+}
+
+type ExcalidrawSessionOptions = {
+  canvas: DrawingCanvas
+  files: TextFiles
+  hostPath: string
+  initial: { scene: Scene; version: string }
+  /** Keeps what is drawn until the file has it. */
+  keeper?: EditKeeper
+  onExternalChange: (change: ExternalDrawing) => void
+  onStatus: OnSaveStatus
+  onUnsaveable: () => void
+  reader: SceneReader
+}
+
+export type ExcalidrawSession = LiveSession & {
+  /** Hears every report of the canvas, of which most are no edits. */
+  onCanvasChange: (elements: readonly SceneElement[], appState: unknown, files: DrawnScene['files']) => void
+  /** Whether the canvas is without something that an earlier one left unsaved. */
+  lacks: (left: UnsavedDrawing) => boolean
+  putBack: (left: UnsavedDrawing) => void
+  /** Text is measured when a file opens, which is before its fonts have come. */
+  remeasureTextOnceFontsLoad: () => Promise<void>
+  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  saveAgain: () => void
+}
+
+export const BUSY_RETRY_MS = 250
+/** Many programs empty a file and then fill it. */
+const CUT_READS = 8
+const READ_AGAIN_MS = 30
+/** Who writes so soon after a save may have read the file before it. */
+const UNREAD_MS = 5000
+const UNREAD_SAVES = 6
+/** A file that is broken now may be whole in a moment, or never. */
+const BROKEN_RETRY_MS = 1000
+const BROKEN_RETRY_MOST_MS = 60_000
+export const BROKEN_FILE = 'The file isn’t a whole drawing at the moment, so it was left as it is.'
+
+/** Keeps a canvas and its file equal, while the person draws and others write the file. */
+export function createExcalidrawSession(options: ExcalidrawSessionOptions): ExcalidrawSession {
+  const { canvas, files, hostPath, initial, keeper, onExternalChange, onStatus, onUnsaveable, reader } = options
+  let disk = initial
+  /** The canvas as it last reported itself; nothing before it has drawn the file. */
+  let drawn: DrawnScene | undefined
+  /** What both sides last agreed on. */
+  let syncedSettings = initial.scene.settings
+  let seen = { version: 0, settings: '' }
+  let saves: { before: Scene; at: number }[] = []
+  let isDestroyed = false
+  let bringsBack = false
+  let brokenTries = 0
+  let retry: ReturnType<typeof setTimeout> | undefined
+  const queue = createSaveQueue({ label: `Drawing of ${hostPath}`, onStatus, save })
+
+  const versionOf = ({ elements, settings }: DrawnScene) => ({
+    version: sceneVersion(elements),
+    settings: JSON.stringify(settings),
+  })
+  const retryIn = (ms: number, again: () => void) => {
+    clearTimeout(retry)
+    if (!isDestroyed) retry = setTimeout(again, ms)
+  }
+
+  const keep = () => keeper?.keep(() => ({ baseVersion: disk.version, edits: drawn && unsavedOf(disk.scene, drawn) }))
+  const isAllSaved = () => !drawn || isSaved(unsavedOf(disk.scene, drawn))
+
+  async function save() {
+    const before = disk.scene
+    const text = drawn ? sceneText(before, drawn) : before.text
+    if (!drawn || text === before.text) return allSaved()
+    onStatus('saving')
+    // The canvas goes on changing its own.
+    const saved = { elements: drawn.elements.map((element) => ({ ...element })), seen, settings: drawn.settings }
+    const answer = await write(text)
+    if (!answer.ok) {
+      // Under the person's hand a merge would disturb the stroke.
+      if (canvas.isPressed() && !isDestroyed) return queue.schedule(BUSY_RETRY_MS)
+      if (!(await takeIn({ ...answer, saveable: true }))) return waitForWhole()
+      return queue.schedule(SAVE_AGAIN_MS)
+    }
+    noteOwnWrite(answer.version)
+    brokenTries = 0
+    saves = [...saves, { before, at: Date.now() }].slice(-UNREAD_SAVES)
+    syncedSettings = saved.settings
+    disk = { scene: reader.readOwn(text, before, saved.elements) ?? before, version: answer.version }
+    if (seen === saved.seen) return allSaved()
+    // The person drew on meanwhile.
+    keep()
+    onStatus('saved')
+    return isDestroyed ? undefined : queue.schedule()
+  }
+  function allSaved() {
+    keeper?.forget()
+    onStatus('saved')
+  }
+
+  async function write(text: string) {
+    const mayMake = bringsBack
+    bringsBack = false
+    try {
+      return await files.write({ baseVersion: disk.version, content: [changedStretch(disk.scene.text, text)], path: hostPath })
+    } catch (error) {
+      if (!mayMake || !(await files.isMissing(hostPath))) throw error
+      return files.write({ content: text, path: hostPath })
+    }
+  }
+
+  function waitForWhole(): never {
+    retryIn(Math.min(BROKEN_RETRY_MS * 2 ** brokenTries++, BROKEN_RETRY_MOST_MS), () => queue.schedule(0))
+    throw new Error(BROKEN_FILE)
+  }
+
+  async function pull() {
+    if (isDestroyed) return
+    const newer = await files.readNewer(hostPath, disk.version)
+    if (isDestroyed || !newer) return
+    if (drawn && !canvas.isPressed()) await takeIn(newer)
+    else retryIn(BUSY_RETRY_MS, () => void queue.pull(pull))
+  }
+
+  /** Answers whether the file came to hold a drawing. One that is none yet is left alone: the next change on disk tells of itself. */
+  async function takeIn(found: ReadText): Promise<boolean> {
+    let read = found
+    for (let reads = 0; reads < CUT_READS; reads++) {
+      if (read.saveable && read.content.trim() && mergeIn(read)) return true
+      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
+      read = await files.read(hostPath)
+    }
+    if (!read.saveable) onUnsaveable()
+    return read.saveable && mergeIn(read)
+  }
+
+  function mergeIn({ content, version }: Pick<ReadText, 'content' | 'version'>): boolean {
+    if (!drawn || version === disk.version) return true
+    const theirs = reader.read(content, disk.scene)
+    if (!theirs) return false
+    brokenTries = 0
+    const base = writersBase(theirs, version)
+    const merged = mergeScene({ base: base.elements, ours: drawn.elements, theirs: theirs.elements })
+    const added = Object.values(theirs.files).filter(({ id }) => !drawn?.files[id])
+    const own = changedSettings(syncedSettings, drawn.settings)
+    const settings = Object.fromEntries(Object.entries(changedSettings(base.settings, theirs.settings)).filter(([name]) => !(name in own)))
+    disk = { scene: theirs, version }
+    saves = []
+
+    if (added.length) {
+      canvas.addFiles(added.map((file) => ({ ...file })))
+      drawn = { ...drawn, files: { ...drawn.files, ...Object.fromEntries(added.map((file) => [file.id, file])) } }
+    }
+    syncedSettings = { ...syncedSettings, ...settings }
+    drawn = { ...drawn, settings: { ...drawn.settings, ...settings } }
+    if (merged.changed.length) drawn = { ...drawn, elements: merged.elements }
+    // Known before the canvas reports it, so that it is not taken for the person's.
+    seen = versionOf(drawn)
+    if (merged.changed.length || Object.keys(settings).length)
+      canvas.update({ ...(merged.changed.length && { elements: merged.elements }), ...(Object.keys(settings).length && { settings }) })
+    // The canvas may have numbered the elements anew.
+    seen = versionOf(drawn)
+    if (merged.changed.length || merged.conflicts) onExternalChange({ changed: merged.changed.length, conflicts: merged.conflicts })
+    if (isAllSaved()) allSaved()
+    else {
+      keep()
+      queue.schedule()
+    }
+    if (merged.changed.length) void remeasureTextOnceFontsLoad()
+    return true
+  }
+
+  /** The drawing that another writer had read: the disk's, or an earlier one that is nearer to what came of it. */
+  function writersBase(theirs: Scene, version: string): Scene {
+    const recent = isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)
+    let [nearest, least] = [disk.scene, recent.length ? differenceOf(disk.scene, theirs) : 0]
+    for (const { before } of recent.toReversed()) {
+      const difference = differenceOf(before, theirs)
+      if (difference < least) [nearest, least] = [before, difference]
+    }
+    return nearest
+  }
+
+  async function remeasureTextOnceFontsLoad() {
+    if (!drawn || !(await reader.loadFonts(drawn.elements)) || isDestroyed) return
+    const sized = byId(reader.resized(drawn.elements))
+    if (!sized.size) return
+    drawn = { ...drawn, elements: drawn.elements.map((element) => sized.get(element.id) ?? element) }
+    canvas.update({ elements: drawn.elements })
+    seen = versionOf(drawn)
+    // Both sides measured alike.
+    disk = { ...disk, scene: reader.read(disk.scene.text) ?? disk.scene }
+  }
+
+  return {
+    onCanvasChange(elements, appState, pictures) {
+      if (isDestroyed) return
+      const isFirst = !drawn
+      drawn = { elements, files: pictures, settings: settingsOf(appState) }
+      const now = versionOf(drawn)
+      if (now.version === seen.version && now.settings === seen.settings) return
+      seen = now
+      // What the canvas makes of a file that it opens is no edit.
+      if (isFirst) return
+      keep()
+      queue.schedule()
+    },
+    flush: queue.flush,
+    pull({ isChosen } = {}) {
+      if (isChosen) saves = []
+      return queue.pull(pull)
+    },
+    lacks: (left) => drawn !== undefined && !isSaved(unsavedOf(disk.scene, withUnsaved(drawn, left))),
+    putBack(left) {
+      if (!drawn) return
+      const { elements, settings } = withUnsaved(drawn, left)
+      if (left.files.length) canvas.addFiles(left.files)
+      canvas.update({ elements, settings, isOwn: true })
+    },
+    remeasureTextOnceFontsLoad,
+    saveAgain() {
+      bringsBack = true
+      queue.schedule(0)
+    },
+    async destroy() {
+      await queue.flush()
+      isDestroyed = true
+      clearTimeout(retry)
+      queue.cancel()
+      keeper?.end()
+    },
+  }
+}
+
+/** How many elements one of two drawings has otherwise than the other. */
+function differenceOf(before: Scene, after: Scene): number {
+  const left = byId(before.elements)
+  let difference = 0
+  for (const element of after.elements) {
+    const other = left.get(element.id)
+    if (!other || !sameElement(other, element)) difference++
+    left.delete(element.id)
+  }
+  return difference + left.size
+}

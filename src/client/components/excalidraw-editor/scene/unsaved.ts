@@ -1,0 +1,56 @@
+import { isRecord, sameElement, type ImageFile, type SceneElement } from './element.ts'
+import { mergeProperties } from './merge.ts'
+import { byId, type Scene } from './read.ts'
+import { changedSettings, type SceneSettings } from './settings.ts'
+import type { DrawnScene } from './write.ts'
+
+/** What the canvas has and the file lacks. */
+export type UnsavedDrawing = {
+  elements: SceneElement[]
+  /** The same elements as the file has them. */
+  before: SceneElement[]
+  files: ImageFile[]
+  settings: Partial<SceneSettings>
+}
+
+export function unsavedOf(disk: Scene, { elements, files, settings }: DrawnScene): UnsavedDrawing {
+  const onDisk = byId(disk.elements)
+  const unsaved = elements.filter((element) => {
+    const before = onDisk.get(element.id)
+    return element.isDeleted ? before !== undefined : !before || !sameElement(before, element)
+  })
+  return {
+    elements: unsaved,
+    before: unsaved.flatMap(({ id }) => onDisk.get(id) ?? []),
+    files: unsaved.flatMap(({ fileId }) => (typeof fileId === 'string' && !disk.files[fileId] ? (files[fileId] ?? []) : [])),
+    settings: changedSettings(disk.settings, settings),
+  }
+}
+
+export const isSaved = ({ elements, settings }: UnsavedDrawing): boolean => !elements.length && !Object.keys(settings).length
+
+/** What was kept of an earlier canvas; nothing when that cannot be read. */
+export const keptDrawing = (edits: unknown): UnsavedDrawing | undefined =>
+  isRecord(edits) && [edits.elements, edits.before, edits.files].every(Array.isArray) && isRecord(edits.settings)
+    ? (edits as UnsavedDrawing)
+    : undefined
+
+/** A canvas with what an earlier one had left unsaved. What was changed in the same elements since stays. */
+export function withUnsaved(now: DrawnScene, left: UnsavedDrawing): DrawnScene {
+  const [there, before, kept] = [now.elements, left.before, left.elements].map(byId) as [ById, ById, ById]
+  const putBack = (element: SceneElement): SceneElement => {
+    const own = kept.get(element.id)
+    if (!own) return element
+    const merged = own.isDeleted ? { ...element, isDeleted: true } : merge(before.get(element.id), own, element)
+    return { ...merged, version: Math.max(own.version ?? 0, element.version ?? 0) + 1 }
+  }
+  return {
+    elements: [...now.elements.map(putBack), ...left.elements.filter(({ id, isDeleted }) => !there.has(id) && !isDeleted)],
+    files: { ...now.files, ...Object.fromEntries(left.files.map((file) => [file.id, file])) },
+    settings: { ...now.settings, ...left.settings },
+  }
+}
+type ById = Map<string, SceneElement>
+
+const merge = (base: SceneElement | undefined, ours: SceneElement, theirs: SceneElement) =>
+  theirs.isDeleted ? ours : mergeProperties({ base, ours, theirs }).element

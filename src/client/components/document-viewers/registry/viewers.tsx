@@ -21,6 +21,10 @@ const VideoPlayer = late(async () => (await import('../media/players.tsx')).Vide
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
 const CsvViewer = late(async () => (await import('../csv/csv-viewer.tsx')).CsvViewer)
 const JsonLinesReader = late(async () => (await import('../csv/csv-reader.tsx')).JsonLinesReader)
+const ExcalidrawFileEditor = whenShown(
+  async () => (await import('../../excalidraw-editor/excalidraw-file-editor.tsx')).ExcalidrawFileEditor,
+)
+const DrawingPicture = whenShown(async () => (await import('../../excalidraw-editor/drawing-picture.tsx')).DrawingPicture)
 const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
 
@@ -58,6 +62,18 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     render: ({ fallback, file: { hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
         <JsonLinesReader url={url} />
+      </ViewerSurface>
+    ),
+  },
+  excalidraw: {
+    isEditedLive: true,
+    render: ({ editable, fallback, file: { filename, hostPath, url }, imageControlsInto }) => (
+      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+        {editable ? (
+          <ExcalidrawFileEditor fallback={fallback} filename={filename} hostPath={hostPath} />
+        ) : (
+          <DrawingPicture controlsInto={imageControlsInto} filename={filename} url={url} />
+        )}
       </ViewerSurface>
     ),
   },

@@ -85,6 +85,9 @@ export const WINDOW_MENU_SHORTCUTS = {
 /** Opens the guide when pressed by itself outside a field. */
 export const SHORTCUT_GUIDE = { label: 'Keyboard Shortcuts', accelerator: '?' } as const
 
+/** Says something about what is selected in a file. The surface with the selection hears it, not the window. */
+export const ASK_SHORTCUT = { label: 'Ask about the Selection', accelerator: 'CmdOrCtrl+Shift+A' } as const
+
 /** Chords that a code editor with the keyboard takes for itself first. */
 export const CODE_EDITOR_SHORTCUTS: ReadonlySet<string> = new Set<WindowShortcutId>(['back', 'forward', 'find', 'findNext', 'findPrevious'])
 

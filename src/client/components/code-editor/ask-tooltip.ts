@@ -1,5 +1,7 @@
 import { StateField, type EditorState, type Extension } from '@codemirror/state'
-import { EditorView, showTooltip, tooltips, type Tooltip } from '@codemirror/view'
+import { EditorView, keymap, showTooltip, tooltips, type Tooltip } from '@codemirror/view'
+import { ASK_SHORTCUT } from '../../../shared/shortcuts.ts'
+import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
 import { tesselwickMark } from '../ui/tesselwick-mark.ts'
 
 const EDGE_PX = 8
@@ -11,6 +13,7 @@ export function askTooltip(onAsk: (state: EditorState) => void): Extension {
     button.type = 'button'
     button.className =
       'flex h-7 items-center gap-1.5 rounded-md px-2 font-sans text-sm font-medium text-foreground transition-colors hover:bg-accent'
+    button.title = formatAcceleratorText(ASK_SHORTCUT.accelerator)
     button.append(tesselwickMark(14), 'Ask')
     // A press would take the selection away that it is about.
     button.addEventListener('mousedown', (event) => event.preventDefault())
@@ -24,7 +27,26 @@ export function askTooltip(onAsk: (state: EditorState) => void): Extension {
     update: (before, { docChanged, selection, state }) => (docChanged || selection ? tooltipOf(state) : before),
     provide: (field) => showTooltip.from(field),
   })
-  return [shown, tooltips({ tooltipSpace: ({ scrollDOM }) => spaceOf(scrollDOM) })]
+  const run = ({ state }: EditorView) => {
+    if (state.selection.main.empty) return false
+    onAsk(state)
+    return true
+  }
+  return [
+    shown,
+    keymap.of([{ key: 'Mod-Shift-a', preventDefault: true, run }]),
+    tooltips({ tooltipSpace: ({ scrollDOM }) => spaceOf(scrollDOM) }),
+  ]
+}
+
+/** What a selection covers on screen, as far as it is drawn. */
+export function boxOf(view: EditorView, { from, to }: { from: number; to: number }): DOMRect {
+  const frame = view.scrollDOM.getBoundingClientRect()
+  const [start, end] = [view.coordsAtPos(from, 1), view.coordsAtPos(to, -1)]
+  const top = start?.top ?? frame.top
+  const bottom = Math.max(top, end?.bottom ?? frame.bottom)
+  const left = start && end ? Math.min(start.left, end.left) : (start?.left ?? frame.left)
+  return new DOMRect(left, top, Math.max(0, (end?.right ?? left) - left), bottom - top)
 }
 
 function spaceOf(scroller: HTMLElement) {

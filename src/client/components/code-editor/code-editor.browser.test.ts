@@ -128,13 +128,36 @@ test('the whole file is searched, and a longer word keeps to its place', async (
   await expect.poll(onDisk).toBe(TOWNS)
 })
 
-test('a selection is asked about with its words and lines', async () => {
-  const { page } = await open()
-  await page.locator('.cm-line').nth(1).click()
-  await page.keyboard.press('Home')
-  await page.keyboard.press('Shift+ArrowDown')
-  await page.keyboard.press('Shift+ArrowDown')
-  await page.getByRole('button', { name: 'Ask' }).click()
-  const asked = await page.evaluate(() => (globalThis as InPage).scene.asked)
-  expect(asked).toEqual([expect.stringContaining("About lines 2–3 of tour.ts:\n\n> const town1 = 'Town 1'\n> const town2")])
+test('what the person asks about stays marked while others write around it, and says when its text is gone', async () => {
+  const { page, replace } = await open()
+  const ask = async (line: string, words: string) => {
+    await page.locator('.cm-line').filter({ hasText: line }).click()
+    await page.keyboard.press('Home')
+    await page.keyboard.press('Shift+End')
+    await page.keyboard.press('Control+Shift+A')
+    await page.getByRole('textbox', { name: 'What should be done here' }).fill(words)
+    await page.keyboard.press('Enter')
+  }
+  const marks = () => page.locator('.cm-ask-mark').allTextContents()
+  const numbers = () => page.locator('.cm-ask-number').allTextContents()
+  await ask('town3 ', 'Make it Oslo')
+  // The keyboard is back in the text.
+  await page.keyboard.press('Escape')
+  await ask('town5 ', 'Take it out')
+  await expect.poll(numbers).toEqual(['1', '2'])
+  const [first, second] = await page.evaluate(() => (globalThis as InPage).scene.asked())
+  expect(first).toMatchObject({ excerpt: "const town3 = 'Town 3'", instruction: 'Make it Oslo', target: 'line 4' })
+  expect(second).toMatchObject({ instruction: 'Take it out', target: 'line 6' })
+
+  await replace('const town0 ', '// The tour\n\nconst town0 ')
+  await page.getByText('// The tour').waitFor()
+  expect(await marks()).toEqual(["const town3 = 'Town 3'", "const town5 = 'Town 5'"])
+  await replace("const town5 = 'Town 5'\n", '')
+  await page.getByTitle('Comment 2: the marked text is gone').waitFor()
+  expect(await marks()).toEqual(["const town3 = 'Town 3'"])
+
+  await page.getByRole('button', { name: 'Close' }).click()
+  await replace('// The tour', '// The tour\n// of next year')
+  await page.getByRole('button', { name: 'Open' }).click()
+  await expect.poll(marks).toEqual(["const town3 = 'Town 3'"])
 })

@@ -1,5 +1,6 @@
 import { os } from '@orpc/server'
 import { QueryClientProvider } from '@tanstack/react-query'
+import { getDefaultStore } from 'jotai'
 import { useState } from 'react'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
@@ -46,11 +47,12 @@ const { WindowContext } = await import('../window/context.ts')
 
 const { openFindForKeyboard } = await import('../../lib/find-target.ts')
 
-const asked: string[] = []
-const scene = { asked, disk, find: openFindForKeyboard, put }
+const { stagedAsksAtom } = await import('../window/asks/staged-asks.ts')
+
+const scene = { asked: () => getDefaultStore().get(stagedAsksAtom), disk, find: openFindForKeyboard, put }
 export type CodeEditorScene = typeof scene
 Object.assign(globalThis, { scene })
-const windowContext = { askAbout: (_: unknown, words = '') => asked.push(words) } as never
+const windowContext = { moveAsksToDraft() {} } as never
 
 function File({ filename, variant = 'code' }: { filename: string; variant?: 'code' | 'text' }) {
   const [isOpen, setOpen] = useState(false)

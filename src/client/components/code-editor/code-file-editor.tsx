@@ -2,7 +2,7 @@ import { closeSearchPanel, findNext, findPrevious } from '@codemirror/search'
 import { EditorView } from '@codemirror/view'
 import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
@@ -14,8 +14,10 @@ import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
 import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
+import { useAskMarks } from '../document-viewers/asks/use-ask-marks.ts'
 import { toast } from '../ui/toast/index.ts'
-import { WindowContext } from '../window/context.ts'
+import { useAskCard } from '../window/asks/use-ask-card.tsx'
+import { useMoveAsks } from '../window/asks/use-move-asks.ts'
 import { linesLabel } from './ask-tooltip.ts'
 import { createCodeSession, type AskedSelection, type CodeSession, type CodeVariant } from './code-session.ts'
 import { OffscreenPill } from './editor-notes.tsx'
@@ -65,8 +67,9 @@ function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: C
   const [find, setFind] = useState<CodeFind>()
   const [findAsked, setFindAsked] = useState(0)
   const { offscreen, report, show } = useExternalChanges(session)
-  const ask = useAsk(filename, hostPath)
+  const { ask, card } = useAsk(hostPath, session)
 
+  const hearAsk = useEffectEvent((asked: AskedSelection) => ask?.(asked))
   const begin = useEffectEvent((into: HTMLElement) =>
     createCodeSession({
       filename,
@@ -77,7 +80,7 @@ function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: C
       readOnly: readOnlyNote !== undefined,
       variant,
       wrapLines,
-      ...(ask && { onAsk: ask }),
+      ...(ask && { onAsk: (asked) => hearAsk(asked) }),
       onExternalChange: report,
       onFind: setFind,
       onStatus(next, detail) {
@@ -124,6 +127,7 @@ function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: C
         {offscreen && <OffscreenPill onShow={show} side={offscreen} />}
         {status === 'error' && !readOnlyNote && <SaveFailedPill onRetry={() => session?.saveAgain()} />}
       </div>
+      {card}
       {session && find && createPortal(<CodeFindCard asked={findAsked} find={find} onClose={closeFind} view={session.view} />, findHost)}
     </div>
   )
@@ -166,10 +170,12 @@ function useExternalChanges(session: CodeSession | undefined) {
   return { offscreen, report, show }
 }
 
-/** Begins a draft about a selection, with its words; nothing where no draft can be opened. */
-function useAsk(filename: string, hostPath: string) {
-  const askAbout = useContext(WindowContext)?.askAbout
-  return askAbout && (({ lines, quote }: AskedSelection) => askAbout([{ kind: 'file', path: hostPath }], quoteOf(filename, lines, quote)))
+/** Opens the card over a selection, and marks its words once the ask is staged; nothing where no composer can take it. */
+function useAsk(hostPath: string, session: CodeSession | undefined) {
+  const { begin, card } = useAskCard(hostPath)
+  const mark = useAskMarks(hostPath, session)
+  const { canMove } = useMoveAsks()
+  const ask = ({ from, lines, quote, reference, to }: AskedSelection) =>
+    begin({ excerpt: quote, onStaged: (id) => mark(id, { from, quote, to }), reference, target: linesLabel(lines) })
+  return { ask: canMove ? ask : undefined, card }
 }
-const quoteOf = (filename: string, lines: AskedSelection['lines'], quote: string) =>
-  `About ${linesLabel(lines)} of ${filename}:\n\n${quote.replace(/^/gm, '> ')}\n\n`

@@ -20,7 +20,10 @@ import { hearOwnWrites } from '../../lib/live-files/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../lib/live-files/save-queue.ts'
 import { textFiles } from '../../lib/live-files/text-files.ts'
-import { askTooltip, linesOf, type Lines } from './ask-tooltip.ts'
+import type { AskReference } from '../window/asks/ask-reference.ts'
+import type { AskMarkHost } from '../document-viewers/asks/step-ask-marks.ts'
+import { createAskMarks } from './ask-marks.ts'
+import { askTooltip, boxOf, linesOf, type Lines } from './ask-tooltip.ts'
 import { detectIndent } from './detect-indent.ts'
 import { ostrelEditorTheme, proseTheme } from './editor-theme.ts'
 import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
@@ -33,7 +36,7 @@ import { textForm } from './text-form.ts'
 export type CodeVariant = 'code' | 'text'
 
 /** What the person asks about. */
-export type AskedSelection = { from: number; to: number; quote: string; lines: Lines }
+export type AskedSelection = { from: number; to: number; quote: string; lines: Lines; reference: AskReference }
 
 type CodeSessionOptions = {
   filename: string
@@ -54,13 +57,14 @@ type CodeSessionOptions = {
   onUnsaveable: () => void
 }
 
-export type CodeSession = Pick<LiveText, 'destroy' | 'flush' | 'placeLeft' | 'pull' | 'saveAgain'> & {
-  view: EditorView
-  openFind: () => void
-  /** Writes edits that were left unsaved into the document, as if the person had typed them now. */
-  putBack: (left: UnsavedEdits) => void
-  setWrapLines: (wrapLines: boolean) => void
-}
+export type CodeSession = AskMarkHost &
+  Pick<LiveText, 'destroy' | 'flush' | 'placeLeft' | 'pull' | 'saveAgain'> & {
+    view: EditorView
+    openFind: () => void
+    /** Writes edits that were left unsaved into the document, as if the person had typed them now. */
+    putBack: (left: UnsavedEdits) => void
+    setWrapLines: (wrapLines: boolean) => void
+  }
 
 /** Marks what the session changes itself, which is not the person's. */
 const external = Annotation.define<true>()
@@ -78,6 +82,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
   const { filename, findHost, hostPath, initial, onAsk, onExternalChange, onFind, onStatus, onUnsaveable, parent, variant } = options
   const { body, lineBreak } = textForm(initial.content)
   const [editing, language, wrapping] = [new Compartment(), new Compartment(), new Compartment()]
+  const marks = createAskMarks()
   const readOnly = (isOn: boolean) => EditorState.readOnly.of(isOn)
   const wrap = (isOn: boolean): Extension => (isOn ? EditorView.lineWrapping : [])
 
@@ -116,6 +121,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
           : proseTheme,
         ostrelEditorTheme,
         onAsk ? askTooltip(ask) : [],
+        marks.extension,
         EditorView.updateListener.of(({ docChanged, selectionSet, transactions }) => {
           for (const { annotation, changes, docChanged: isEdit } of transactions.map(readable))
             if (isEdit && !annotation) live.edited(changes)
@@ -164,7 +170,8 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
   function ask(state: EditorState) {
     const { from, to } = state.selection.main
     if (from === to) return
-    onAsk?.({ from, to, quote: state.doc.sliceString(from, to, '\n'), lines: linesOf(state, { from, to }) })
+    const reference = { contextElement: view.scrollDOM, getBoundingClientRect: () => boxOf(view, { from, to }) }
+    onAsk?.({ from, to, quote: state.doc.sliceString(from, to, '\n'), lines: linesOf(state, { from, to }), reference })
   }
 
   let counting: ReturnType<typeof setTimeout> | undefined
@@ -186,6 +193,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
       )
 
   return {
+    ...marks.hostOf(view),
     view,
     flush: live.flush,
     placeLeft: live.placeLeft,

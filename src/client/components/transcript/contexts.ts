@@ -1,4 +1,5 @@
 import { createContext, useContext, type ComponentType, type ReactNode } from 'react'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
@@ -11,7 +12,7 @@ export type SentFile = { filename: string; mimeType?: string; size?: number } & 
 /** What a composer hands over. */
 export type Submit = { prompt: string; modelURI?: string; files?: SentFile[]; folders?: { path: string }[] }
 /** What of it stands in the chat until its message is there. */
-export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'>
+export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'> & { asks?: DataParts['asks']['asks'] }
 export type RunAgainOptions = { ifIdle?: boolean; modelURI?: string }
 
 /** The ways in which a chat's screen sends to the agent. */

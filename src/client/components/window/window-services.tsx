@@ -11,6 +11,8 @@ import { CommandMenuServicesContext, type CommandMenuServices } from '../command
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
+import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
+import { takeAsks } from './asks/taken-asks.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
@@ -32,7 +34,12 @@ const composerServices: ComposerServices = {
 const NO_STEPS: readonly string[] = []
 const useNextSteps = (chatId: ChatId): readonly string[] =>
   useQuery(liveOptions(rpcClient.workspace.chats.nextMessage.live)({ input: { id: chatId } })).data ?? NO_STEPS
-const chatScreenServices: ChatScreenServices = { nextSteps: useNextSteps }
+const chatScreenServices: ChatScreenServices = {
+  hasMarkedAsks: useHasMarkedAsks,
+  MarkedAsks,
+  nextSteps: useNextSteps,
+  takeMarkedAsks: (chatId) => takeAsks({ kind: 'chat', chatId }),
+}
 
 const errorServices: ErrorServices = {
   openProviderSettings: (id) =>

@@ -1,3 +1,5 @@
+import type { AskPlace } from '../../window/asks/ask-revealers.ts'
+
 /** Where an ask stands in an editor's document, with the number it wears in its file. */
 export type AskMark = { id: string; from: number; to: number; n: number }
 
@@ -6,10 +8,10 @@ type Mapping = { mapPos: (position: number, assoc: 1 | -1) => number }
 
 export type AskNumbers = readonly (readonly [id: string, n: number])[]
 
-export type AskMarksChange = { map?: Mapping; add?: AskMark; numbers?: AskNumbers }
+export type AskMarksChange<Mark> = { map?: Mapping; add?: Mark; numbers?: AskNumbers }
 
 /** An editor's marks after a change. */
-export function stepAskMarks(marks: readonly AskMark[], { add, map, numbers }: AskMarksChange): readonly AskMark[] {
+export function stepAskMarks<Mark extends AskMark>(marks: readonly Mark[], { add, map, numbers }: AskMarksChange<Mark>): readonly Mark[] {
   let next = marks
   if (map)
     next = next.map((mark) => {
@@ -38,4 +40,8 @@ export type AskMarkHost = {
   setAskNumbers: (numbers: AskNumbers) => void
   /** Selects the mark's words and scrolls them into view. */
   revealAskMark: (id: string) => void
+  /** The same for a place that has no mark, such as one that was sent. */
+  revealAskPlace?: (place: Pick<AskPlace, 'excerpt' | 'target'>) => void
+  /** Hears when marks have moved. */
+  hearAskMarks?: (hear: () => void) => () => void
 }

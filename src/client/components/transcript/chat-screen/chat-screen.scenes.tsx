@@ -102,6 +102,7 @@ const services = {
     done: () => {
       marked.sent++
     },
+    giveBack() {},
   }),
 }
 

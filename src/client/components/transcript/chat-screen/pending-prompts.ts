@@ -25,6 +25,7 @@ export function pendingPrompt({ messages, sent, sessionId }: Sent): PendingPromp
   const attachments = attachmentsOf(sent)
   const parts = [
     ...(attachments ? [{ type: 'data-attachments' as const, data: attachments, metadata: metadataOf() }] : []),
+    ...(sent.asks?.length ? [{ type: 'data-asks' as const, data: { asks: sent.asks }, metadata: metadataOf() }] : []),
     { type: 'text' as const, text, metadata: metadataOf() },
   ]
   return {

@@ -1,6 +1,7 @@
 import { memo, type ComponentType, type ReactNode } from 'react'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { dataPartVisibility } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { SentAsksNote } from '../../window/asks/sent-asks-note.tsx'
 import { ChatChangesNote } from './chat-changes-note.tsx'
 import { PermissionAnswerNote } from './permission-answer-note.tsx'
 
@@ -8,6 +9,7 @@ type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; pa
 
 /** The notes of a transcript, by what they tell of. What is not listed here draws nothing. */
 const NOTES: { [Type in DataPart['type']]?: NoteOf<Type> } = {
+  'data-asks': ({ part }) => <SentAsksNote data={part.data} />,
   'data-chatChanges': ChatChangesNote,
   'data-permissionAnswer': PermissionAnswerNote,
 }

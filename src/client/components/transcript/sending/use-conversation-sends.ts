@@ -15,8 +15,8 @@ import { createSendOrder } from './send-order.ts'
 import { useContinueSession } from './use-continue-session.ts'
 
 type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
-/** Places in files that the person marked and that go with the next message; `done` once it is sent. */
-export type TakenAsks = { part: NonNullable<MessageInput['asks']>; done: () => void }
+/** Places in files that the person marked and that go with the next message; `done` once it is sent, `giveBack` when it is not. */
+export type TakenAsks = { part: NonNullable<MessageInput['asks']>; done: () => void; giveBack: () => void }
 
 export type SendingOptions = {
   chatId: ChatId
@@ -64,7 +64,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     box?.clear()
     options.followSubmit()
     const asks = options.takeAsks?.()
-    const pending = options.showPending({ files, folders, prompt })
+    const pending = options.showPending({ files, folders, prompt, ...(asks && { asks: asks.part }) })
     const isSettled = Promise.withResolvers<void>()
     // A window that closes meanwhile sees it through.
     const letClose = api?.onLeaving(() => isSettled.promise)
@@ -91,6 +91,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       options.letGo()
       // Before the draft is settled: the words are never nowhere.
       if (snapshot) box?.restore(snapshot)
+      asks?.giveBack()
       void settle(false)
       return showSendFailure(error, 'Your words are back in the reply box.')
     }

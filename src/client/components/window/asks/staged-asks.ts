@@ -1,4 +1,4 @@
-import { useAtomValue, useStore } from 'jotai'
+import { atom, useAtomValue, useStore } from 'jotai'
 import { useMemo } from 'react'
 import { z } from 'zod'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -41,6 +41,9 @@ export const stagedAsksAtom = keptMembersAtom<readonly StagedAsk[]>({
       .toSorted((one, other) => one.createdAt - other.createdAt),
   split: (asks) => new Map(asks.map((ask) => [ask.id, ask])),
 })
+
+/** On their way with a message: no other one takes them along, and no composer shows them. */
+export const leavingAsksAtom = atom<ReadonlySet<string>>(new Set<string>())
 
 export const isFor = ({ destination }: Pick<StagedAsk, 'destination'>, composer: AskDestination): boolean =>
   destination !== undefined && idOf(destination) === idOf(composer)
@@ -124,8 +127,12 @@ export function useStagedAskActions(): StagedAskActions {
 /** What goes with the next message of a composer. */
 export function useComposerAsks(destination: AskDestination): readonly StagedAsk[] {
   const asks = useAtomValue(stagedAsksAtom)
+  const leaving = useAtomValue(leavingAsksAtom)
   const composer = idOf(destination)
-  return useMemo(() => asks.filter((ask) => ask.destination && idOf(ask.destination) === composer), [asks, composer])
+  return useMemo(
+    () => asks.filter((ask) => ask.destination && idOf(ask.destination) === composer && !leaving.has(ask.id)),
+    [asks, composer, leaving],
+  )
 }
 
 /** All asks about a file, wherever they wait. */

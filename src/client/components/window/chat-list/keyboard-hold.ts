@@ -21,11 +21,13 @@ const DRAW_WAIT_FRAMES = 60
 const COMPOSER = '[data-app-tab-active] [data-keyboard-home="1"]'
 
 /** Puts the keyboard into the composer of the chat that is up, once it is drawn. */
-export function focusComposerWhenDrawn(framesLeft = DRAW_WAIT_FRAMES): void {
+export function focusComposerWhenDrawn(framesLeft = DRAW_WAIT_FRAMES, onFocused?: (words: HTMLElement) => void): void {
   requestAnimationFrame(() => {
     const home = document.querySelector<HTMLElement>(COMPOSER)
     const words = home?.isContentEditable ? home : home?.querySelector<HTMLElement>('[contenteditable="true"], textarea')
-    if (words?.checkVisibility()) words.focus()
-    else if (framesLeft > 1) focusComposerWhenDrawn(framesLeft - 1)
+    if (words?.checkVisibility()) {
+      words.focus()
+      onFocused?.(words)
+    } else if (framesLeft > 1) focusComposerWhenDrawn(framesLeft - 1, onFocused)
   })
 }

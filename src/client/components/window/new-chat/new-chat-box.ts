@@ -7,6 +7,7 @@ import { createDraftFolder, type LooseFile } from '../../composer/attachments/dr
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
 import { createUnsavedContent } from '../../composer/unsaved-content.ts'
+import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
 import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
 
 type NewChatBoxOptions = {
@@ -34,6 +35,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
   const bind = (draftId: string | null) => store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
+  const hasAsks = ({ id }: Draft) => store.get(stagedAsksAtom).some((ask) => isFor(ask, { kind: 'draft', draftId: id }))
   const draftOf = (id: string | null | undefined) => store.get(draftsAtom).find((draft) => draft.id === id && isForNewChat(draft))
 
   /** The draft that the box may write over: not one in which another window has written in the same moment. */
@@ -78,7 +80,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     const draft = heldAlone()
     agreed = content
     try {
-      if (!isEmpty(content)) await (draft ? update(draft, content) : create(content))
+      if (!isEmpty(content) || (draft && hasAsks(draft))) await (draft ? update(draft, content) : create(content))
       else {
         bind(null)
         replaceAddress(null)

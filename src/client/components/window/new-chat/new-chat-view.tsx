@@ -12,6 +12,8 @@ import { useFolderItems } from '../../composer/use-folder-items.ts'
 import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
 import { keepDefaultModel, ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts'
+import { MarkedPills } from '../asks/marked-asks.tsx'
+import { useComposerAsks } from '../asks/staged-asks.ts'
 import { useNow } from '../use-now.ts'
 import { newChatBoxesAtom } from './boxes.ts'
 import { greetingAt } from './greeting.ts'
@@ -65,6 +67,7 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
   const { isStarting, start } = useStartChat()
   const boundTo = useAtomValue(newChatBoxesAtom)[tabId]?.draftId
   const draft = drafts.find(({ id }) => id === boundTo)
+  const hasAsks = useComposerAsks({ kind: 'draft', draftId: boundTo ?? '' }).length > 0
   useFolderItems({ draft: draft && isForNewChat(draft) ? draft : undefined, input: composer, staging: box.folder })
 
   return (
@@ -74,10 +77,16 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
       </h1>
       <PromptInput
         {...menu}
-        above={<ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} />}
+        above={
+          <>
+            {boundTo && <MarkedPills draftId={boundTo} />}
+            <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} />
+          </>
+        }
         autoFocus={isUp}
         chooseModel={() => picker.current?.open()}
         defaultContent={opened}
+        hasMore={hasAsks}
         isKeyboardHome
         isLoading={isStarting}
         label="New chat"

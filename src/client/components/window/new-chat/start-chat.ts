@@ -12,7 +12,9 @@ import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import type { Submit } from '../../transcript/contexts.ts'
+import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.ts'
 import { toast } from '../../ui/toast/index.ts'
+import { takeAsks } from '../asks/taken-asks.ts'
 import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
 import { sentWordsAtom } from './boxes.ts'
 import { holdTyping } from './hold-typing.ts'
@@ -41,11 +43,13 @@ export function useStartChat() {
     holdTyping((words) => void made.promise.then((chatId) => keepWords(words, chatId)))
     if (failure.current !== undefined) toast.dismiss(failure.current)
     let release: (() => void) | undefined
+    let asks: TakenAsks | undefined
     try {
       const sessionId = StoreId.newSessionId()
       const making = rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
       const [draftId, { id }] = await Promise.all([draftToSend, making])
       made.resolve(id)
+      asks = takeAsks({ kind: 'draft', draftId })
       const project = store.get(draftsAtom).find((draft) => draft.id === draftId)?.projectId
       client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
       // A claim that was not written is no reason to keep the words from going.
@@ -59,6 +63,7 @@ export function useStartChat() {
       }
       const created = rpcClient.workspace.message.create.call({
         id,
+        ...(asks && { asks: asks.part }),
         files,
         folders,
         fromDraft: draftId,
@@ -66,15 +71,17 @@ export function useStartChat() {
         prompt,
         ...(project !== undefined && { project }),
       })
-      store.set(sentWordsAtom, (words) => ({ ...words, [id]: { files, folders, prompt } }))
+      store.set(sentWordsAtom, (words) => ({ ...words, [id]: { files, folders, prompt, ...(asks && { asks: asks.part }) } }))
       // Going back leads to what was there before, not to the box of words that are sent.
       history.replace(chatHref(id))
       await created
+      asks?.done()
       setTimeout(() => forgetWords(id), ARRIVAL_MS)
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {
       made.resolve(undefined)
       release?.()
+      asks?.giveBack()
       toast.error('Couldn’t start the chat', {
         cause,
         description: [reasonOf(cause), 'Your words are still here.'].filter(Boolean).join(' '),

@@ -8,6 +8,7 @@ import { settingsTargetOf } from '../../../lib/settings-links.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { moveAsksToDraft } from '../asks/move-asks-to-draft.ts'
 import type { WindowContextValue } from '../context.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
@@ -55,14 +56,16 @@ export function useOpeners(browser?: BrowserTabs): Openers {
 
 /** The openers as every screen of the window reaches them. */
 export function useWindowContextValue(openers: Openers): WindowContextValue {
+  const store = useStore()
   return useMemo(
     () => ({
       openPage: (url, options) => void openers.openPage(url, options),
       openScreen: openers.openScreen,
       openPath: (path, options) => void openers.openPath(path, options),
       askAbout: (items, words) => openers.openScreen(beginDraft({ context: items, words })),
+      moveAsksToDraft: (askIds) => moveAsksToDraft(askIds, { openScreen: openers.openScreen, store }),
     }),
-    [openers],
+    [openers, store],
   )
 }
 

@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
+import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
@@ -29,7 +30,7 @@ export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway
   return (
     <>
       {url && (
-        <div className="flex size-full" inert={isUnder}>
+        <div className="flex size-full flex-col" inert={isUnder}>
           <FileViewer
             editable
             actionsInto={isUnder ? null : actionsInto}
@@ -39,6 +40,7 @@ export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway
             onInfo={onInfo}
             onLeaveSource={onLeaveSource}
           />
+          <AskTray hostPath={hostPath} />
         </div>
       )}
       {isUnder && (

@@ -1,0 +1,93 @@
+import { useStore } from 'jotai'
+import { useCallback, useEffect, useEffectEvent, useMemo } from 'react'
+import { isLost, placedAtom, type AskMarkPlace } from '../../window/asks/ask-places.ts'
+import { useAskRevealer } from '../../window/asks/ask-revealers.ts'
+import { numbered, stagedAsksAtom, useFileAsks } from '../../window/asks/staged-asks.ts'
+import type { AskMarkHost, AskNumbers } from './step-ask-marks.ts'
+
+/** Where marks have moved to is kept in the pauses of typing. */
+const KEPT_AFTER_MS = 500
+
+/**
+ * Keeps an editor's marks in step with what is asked about its file. Answers what the editor calls once an ask was staged that it had
+ * opened: the ask's id, its range, and the words in it.
+ */
+export function useAskMarks(path: string, host: AskMarkHost | undefined): (id: string, place: AskMarkPlace) => void {
+  const store = useStore()
+  const asks = useFileAsks(path)
+  const numbers = useMemo((): AskNumbers => numbered(asks, (ask) => ask.path).map(({ ask, n }) => [ask.id, n]), [asks])
+  const key = numbers.map((pair) => pair.join(':')).join()
+
+  /** Keeps where the host's marks stand, and of asks that are gone nothing. */
+  const keep = useCallback(
+    (from: AskMarkHost) =>
+      store.set(placedAtom, (places) => {
+        const staged = new Set(store.get(stagedAsksAtom).map(({ id }) => id))
+        const next = new Map(Array.from(places).filter(([id]) => staged.has(id)))
+        for (const mark of from.askMarks()) {
+          const place = next.get(mark.id)
+          if (place) next.set(mark.id, { from: mark.from, quote: place.quote, to: mark.to })
+        }
+        return next
+      }),
+    [store],
+  )
+  const putBack = useEffectEvent((into: AskMarkHost) => {
+    const places = store.get(placedAtom)
+    const missing: string[] = []
+    for (const [id] of numbers) {
+      const place = places.get(id)
+      if (!place) continue
+      into.addAskMark(id, place.from, place.to, place.quote)
+      if (!into.askMarks().some((mark) => mark.id === id)) missing.push(id)
+    }
+    // Their words are no longer in the file, which the asks' pills tell.
+    store.set(placedAtom, (held) => {
+      const gone = missing.flatMap((id) => {
+        const place = held.get(id)
+        return place && !isLost(place) ? [[id, { ...place, to: place.from }] as const] : []
+      })
+      return gone.length ? new Map([...held, ...gone]) : held
+    })
+  })
+  useEffect(() => {
+    if (!host) return undefined
+    putBack(host)
+    let waiting: ReturnType<typeof setTimeout> | undefined
+    const keepNow = () => {
+      clearTimeout(waiting)
+      keep(host)
+    }
+    const stop = host.hearAskMarks?.(() => {
+      clearTimeout(waiting)
+      waiting = setTimeout(keepNow, KEPT_AFTER_MS)
+    })
+    addEventListener('pagehide', keepNow)
+    return () => {
+      removeEventListener('pagehide', keepNow)
+      stop?.()
+      keepNow()
+    }
+  }, [host, keep])
+
+  const count = useEffectEvent((into: AskMarkHost) => into.setAskNumbers(numbers))
+  useEffect(() => {
+    if (host) count(host)
+  }, [host, key])
+
+  useAskRevealer(
+    path,
+    host &&
+      (({ id, ...place }) => {
+        if (id !== undefined && host.askMarks().some((mark) => mark.id === id)) host.revealAskMark(id)
+        else host.revealAskPlace?.(place)
+      }),
+  )
+  return useCallback(
+    (id, place) => {
+      store.set(placedAtom, (places) => new Map(places).set(id, place))
+      host?.addAskMark(id, place.from, place.to, place.quote)
+    },
+    [host, store],
+  )
+}

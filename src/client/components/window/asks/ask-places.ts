@@ -1,0 +1,37 @@
+import { atom, useAtomValue } from 'jotai'
+import { useMemo } from 'react'
+import { z } from 'zod'
+import { keptMembersAtom } from '../../../lib/kept-state.ts'
+
+const PlaceSchema = z.object({ from: z.number(), to: z.number(), quote: z.string() })
+/** Where an ask's mark last stood in its editor's document, and the words that it was put over. */
+export type AskMarkPlace = z.infer<typeof PlaceSchema>
+
+/** By the ask. They outlive every editor, so that one that comes back can put its marks in again. */
+export const placedAtom = keptMembersAtom<ReadonlyMap<string, AskMarkPlace>>({
+  key: 'ask-places.v1',
+  fileOf: () => 'layout',
+  join: (members) =>
+    new Map(
+      Array.from(members).flatMap(([id, member]) => {
+        const place = PlaceSchema.safeParse(member).data
+        return place ? [[id, place] as const] : []
+      }),
+    ),
+  split: (places) => places,
+})
+
+/** Nothing is left of the words that were marked. */
+export const isLost = ({ from, quote, to }: AskMarkPlace): boolean => quote !== '' && from === to
+
+export function useIsAskLost(id: string): boolean {
+  const lostAtom = useMemo(
+    () =>
+      atom((get) => {
+        const place = get(placedAtom).get(id)
+        return place !== undefined && isLost(place)
+      }),
+    [id],
+  )
+  return useAtomValue(lostAtom)
+}

@@ -1,0 +1,58 @@
+import { useQuery } from '@tanstack/react-query'
+import { useAtomValue } from 'jotai'
+import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { chatListOptions, hasMoreChatsOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { Button } from '../../ui/button.tsx'
+import { AskPill } from './ask-pills.tsx'
+import { numbered, useFileAsks, type StagedAsk } from './staged-asks.ts'
+import { useMoveAsks } from './use-move-asks.ts'
+
+/** What waits beside a file that is open, under its viewer. */
+export function AskTray({ hostPath }: { hostPath: string }) {
+  const asks = useFileAsks(hostPath)
+  return asks.length > 0 && <WaitingAsks asks={asks} />
+}
+
+function WaitingAsks({ asks }: { asks: readonly StagedAsk[] }) {
+  const isWaiting = useIsWaiting()
+  const { canMove, label, move } = useMoveAsks()
+  const waiting = numbered(asks, ({ path }) => path).filter(({ ask }) => isWaiting(ask))
+  if (!waiting.length) return null
+  return (
+    <div
+      aria-label="Comments on this file"
+      className="flex max-h-28 flex-none items-center gap-2 border-t border-border bg-background px-3 py-1.5"
+      data-slot="ask-tray"
+      role="group"
+    >
+      <div className="flex max-h-full min-w-0 flex-1 flex-wrap gap-1.5 self-stretch overflow-y-auto">
+        {waiting.map(({ ask, n }) => (
+          <AskPill ask={ask} key={ask.id} n={n} />
+        ))}
+      </div>
+      {canMove && (
+        <Button onClick={() => move(waiting.map(({ ask }) => ask.id))} size="sm" variant="secondary">
+          {label(waiting.length)}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+/** Also asks whose chat or draft is gone wait beside their file: they would stand nowhere else. */
+function useIsWaiting(): (ask: StagedAsk) => boolean {
+  const areDraftsHere = useAtomValue(areDraftsHereAtom)
+  const drafts = useAtomValue(draftsAtom)
+  const { data: chats } = useQuery({ ...chatListOptions, select: (rows) => rows.map(({ id }) => id) })
+  const { data: hasMore } = useQuery(hasMoreChatsOptions)
+  return ({ destination }) => {
+    switch (destination?.kind) {
+      case undefined:
+        return true
+      case 'draft':
+        return areDraftsHere && !drafts.some(({ id }) => id === destination.draftId)
+      case 'chat':
+        return chats !== undefined && !hasMore && !chats.includes(destination.chatId)
+    }
+  }
+}

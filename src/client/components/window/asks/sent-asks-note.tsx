@@ -1,0 +1,45 @@
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { useOpenGestures } from '../../links/open-gestures.ts'
+import { AskChip, AskDetail } from './ask-chip.tsx'
+import { revealAsk } from './ask-revealers.ts'
+import { numbered } from './staged-asks.ts'
+
+type SentAsk = DataParts['asks']['asks'][number]
+
+/** The places that went with a message, under its words. */
+export function SentAsksNote({ data: { asks } }: { data: DataParts['asks'] }) {
+  const areNamed = new Set(asks.map(({ file }) => file.path)).size > 1
+  return (
+    <div className="flex w-full flex-wrap justify-end gap-1.5" data-slot="sent-asks">
+      {numbered(asks, ({ file }) => file.path).map(({ ask, n }, index) => (
+        <SentAskChip ask={ask} isNamed={areNamed} key={index} n={n} />
+      ))}
+    </div>
+  )
+}
+
+/** It leads back to its place. */
+function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: number }) {
+  const { excerpt, file, instruction, target } = ask
+  const { onClick, ...gestures } = useOpenGestures({ kind: 'path', path: file.path })
+  const place = isNamed ? `${file.name} · ${target}` : target
+  return (
+    <AskChip
+      detail={<AskDetail excerpt={excerpt} instruction={instruction} name={file.name} target={target} />}
+      label={
+        <button
+          className="min-w-0 truncate rounded-sm hover:underline"
+          onClick={(event) => {
+            revealAsk(file.path, { target, ...(excerpt !== undefined && { excerpt }) })
+            onClick(event)
+          }}
+          type="button"
+          {...gestures}
+        >
+          {place}
+        </button>
+      }
+      n={n}
+    />
+  )
+}

@@ -1,0 +1,64 @@
+import { autoUpdate, computePosition, flip, offset, shift, type Placement } from '@floating-ui/react-dom'
+import { useEffectEvent, useLayoutEffect, useState, type RefCallback } from 'react'
+import type { AskReference } from './ask-reference.ts'
+
+const GAP_PX = 8
+
+type Placing = { element: HTMLElement; onPlaced?: () => void; placement: Placement; reference: AskReference }
+
+/** Keeps an element beside its reference, unseen until it stands there for the first time. Answers how to let go of it. */
+export function placeBeside({ element, onPlaced, placement, reference }: Placing): () => void {
+  let isPlaced = false
+  let isOver = false
+  Object.assign(element.style, { left: '0', position: 'fixed', top: '0', visibility: 'hidden' })
+  const place = async () => {
+    const { x, y } = await computePosition(reference, element, {
+      middleware: [offset(GAP_PX), flip({ padding: GAP_PX }), shift({ crossAxis: true, padding: GAP_PX })],
+      placement,
+      strategy: 'fixed',
+    })
+    if (isOver) return
+    Object.assign(element.style, { left: `${Math.round(x)}px`, top: `${Math.round(y)}px` })
+    if (isPlaced) return
+    isPlaced = true
+    element.style.visibility = ''
+    onPlaced?.()
+  }
+  // A range of text tells nobody that it moves.
+  const stop = autoUpdate(reference, element, () => void place(), { animationFrame: reference instanceof Range })
+  return () => {
+    isOver = true
+    stop()
+  }
+}
+
+type OnDismiss = (by: 'escape' | 'press') => void
+
+/** Answers the handle of a card that stands under its reference until a press beside it, or Escape in it. */
+export function useFloatingCard(reference: AskReference, onDismiss: OnDismiss, onPlaced?: () => void): RefCallback<HTMLElement> {
+  const [card, setCard] = useState<HTMLElement | null>(null)
+  const dismiss = useEffectEvent(onDismiss)
+  const placed = useEffectEvent(() => onPlaced?.())
+  useLayoutEffect(() => {
+    if (!card) return undefined
+    const isOwn = (target: Node) => card.contains(target) || (reference instanceof Element && reference.contains(target))
+    const onPress = ({ target }: PointerEvent) => {
+      if (target instanceof Node && !isOwn(target)) dismiss('press')
+    }
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.isComposing) return
+      event.preventDefault()
+      event.stopPropagation()
+      dismiss('escape')
+    }
+    document.addEventListener('pointerdown', onPress, { capture: true })
+    card.addEventListener('keydown', onKey)
+    const letGo = placeBeside({ element: card, onPlaced: () => placed(), placement: 'bottom-start', reference })
+    return () => {
+      document.removeEventListener('pointerdown', onPress, { capture: true })
+      card.removeEventListener('keydown', onKey)
+      letGo()
+    }
+  }, [card, reference])
+  return setCard
+}

@@ -94,6 +94,8 @@ type ShellTopics = {
 }
 
 type AppTopics = {
+  /** A project's folder, record or instructions changed, here or on another computer. */
+  'projects.changed': null
   /** The lines suggested as the person's next message were offered or taken away. */
   'chat.nextMessage': { id: ChatId }
   'preferences.updated': null

@@ -1,5 +1,6 @@
 import { lstatSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 // How every room compares a path of this computer with a folder.
@@ -24,12 +25,6 @@ export const THIS_SYSTEM: PathSystem = {
 
 export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
 export const ignoresCase = (platform: NodeJS.Platform) => platform === 'win32' || platform === 'darwin'
-
-/**
- * The form in which two names of one file are equal on disks that ignore case. Upper case first: such
- * disks also take "ſ" for "s", which lower case alone keeps apart.
- */
-export const foldCase = (hostPath: string) => hostPath.normalize('NFC').toUpperCase().toLowerCase().normalize('NFC')
 
 /**
  * Where a path really is: every link on it followed, and the names that do not exist yet put back

@@ -1,5 +1,6 @@
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { foldCase, ignoresCase, isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
+import { ignoresCase, isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
 
 /**
  * Whether the agent may read, list or change a path: the one answer that the shell, the file tools, the

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { SCHEMES, tesselwickAddress, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
-import { Document, isAlias, isMap, isScalar, parseDocument, visit } from 'yaml'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { readKeys, renderOthers, type Keys, type OtherKeys } from '../other-keys.ts'
 import { readStamp, utcStamp } from './utc-stamp.ts'
 
 /** A draft as its file holds it. People and other programs write such files too. */
@@ -22,7 +22,7 @@ export type DraftFile = {
   /** What it carries, a line each: `contextEntryOf` reads them. */
   context?: string[]
   /** What other programs keep in the file, in their own writing. It outlives every rewrite. */
-  others?: Record<string, unknown>
+  others?: OtherKeys
   words: string
 }
 
@@ -53,7 +53,7 @@ export function renderDraftFile(draft: DraftFile): string {
 export function parseDraftFile(text: string, at: Date, newId?: string): DraftFile | undefined {
   const split = splitFrontMatter(text)
   if (!text.trim() || (!split.ok && split.reason === 'unterminated')) return undefined
-  const fields = split.ok ? readFields(split.block) : { own: {} }
+  const fields: Keys | undefined = split.ok ? readKeys(split.block, OWN_KEYS) : { own: {} }
   if (!fields) return undefined
   const { own, others } = fields
   const id = textOf(own.id) ?? newId
@@ -87,47 +87,6 @@ export function readDraftFile(file: string): DraftFile | undefined {
     // Gone or held by another program: as far as a reader can tell, there is no draft.
     return undefined
   }
-}
-
-function readFields(block: string): { own: Record<string, unknown>; others?: Record<string, unknown> } | undefined {
-  try {
-    const document = parseDocument(block, { logLevel: 'error' })
-    if (document.errors.length) return undefined
-    const plain: unknown = document.toJS()
-    if (!isMap(document.contents)) return { own: {} }
-    const own: Record<string, unknown> = {}
-    const others: Record<string, unknown> = {}
-    // A reference means nothing without the rest of its document: what it stands for is kept in its place.
-    const refers = holdsAlias(document)
-    for (const { key, value } of document.contents.items) {
-      const name = String(isScalar(key) ? key.value : key)
-      const read = (plain as Record<string, unknown>)[name]
-      if (OWN_KEYS.has(name)) own[name] = read
-      else others[name] = refers ? read : value
-    }
-    return { own, ...(Object.keys(others).length ? { others } : {}) }
-  } catch {
-    // References that multiply beyond measure.
-    return undefined
-  }
-}
-
-function holdsAlias(document: Document.Parsed) {
-  let found = false
-  visit(document, (_, node) => {
-    if (!isAlias(node)) return undefined
-    found = true
-    return visit.BREAK
-  })
-  return found
-}
-
-/** Values that were read keep their writing, such as 1.10 or a comment. */
-function renderOthers(others: Record<string, unknown>): string {
-  const sorted = Object.keys(others).toSorted()
-  return new Document(Object.fromEntries(sorted.map((key) => [key, others[key]])), { aliasDuplicateObjects: false })
-    .toString({ lineWidth: 0 })
-    .trimEnd()
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined)

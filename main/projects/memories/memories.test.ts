@@ -1,0 +1,118 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { publisher } from '../../base/publisher.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { undoMemoryChanges } from '../turn-changes/undo-setup-changes.ts'
+import { moveMemoryFrontMatterToStore } from './earlier-memories.ts'
+import { forgetMemories, listMemories, putMemory, saveMemory } from './memories.ts'
+import { listMemorySources } from './memory-sources.ts'
+import { MEMORY_TEXT_MAX } from './memory.ts'
+
+let root: string
+let dir: string
+const device = newDeviceId()
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(os.tmpdir(), 'memories-'))
+  dir = path.join(root, 'Memory')
+  mkdirSync(path.join(root, '.tesselwick'))
+  mkdirSync(dir)
+  setWorkspaceConfig({ deviceId: device, rootDir: root } as unknown as WorkspaceConfig)
+})
+afterEach(() => {
+  setWorkspaceConfig(undefined)
+  rmSync(root, { recursive: true, force: true })
+})
+
+const put = (name: string, text: string) => writeFileSync(path.join(dir, name), text)
+const read = (name: string) => readFileSync(path.join(dir, name), 'utf8')
+
+test('memories are the person’s files, dated by when they were saved', async () => {
+  saveMemory(dir, { name: 'Coffee', text: ' Black. ', chat: 'a-chat' as ChatId })
+  put('Anna’s birthday.md', 'In May')
+  utimesSync(path.join(dir, 'Anna’s birthday.md'), 1000, 1000)
+  put('empty.md', '---\nx: 1\n---\n')
+  put('.hidden.md', 'x')
+  put('notes.txt', 'x')
+  mkdirSync(path.join(dir, 'folder.md'))
+  expect(await listMemories(dir)).toMatchObject([
+    { name: 'Coffee', text: 'Black.', chat: 'a-chat' },
+    { name: 'Anna’s birthday', text: 'In May', at: 1_000_000 },
+  ])
+  put('Coffee.md', '---\nmine: 1.10\n---\nBlack.')
+  expect(saveMemory(dir, { name: 'Coffee', text: 'With milk' }).replaced).toBe(true)
+  expect(read('Coffee.md')).toBe('---\nmine: 1.10\n---\n\nWith milk\n')
+})
+
+test.each([
+  ['', 'x', "Memory name can't be empty"],
+  ['../Projects/X/AGENTS', 'x', "can't contain any of"],
+  ['.hidden', 'x', "can't start with a period"],
+  ['a', ' ', 'A memory needs some text.'],
+  ['a', 'x'.repeat(MEMORY_TEXT_MAX + 1), `at most ${MEMORY_TEXT_MAX} characters; this one is ${MEMORY_TEXT_MAX + 1}`],
+])('the memory %j is refused and nothing written', (name, text, why) => {
+  expect(() => saveMemory(dir, { name, text })).toThrow(why)
+  expect(readdirSync(dir)).toEqual([])
+})
+
+test('forgetting never leaves the folder, and is told once', async () => {
+  writeFileSync(path.join(root, 'AGENTS.md'), 'mine')
+  for (const name of ['a', 'b', 'c']) saveMemory(dir, { name, text: name })
+  let told = 0
+  const stop = publisher.subscribe('memory.changed', () => void told++)
+  expect(await forgetMemories(dir, ['../AGENTS', 'd'])).toEqual([])
+  expect((await forgetMemories(dir, ['a', 'b', 'a', 'd'])).map(({ text }) => text)).toEqual(['a', 'b'])
+  stop()
+  expect(told).toBe(1)
+  expect(readdirSync(root)).toContain('AGENTS.md')
+  expect(readdirSync(dir)).toEqual(['c.md'])
+})
+
+test('what a turn did to memories goes back, however long the person’s text was, unless it changed since', async () => {
+  const long = 'x'.repeat(MEMORY_TEXT_MAX * 2)
+  putMemory(dir, { name: 'long', text: 'short' })
+  saveMemory(dir, { name: 'new', text: 'new' })
+  saveMemory(dir, { name: 'edited', text: 'by the person' })
+  const changes = [
+    { name: 'long', before: long, after: 'short' },
+    { name: 'new', before: null, after: 'new' },
+    { name: 'edited', before: 'old', after: 'by the agent' },
+    { name: 'gone', before: 'back', after: null },
+  ]
+  expect(await undoMemoryChanges(changes)).toEqual({ undone: 3, skipped: 1 })
+  expect(readdirSync(dir).toSorted()).toEqual(['edited.md', 'gone.md', 'long.md'])
+  expect(read('long.md')).toBe(`${long}\n`)
+})
+
+test('front matter of older builds moves into the store once, and the rest of the file stays', async () => {
+  const chats = path.join(root, '.tesselwick', 'chats', 'old-chat')
+  mkdirSync(chats, { recursive: true })
+  writeFileSync(path.join(chats, 'ses_01.dev_1.jsonl'), '')
+  put('a.md', '---\nchat: old-chat\nupdated: 2026-01-02T03:04:05Z\nmine: yes\n---\nText')
+  put('b.md', '---\nsession: ses_01\n---\nText')
+  put('c.md', '---\nmine: yes\n---\nText')
+  expect(moveMemoryFrontMatterToStore(root, device)).toEqual({
+    done: ["took a.md's front matter into the memory store", "took b.md's front matter into the memory store"],
+    left: [],
+  })
+  expect(read('a.md')).toBe('---\nmine: yes\n---\n\nText\n')
+  expect(await listMemories(dir)).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ name: 'a', chat: 'old-chat', at: Date.UTC(2026, 0, 2, 3, 4, 5) }),
+      expect.objectContaining({ name: 'b', chat: 'old-chat' }),
+    ]),
+  )
+  expect(moveMemoryFrontMatterToStore(root, device).done).toEqual([])
+})
+
+test('other programs’ memories are found by what they leave', async () => {
+  mkdirSync(path.join(root, '.codex', 'memories'), { recursive: true })
+  mkdirSync(path.join(root, '.claude', 'projects', 'x', 'memory'), { recursive: true })
+  expect(await listMemorySources(root)).toEqual([])
+  writeFileSync(path.join(root, '.codex', 'memories', 'a.md'), '')
+  expect(await listMemorySources(root)).toMatchObject([{ home: '~/.codex', name: 'Codex' }])
+})

@@ -1,0 +1,141 @@
+import { readFileSync, statSync } from 'node:fs'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import { MEMORY_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
+import { readKeys, underOthers, type Keys } from '../other-keys.ts'
+import { readMemoryRecords, writeMemoryRecords } from './memory-records.ts'
+import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } from './memory.ts'
+
+const ENDING = '.md'
+/** What older builds kept in the file. It lies in the memory's record now. */
+export const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
+
+export const memoryFolder = (): string => path.join(getWorkspaceConfig().rootDir, MEMORY_FOLDER_NAME)
+export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING) && !name.startsWith('.')
+
+/** Every memory, the newest first. */
+export async function listMemories(dir: string): Promise<Memory[]> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const records = readMemoryRecords(dir)
+  const files = entries.filter((entry) => entry.isFile() && isMemoryFileName(entry.name))
+  const memories = await Promise.all(files.map(({ name }) => readMemoryFile(dir, name, records)))
+  return memories.filter((memory) => memory !== undefined).toSorted((one, other) => other.at - one.at || one.name.localeCompare(other.name))
+}
+
+export async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<string, MemoryRecord>): Promise<Memory | undefined> {
+  const at = path.join(dir, file)
+  try {
+    const [written, { mtimeMs }] = await Promise.all([readFile(at, 'utf8'), stat(at)])
+    return memoryOf(dir, file, { mtimeMs, records, written })
+  } catch {
+    // Gone meanwhile, or not to be read: for the reader it is not there.
+    return undefined
+  }
+}
+
+function memoryOf(
+  dir: string,
+  file: string,
+  { mtimeMs, records, written }: { mtimeMs: number; records: ReadonlyMap<string, MemoryRecord>; written: string },
+): Memory | undefined {
+  const { keys, text } = splitMemoryFile(written)
+  if (!text) return undefined
+  const record = records.get(file) ?? earlierRecord(keys.own)
+  const name = file.slice(0, -ENDING.length).normalize('NFC')
+  return {
+    name,
+    path: path.join(dir, file),
+    text,
+    at: (record && readStamp(record.updated)?.getTime()) ?? mtimeMs,
+    ...(record?.chat && { chat: record.chat }),
+  }
+}
+
+/** A memory's file parted into the keys of its front matter and its text. */
+export function splitMemoryFile(written: string): { keys: Keys; text: string } {
+  const split = splitFrontMatter(written)
+  if (!split.ok) return { keys: { own: {} }, text: written.replaceAll('\r\n', '\n').trim() }
+  const keys = readKeys(split.block, EARLIER_KEYS) ?? { own: {} }
+  return { keys, text: split.body.replaceAll('\r\n', '\n').trim() }
+}
+
+/** The record that the front matter of an older build makes. */
+export function earlierRecord(own: Keys['own']): MemoryRecord | undefined {
+  const updated = readStamp(own.updated)
+  if (!updated) return undefined
+  const chat = ChatIdSchema.safeParse(own.chat)
+  return { ...(chat.success && { chat: chat.data }), updated: utcStamp(updated) }
+}
+
+/** Saves a memory under its name, in place of one that has it. Throws for a name or a text that can't be. */
+export function saveMemory(dir: string, given: { name: string; text: string; chat?: ChatId }): { memory: Memory; replaced: boolean } {
+  const text = given.text.trim()
+  if (!text) throw new Error('A memory needs some text.')
+  if (text.length > MEMORY_TEXT_MAX) {
+    throw new Error(
+      `A memory holds at most ${MEMORY_TEXT_MAX} characters; this one is ${text.length}. Keep the fact and leave the rest to the chat.`,
+    )
+  }
+  return putMemory(dir, { ...given, text })
+}
+
+/** The same for what was there before: nobody takes letters from what the person wrote. */
+export function putMemory(
+  dir: string,
+  { at = Date.now(), chat, name: given, text }: { name: string; text: string; chat?: ChatId; at?: number },
+): { memory: Memory; replaced: boolean } {
+  const name = MemoryNameSchema.parse(given)
+  const moment = new Date(Math.floor(at / 1000) * 1000)
+  const file = `${name}${ENDING}`
+  const place = path.join(dir, file)
+  const held = readNow(place)
+  makeFolderInDataSync(dir)
+  replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), {
+    mode: statSync(place, { throwIfNoEntry: false })?.mode,
+  })
+  writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
+  publisher.publish('memory.changed', null)
+  return { memory: { name, path: place, text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
+}
+
+/** A file that is there but can't be read must not be written over. */
+function readNow(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+/** The memory of a name, or nothing: also for a name that would lead out of the folder. */
+export async function memoryNamed(dir: string, name: string): Promise<Memory | undefined> {
+  const file = `${name}${ENDING}`
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const found = entries.find(
+    (entry) => entry.isFile() && isMemoryFileName(entry.name) && entry.name.normalize('NFC') === file.normalize('NFC'),
+  )
+  return found && readMemoryFile(dir, found.name, readMemoryRecords(dir))
+}
+
+/** Deletes the memories of these names that are there, and answers what they held. */
+export async function forgetMemories(dir: string, names: readonly string[]): Promise<Memory[]> {
+  const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
+  const memories = found.filter((memory) => memory !== undefined)
+  if (!memories.length) return []
+  await Promise.all(memories.map((memory) => rm(memory.path, { force: true })))
+  writeMemoryRecords(
+    dir,
+    memories.map((memory) => ({ file: path.basename(memory.path) })),
+  )
+  publisher.publish('memory.changed', null)
+  return memories
+}

@@ -1,0 +1,32 @@
+import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { MEMORY_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
+import { applySyncedOps, foldSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import { MemoryRecordSchema, type MemoryRecord } from './memory.ts'
+
+// When and where each memory was saved, by its file's name. The file itself holds the text alone.
+
+const placeOf = (memoryDir: string) => ({ devicesDir: workspaceLayout(path.dirname(memoryDir)).devicesDir, domain: MEMORY_DOMAIN })
+
+export function readMemoryRecords(memoryDir: string): Map<string, MemoryRecord> {
+  return new Map(
+    Array.from(foldSyncedFiles(placeOf(memoryDir)).entries()).flatMap(([file, value]) => {
+      const record = MemoryRecordSchema.safeParse(value)
+      return record.success ? [[file, record.data]] : []
+    }),
+  )
+}
+
+/** Without a record, the memory is gone. */
+export type MemoryRecordWrite = { file: string; record?: MemoryRecord; at?: number }
+
+export function writeMemoryRecords(memoryDir: string, writes: readonly MemoryRecordWrite[], device: DeviceId = thisDevice()): void {
+  const ops = writes.map(({ at, file, record }) => ({
+    key: file,
+    ...(at !== undefined && { at }),
+    ...(record ? { t: 'set' as const, value: JSON.parse(JSON.stringify(record)) as unknown } : { t: 'del' as const }),
+  }))
+  if (ops.length) applySyncedOps({ ...placeOf(memoryDir), device, ops })
+}

@@ -1,0 +1,70 @@
+import { readFileSync, rmSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { readStamp } from '../draft-files/utc-stamp.ts'
+import { readKeys, underOthers, type Keys } from '../other-keys.ts'
+import type { Project } from './project.ts'
+
+/** What older builds kept in the file. It lies in the project's record now. */
+const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'about', 'color', 'emoji', 'icon', 'created', 'retired', 'projectId'])
+
+export type ProjectFile = Omit<Project, 'folders' | 'id' | 'name' | 'unsaved'> & { id?: string }
+
+const toTheSecond = (moment: Date) => new Date(Math.floor(moment.getTime() / 1000) * 1000)
+
+/** The project in the text of its instructions file, which was last written `at`. */
+export function parseProjectFile(given: string, at: Date): ProjectFile {
+  const { keys, body } = partsOf(given)
+  const { own, others } = keys
+  const texts = { about: own.about, color: own.color, emoji: own.emoji, icon: own.icon, id: own.id, legacyId: own.projectId }
+  const instructions = body.trim()
+  return {
+    ...Object.fromEntries(Object.entries(texts).flatMap(([key, value]) => (textOf(value) ? [[key, textOf(value)]] : []))),
+    created: toTheSecond(readStamp(own.created) ?? at),
+    ...(own.retired === true && { retired: true as const }),
+    ...(others && { others }),
+    ...(instructions && { instructions }),
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** A block that is no mapping of keys is what the person wrote, and stays. */
+function partsOf(given: string): { keys: Keys; body: string } {
+  const text = given.replaceAll('\r\n', '\n')
+  const split = splitFrontMatter(text)
+  const keys = split.ok ? readKeys(split.block, OWN_KEYS) : undefined
+  return keys?.isMapping ? { keys, body: split.body } : { keys: { own: {} }, body: text }
+}
+
+/** The text without some keys of its front matter, or nothing when it holds none of them. */
+export function withoutFrontMatterKeys(text: string, keys: ReadonlySet<string> = OWN_KEYS): string | undefined {
+  const split = splitFrontMatter(text.replaceAll('\r\n', '\n'))
+  const read = split.ok ? readKeys(split.block, keys) : undefined
+  if (!read?.isMapping || !Object.keys(read.own).length) return undefined
+  return underOthers(split.body.trim(), read.others)
+}
+
+/** Puts instructions into a project's folder, with what other programs keep in the file at this moment. */
+export function writeInstructionsSync(folder: string, instructions: string): void {
+  const file = path.join(folder, PROJECT_FILE_NAME)
+  const wanted = instructions.trim()
+  const held = readNow(file)
+  const { instructions: standing = '', others } = held === undefined ? {} : parseProjectFile(held, new Date())
+  if (standing === wanted) return
+  if (!wanted && !others) rmSync(file, { force: true })
+  else replaceFileSync(file, underOthers(wanted, others), { mode: statSync(file, { throwIfNoEntry: false })?.mode })
+}
+
+/** A file that is there but can't be read must not be written over. */
+function readNow(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  }
+}

@@ -1,0 +1,164 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { nameProblem } from '../../../src/shared/project-names.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { writeInstructionsSync } from './agents-file.ts'
+import { newProjectId } from './project-id.ts'
+import { forgetProjectRecord, readProjectRecords, recordOf, writeProjectRecords } from './project-records.ts'
+import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
+import { projectsFolderIn, readProjectsNow } from './read-projects.ts'
+
+// Changes run to their end without a pause, so that no two of this process interleave.
+
+/** A name that was refused. Its words are for whoever gave it. */
+export class ProjectNameError extends Error {
+  override name = 'ProjectNameError'
+}
+
+export type NewProject = Pick<Project, 'about' | 'color' | 'emoji' | 'icon' | 'instructions' | 'name'>
+export type ProjectChange = Partial<NewProject> & { retired?: boolean }
+export type CreatedProject =
+  | { was: 'in use' | 'new'; project: Project }
+  /** `retired` is the project as it was. */
+  | { was: 'retired'; project: Project; retired: Project }
+
+const root = () => getWorkspaceConfig().rootDir
+const folderOf = (name: string) => path.join(projectsFolderIn(root()), name)
+const isCalled = (name: string) => (project: Project) => foldCase(project.name) === foldCase(name)
+
+function checkedName(given: string, others: readonly Project[]): string {
+  const problem = nameProblem(
+    given,
+    others.map(({ name }) => name),
+  )
+  if (problem) throw new ProjectNameError(problem)
+  return given.trim().normalize('NFC')
+}
+
+/** A project has one mark: an emoji or an icon. An empty one takes it away. */
+function markOf(change: Pick<ProjectChange, 'emoji' | 'icon'>, before: Pick<Project, 'emoji' | 'icon'>): Pick<Project, 'emoji' | 'icon'> {
+  if (change.emoji) return { emoji: change.emoji, icon: undefined }
+  if (change.icon) return { emoji: undefined, icon: change.icon }
+  return { emoji: change.emoji ?? before.emoji, icon: change.icon ?? before.icon }
+}
+
+/** Makes a project. One of that name that was retired comes back with its words; one in use is answered as it is. */
+export function createProjectNow({ name: given, ...wanted }: NewProject): CreatedProject {
+  const name = checkedName(given, [])
+  const instructions = wanted.instructions?.trim()
+  const projects = readProjectsNow(root())
+  const existing = projects.find(isCalled(name))
+  if (existing && !existing.retired) return { was: 'in use', project: existing }
+  if (existing) {
+    const { retired: _, ...before } = existing
+    const project: Project = {
+      ...before,
+      about: wanted.about || before.about,
+      color: wanted.color || before.color,
+      ...markOf({ emoji: wanted.emoji || undefined, icon: wanted.icon || undefined }, before),
+      ...(instructions && { instructions }),
+    }
+    write(project, { keepsWords: !instructions })
+    return { was: 'retired', project, retired: existing }
+  }
+  const records = readProjectRecords(root())
+  const project: Project = {
+    about: wanted.about,
+    color: wanted.color,
+    ...markOf(wanted, {}),
+    ...(instructions && { instructions }),
+    created: new Date(Math.floor(Date.now() / 1000) * 1000),
+    id: newProjectId(name, (id) => records.has(id) || projects.some((other) => other.id === id)),
+    name,
+  }
+  write(project, { keepsWords: !instructions })
+  return { was: 'new', project }
+}
+
+/** Undoes what `createProjectNow` did. What else lies in the folder is the person's. */
+export function takeBackProject(created: CreatedProject): void {
+  if (created.was === 'retired') write(created.retired, { keepsWords: false })
+  if (created.was !== 'new') return
+  const { id, name } = created.project
+  const folder = folderOf(name)
+  forgetProjectRecord(root(), thisDevice(), id)
+  for (const file of [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME]) rmSync(path.join(folder, file), { force: true })
+  try {
+    rmdirSync(folder)
+  } catch {
+    // It is not empty, or gone already.
+  }
+  tellOfChange()
+}
+
+/** Answers false for a project that is not there. Throws `ProjectNameError` for a name that can't be. */
+export function updateProjectNow(id: string, change: ProjectChange): boolean {
+  const projects = readProjectsNow(root())
+  const before = projects.find((project) => project.id === id)
+  if (!before) return false
+  const others = projects.filter((project) => project.id !== id)
+  const name = change.name === undefined || change.name === before.name ? before.name : checkedName(change.name, others)
+  if (name !== before.name) renameFolder(before.name, name)
+  const instructions = change.instructions?.trim()
+  write(
+    {
+      ...before,
+      about: change.about ?? before.about,
+      color: change.color ?? before.color,
+      ...markOf(change, before),
+      instructions: instructions ?? before.instructions,
+      name,
+      retired: (change.retired ?? before.retired) || undefined,
+    },
+    { keepsWords: instructions === undefined },
+  )
+  return true
+}
+
+/** The folder may lie on a disk that takes two spellings of a name for one, or it may hold a file of the new name. */
+function renameFolder(from: string, to: string) {
+  const taken = readdirSync(projectsFolderIn(root())).find(
+    (entry) => foldCase(entry) === foldCase(to) && foldCase(entry) !== foldCase(from),
+  )
+  if (taken) throw new ProjectNameError(`There is already something called “${taken}” among the projects’ folders`)
+  renameSync(folderOf(from), folderOf(to))
+}
+
+function write(project: Project, { keepsWords }: { keepsWords: boolean }) {
+  const folder = folderOf(project.name)
+  mkdirSync(folder, { recursive: true })
+  const idFile = path.join(folder, PROJECT_ID_FILE_NAME)
+  if (textIn(idFile)?.trim() !== project.id) writeFileSync(idFile, `${project.id}\n`)
+  if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
+  // Last: a project whose folder could not be made must not be listed as if it were there.
+  writeProjectRecords(root(), thisDevice(), [{ id: project.id, record: recordOf(project) }])
+  tellOfChange()
+}
+
+function textIn(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    // Missing, or to be written anew.
+    return undefined
+  }
+}
+
+const tellOfChange = () => publisher.publish('projects.changed', null)
+
+const NUMBERED_MAX = 24
+
+/** A name for a project from elsewhere that no other has: "Trips", or "Trips 2" and so on. */
+export function unusedProjectName(raw: string, taken: readonly string[]): string {
+  const base = folderSafeName(raw, 'Project')
+  const keys = new Set(taken.map(foldCase))
+  for (let number = 1; ; number++) {
+    const suffix = number === 1 ? '' : ` ${number}`
+    const name = number === 1 ? base : `${base.slice(0, NUMBERED_MAX - suffix.length).trimEnd()}${suffix}`
+    if (!keys.has(foldCase(name))) return name
+  }
+}

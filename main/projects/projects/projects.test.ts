@@ -1,0 +1,137 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync, cpSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { parseProjectFile, withoutFrontMatterKeys, writeInstructionsSync } from './agents-file.ts'
+import { createProjectNow, ProjectNameError, takeBackProject, unusedProjectName, updateProjectNow } from './change-projects.ts'
+import { readProjectRecords } from './project-records.ts'
+import { readProjects } from './read-projects.ts'
+
+let root: string
+const devices = [newDeviceId(), newDeviceId()]
+const as = (deviceId: string) => setWorkspaceConfig({ deviceId, rootDir: root } as unknown as WorkspaceConfig)
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(os.tmpdir(), 'projects-'))
+  mkdirSync(path.join(root, '.tesselwick'))
+  as(devices[0])
+})
+afterEach(() => {
+  setWorkspaceConfig(undefined)
+  rmSync(root, { recursive: true, force: true })
+})
+
+const at = (...names: string[]) => path.join(root, 'Projects', ...names)
+const put = (file: string, text: string) => {
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, text)
+}
+const list = async () => (await readProjects(root)).map(({ id, name, retired }) => `${id}: ${name}${retired ? ' (retired)' : ''}`)
+const moment = new Date(2026, 1, 1)
+
+test('a project is its folder: renamed, copied or moved away and back, it keeps its id', async () => {
+  createProjectNow({ name: 'Trips', about: 'Where to', instructions: 'Be brief.' })
+  renameSync(at('Trips'), at('Travel'))
+  cpSync(at('Travel'), at('Travel copy'), { recursive: true })
+  expect(await list()).toEqual(['trips: Travel', 'travel-copy: Travel copy'])
+  renameSync(at('Travel'), path.join(root, 'elsewhere'))
+  expect(await list()).toEqual(['travel-copy: Travel copy'])
+  renameSync(path.join(root, 'elsewhere'), at('Travel'))
+  expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', id: 'trips', instructions: 'Be brief.', name: 'Travel' })
+})
+
+test('a folder of the person’s becomes a project, also one that an older build left', async () => {
+  mkdirSync(at('Garden'), { recursive: true })
+  put(at('Older', 'AGENTS.md'), '---\nid: p-17\nabout: Roses\nretired: "true"\nother: 1.10 # kept\n---\n\nWater them.\n')
+  put(at('.hidden', 'AGENTS.md'), 'Nothing')
+  expect((await list()).toSorted()).toEqual(['garden: Garden', 'p-17: Older'])
+  expect(readFileSync(at('Older', '.tesselwick-project'), 'utf8').trim()).toBe('p-17')
+  expect(readProjectRecords(root).get('p-17')).toMatchObject({ about: 'Roses' })
+  updateProjectNow('p-17', { instructions: 'Water them twice.' })
+  expect(readFileSync(at('Older', 'AGENTS.md'), 'utf8')).toBe('---\nother: 1.10 # kept\n---\n\nWater them twice.\n')
+})
+
+test('a folder whose files can’t be read keeps its id, and nothing is written for it', async () => {
+  createProjectNow({ name: 'Trips' })
+  rmSync(at('Trips', '.tesselwick-project'))
+  mkdirSync(at('Trips', '.tesselwick-project'))
+  expect(await list()).toEqual([])
+  rmSync(at('Trips', '.tesselwick-project'), { recursive: true })
+  writeFileSync(at('Trips', '.tesselwick-project'), 'trips')
+  expect(await list()).toEqual(['trips: Trips'])
+})
+
+test('two computers change one project: the later change stands', async () => {
+  createProjectNow({ name: 'Trips', color: 'red' })
+  as(devices[1])
+  updateProjectNow('trips', { color: 'blue' })
+  as(devices[0])
+  updateProjectNow('trips', { about: 'Where to' })
+  expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', color: 'blue' })
+})
+
+test('a retired project comes back by its name, and what was made can be taken back', async () => {
+  const made = createProjectNow({ name: 'notes', emoji: '🎒', instructions: 'Old words' })
+  updateProjectNow('notes', { retired: true })
+  const again = createProjectNow({ name: 'Notes', icon: 'leaf' })
+  expect(again).toMatchObject({ was: 'retired', project: { id: 'notes', name: 'notes', icon: 'leaf', instructions: 'Old words' } })
+  expect((await readProjects(root))[0]).not.toHaveProperty('emoji')
+  expect(createProjectNow({ name: 'NOTES' }).was).toBe('in use')
+  takeBackProject(again)
+  expect((await readProjects(root))[0]).toMatchObject({ emoji: '🎒', retired: true })
+  takeBackProject(made)
+  expect(readdirSync(at())).toEqual([])
+  const full = createProjectNow({ name: 'Plans', instructions: 'x' })
+  put(at('Plans', 'mine.txt'), 'mine')
+  takeBackProject(full)
+  expect(readdirSync(at('Plans'))).toEqual(['mine.txt'])
+})
+
+test.each([
+  ['', "Project name can't be empty"],
+  ['..', "A project name can't start or end with a period"],
+  ['../Skills', 'A project name can\'t contain any of: < > : " / \\ | ? *'],
+  ['nul.txt', '"nul.txt" is a reserved name and can\'t be used'],
+  ['PLANS', 'There is already a project called “Plans”'],
+  ['Cafe\u0301', 'There is already a project called “Café”'],
+])('the name %j is refused', (name, why) => {
+  createProjectNow({ name: 'Plans' })
+  createProjectNow({ name: 'Café' })
+  createProjectNow({ name: 'Other' })
+  expect(() => updateProjectNow('other', { name })).toThrow(new ProjectNameError(why))
+})
+
+test('a change of case renames the folder, and a name from elsewhere is made to fit', () => {
+  createProjectNow({ name: 'plans' })
+  expect(updateProjectNow('plans', { name: 'Plans' })).toBe(true)
+  expect(readdirSync(at())).toEqual(['Plans'])
+  expect(updateProjectNow('gone', { name: 'x' })).toBe(false)
+  expect(unusedProjectName('abcdefghijklmnopqrstuvwx', ['ABCDEFGHIJKLMNOPQRSTUVWX'])).toBe('abcdefghijklmnopqrstuv 2')
+  expect(unusedProjectName(' a/b: ', ['a b', 'A B 2'])).toBe('a b 3')
+  expect(unusedProjectName('..', [])).toBe('Project')
+})
+
+test.each([
+  ['---\nnever closed\n', { instructions: '---\nnever closed' }],
+  ['---\n- a list\n---\nWords', { instructions: '---\n- a list\n---\nWords' }],
+  [
+    '---\r\ncreated: 2026-03-01T10:00:00.9Z\r\nretired: true\r\n---\r\nOne\r\ntwo',
+    { created: new Date('2026-03-01T10:00:00Z'), instructions: 'One\ntwo', retired: true },
+  ],
+])('%j reads as the person wrote it', (text, project) => {
+  expect(parseProjectFile(text, moment)).toMatchObject(project)
+})
+
+test('instructions leave what other programs keep, and no empty file', () => {
+  const folder = at('A')
+  put(path.join(folder, 'AGENTS.md'), '---\nmodel: x\nid: old\n---\nWords')
+  writeInstructionsSync(folder, '')
+  expect(readFileSync(path.join(folder, 'AGENTS.md'), 'utf8')).toBe('---\nmodel: x\n---\n')
+  put(path.join(folder, 'AGENTS.md'), 'Words')
+  writeInstructionsSync(folder, ' ')
+  expect(readdirSync(folder)).toEqual([])
+  expect(withoutFrontMatterKeys('---\nid: a\n---\n')).toBe('')
+  expect(withoutFrontMatterKeys('---\nmodel: x\n---\nWords')).toBeUndefined()
+})

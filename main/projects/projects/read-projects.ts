@@ -1,0 +1,175 @@
+import { readdirSync, readFileSync, statSync, writeFileSync, type Stats } from 'node:fs'
+import { readdir, readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { hasWorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
+import { readPermissionSettings } from '../../permissions/settings.ts'
+import { parseProjectFile, type ProjectFile } from './agents-file.ts'
+import { newProjectId } from './project-id.ts'
+import { readProjectRecords, recordOf, writeProjectRecords } from './project-records.ts'
+import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectRecord } from './project.ts'
+
+export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, PROJECTS_FOLDER_NAME)
+
+/** What one folder holds of a project. */
+export type ProjectFolder = {
+  name: string
+  created: Date
+  /** The id that its id file names. */
+  id?: string
+  file?: ProjectFile
+  /** Something in it is there but can't be read now: nothing may be concluded from what is missing. */
+  unreadable?: true
+}
+
+type Read = { id: Outcome<string>; file: Outcome<ProjectFile>; stats: Stats }
+type Outcome<Value> = { value?: Value; failed?: true }
+
+export async function readProjectFolderAsync(folder: string): Promise<ProjectFolder | undefined> {
+  const file = path.join(folder, PROJECT_FILE_NAME)
+  const [stats, id, agents] = await Promise.all([
+    stat(folder).catch(() => undefined),
+    readFile(path.join(folder, PROJECT_ID_FILE_NAME), 'utf8').then(known, missing),
+    Promise.all([readFile(file, 'utf8'), stat(file)]).then(([text, { mtime }]) => known(parseProjectFile(text, mtime)), missing),
+  ])
+  return stats?.isDirectory() ? folderOf(folder, { file: agents, id, stats }) : undefined
+}
+
+/** The same at once. */
+export function readProjectFolder(folder: string): ProjectFolder | undefined {
+  const stats = statSync(folder, { throwIfNoEntry: false })
+  if (!stats?.isDirectory()) return undefined
+  const file = path.join(folder, PROJECT_FILE_NAME)
+  const id = attempt(() => readFileSync(path.join(folder, PROJECT_ID_FILE_NAME), 'utf8'))
+  const agents = attempt(() => parseProjectFile(readFileSync(file, 'utf8'), statSync(file).mtime))
+  return folderOf(folder, { file: agents, id, stats })
+}
+
+const known = <Value>(value: Value): Outcome<Value> => ({ value })
+const missing = (error: unknown): { failed?: true } => (codeOf(error) === 'ENOENT' ? {} : { failed: true })
+
+function attempt<Value>(read: () => Value): Outcome<Value> {
+  try {
+    return known(read())
+  } catch (error) {
+    return missing(error)
+  }
+}
+
+function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
+  const named = id.value?.trim()
+  return {
+    name: path.basename(folder).normalize('NFC'),
+    // Some disks keep no time of creation.
+    created: stats.birthtimeMs > 0 ? stats.birthtime : stats.mtime,
+    ...(named && { id: named }),
+    ...(file.value && { file: file.value }),
+    ...((id.failed || file.failed) && { unreadable: true as const }),
+  }
+}
+
+/** A hidden folder is another program's, and a link may lead anywhere. */
+const isProjectFolder = (entry: { name: string; isDirectory(): boolean }) => entry.isDirectory() && !entry.name.startsWith('.')
+
+/** Every project of a workspace: those in use first, the oldest first, then the retired ones. */
+export async function readProjects(rootDir: string): Promise<Project[]> {
+  const dir = projectsFolderIn(rootDir)
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const folders = await Promise.all(entries.filter(isProjectFolder).map(({ name }) => readProjectFolderAsync(path.join(dir, name))))
+  return settle(rootDir, folders)
+}
+
+/** The same at once, for changes that nothing may come between. */
+export function readProjectsNow(rootDir: string): Project[] {
+  const dir = projectsFolderIn(rootDir)
+  const entries = attempt(() => readdirSync(dir, { withFileTypes: true })).value ?? []
+  return settle(
+    rootDir,
+    entries.filter(isProjectFolder).map(({ name }) => readProjectFolder(path.join(dir, name))),
+  )
+}
+
+/** The open workspace's projects, each with the folders that it was granted on this computer. */
+export async function listProjects(): Promise<Project[]> {
+  const projects = await readProjects(getWorkspaceConfig().rootDir)
+  const granted = everyProjectsFolderPaths(readPermissionSettings().projects)
+  return projects.map((project) => {
+    const paths = granted.get(project.id) ?? []
+    return paths.length ? { ...project, folders: paths.map((folder) => ({ path: folder })) } : project
+  })
+}
+
+const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().deviceId as DeviceId) : undefined)
+
+/**
+ * Says which folder is which project. Of two folders with one id the older keeps it: the other is a copy. What a reading
+ * writes counts as older than anything that a person or another computer ever wrote.
+ */
+function settle(rootDir: string, found: readonly (ProjectFolder | undefined)[]): Project[] {
+  const records = readProjectRecords(rootDir)
+  const claimed = new Set<string>()
+  const projects: Project[] = []
+  const newRecords: { id: string; record: ProjectRecord; at: number }[] = []
+  const newIds: { folder: string; id: string }[] = []
+  const device = runningDevice()
+  const all = found
+    .filter((folder) => folder !== undefined)
+    .toSorted((one, other) => one.created.getTime() - other.created.getTime() || one.name.localeCompare(other.name))
+
+  // A folder without an id must not take one that a younger folder brings along.
+  const brought = new Set(all.flatMap(({ file, id }) => id ?? file?.id ?? []))
+
+  for (const folder of all) {
+    const named = folder.id ?? folder.file?.id
+    if (folder.unreadable && named === undefined) continue
+    const id =
+      named !== undefined && !claimed.has(named) ? named : newProjectId(folder.name, (each) => claimed.has(each) || brought.has(each))
+    claimed.add(id)
+    if (folder.unreadable) continue
+    if (folder.id !== id) newIds.push({ folder: path.join(projectsFolderIn(rootDir), folder.name), id })
+    const record = records.get(id)
+    const project = projectOf(id, folder, record)
+    if (!record) {
+      newRecords.push({ id, record: recordOf(project), at: 0 })
+      if (!device) project.unsaved = true
+    }
+    projects.push(project)
+  }
+  if (device) save(rootDir, device, newRecords, newIds)
+  const order = (project: Project) => Number(project.retired ?? false)
+  return projects.toSorted((one, other) => order(one) - order(other) || one.created.getTime() - other.created.getTime())
+}
+
+function projectOf(id: string, { created, file, name }: ProjectFolder, record: ProjectRecord | undefined): Project {
+  const { id: _, ...written } = file ?? { created: new Date(Math.floor(created.getTime() / 1000) * 1000) }
+  if (!record) return { ...written, id, name }
+  const { instructions, others } = written as Partial<ProjectFile>
+  const moment = new Date(record.created)
+  return {
+    ...record,
+    created: Number.isNaN(moment.getTime()) ? written.created : moment,
+    id,
+    name,
+    ...(instructions && { instructions }),
+    ...(others && { others }),
+  }
+}
+
+function save(
+  rootDir: string,
+  device: DeviceId,
+  records: Parameters<typeof writeProjectRecords>[2],
+  ids: readonly { folder: string; id: string }[],
+) {
+  try {
+    writeProjectRecords(rootDir, device, records)
+  } catch {
+    // A disk that takes nothing now: the next reading tries again.
+    return
+  }
+  for (const { folder, id } of ids) attempt(() => writeFileSync(path.join(folder, PROJECT_ID_FILE_NAME), `${id}\n`))
+}

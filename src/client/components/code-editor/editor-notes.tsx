@@ -1,5 +1,5 @@
-import { ArrowDown, ArrowUp } from 'lucide-react'
 import { cn } from '../../lib/cn.ts'
+import { UpdatedPill } from '../document-viewers/asks/updated-pill.tsx'
 import { Button } from '../ui/button.tsx'
 import type { Offscreen } from './offscreen-of.ts'
 
@@ -23,14 +23,6 @@ export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNo
 /** Tells that another writer changed something that is not in view, and leads there. */
 export const OffscreenPill = ({ onShow, side }: { onShow: () => void; side: Offscreen }) => (
   <div className={cn('pointer-events-none absolute inset-x-0 z-10 flex justify-center', side === 'below' ? 'bottom-4' : 'top-3')}>
-    <Button
-      className="pointer-events-auto rounded-full bg-popover shadow-md-soft inset-ring inset-ring-border"
-      onClick={onShow}
-      size="sm"
-      variant="ghost"
-    >
-      {side === 'below' ? <ArrowDown className="size-3.5" /> : <ArrowUp className="size-3.5" />}
-      {`Updated ${side}`}
-    </Button>
+    <UpdatedPill direction={side} onClick={onShow} />
   </div>
 )

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Check, Plus, Redo2, Rows3, Undo2 } from 'lucide-react'
-import { useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { delimiterOf } from '../../../lib/delimited-text/delimiter-of.ts'
 import type { TableEdit } from '../../../lib/delimited-text/edits.ts'
 import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
@@ -15,18 +15,19 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { MAX_EDITABLE_CHARS } from '../../code-editor/read-only-reason.ts'
-import { DataGrid } from '../../data-grid/data-grid.tsx'
+import { DataGrid, type GridAnchor } from '../../data-grid/data-grid.tsx'
 import type { GridBlock, GridChange, GridEditing } from '../../data-grid/types.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
-import { WindowContext } from '../../window/context.ts'
+import { useAskSelection } from '../asks/ask-selection-context.ts'
 import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
 import { tellUnsaved } from '../states/tell-unsaved.ts'
 import { useMarkUpdated } from '../states/use-updated-note.ts'
 import { CsvReader } from './csv-reader.tsx'
 import { createCsvSession, type CsvSession } from './csv-session.ts'
+import { useTableMarks } from './use-table-marks.ts'
 import { tableOf } from './parse-delimited.ts'
 import { blockLabel, quoteBlock } from './quote-block.ts'
 import { reportNotes } from './report-notes.ts'
@@ -81,7 +82,8 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
   const [session, setSession] = useState<CsvSession>()
   const light = useRef<ReturnType<typeof setTimeout>>(undefined)
   const markUpdated = useMarkUpdated()
-  const askAbout = useContext(WindowContext)?.askAbout
+  const { marks, remember } = useTableMarks(hostPath)
+  const offers = useAskSelection()
 
   const begin = useEffectEvent(() =>
     createCsvSession({
@@ -123,10 +125,10 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
   usePullOnDiskChange(hostPath, session)
 
   const table = useMemo(() => tableOf(doc), [doc])
-  const ask = (block: GridBlock) => {
+  const ask = (block: GridBlock, reference: GridAnchor) => {
     const { lines, quote } = quoteBlock(doc, block, table.columns)
     const target = [blockLabel(block, table.columns, table.columns.length), ...(lines ? [linesLabel(lines)] : [])].join(' · ')
-    askAbout?.([{ kind: 'file', path: hostPath }], `About ${target} of ${filename}:\n\n${quote}\n\n`)
+    offers?.ask({ location: target, quote: Promise.resolve(quote), reference }, (id) => remember(id, block))
   }
   return (
     <div className="absolute inset-0 flex flex-col" ref={root}>
@@ -139,7 +141,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
             edit: { ...editingOf(doc, session), flashed, outsideChanges },
             tools: (selected) => <TableTools doc={doc} selected={selected} session={session} />,
           })}
-          {...(askAbout && { onAsk: ask })}
+          {...(offers && { marks, onAsk: ask })}
           status={session && <SavedMark status={status} />}
         />
         {status === 'error' && session && <SaveFailedPill onRetry={session.saveAgain} />}
@@ -181,6 +183,8 @@ function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flas
 type TableToolsProps = { doc: ParsedCsv; selected: { isAny: boolean; block: () => GridBlock | undefined }; session: CsvSession }
 
 function TableTools({ doc, selected, session }: TableToolsProps) {
+  // An empty file gets its first column before its first row.
+  const hasHeader = doc.headerRecord >= 0
   const insertRow = (where: 'above' | 'below') => {
     const rows = selected.block()?.rows
     const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
@@ -205,8 +209,12 @@ function TableTools({ doc, selected, session }: TableToolsProps) {
           <IconButton className="size-7 p-0" icon={Rows3} tooltip="Rows and columns" variant="ghost-toolbar" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
-          <DropdownMenuItem onSelect={() => insertRow('above')}>Insert row above</DropdownMenuItem>
-          <DropdownMenuItem onSelect={() => insertRow('below')}>Insert row below</DropdownMenuItem>
+          <DropdownMenuItem disabled={!hasHeader} onSelect={() => insertRow('above')}>
+            Insert row above
+          </DropdownMenuItem>
+          <DropdownMenuItem disabled={!hasHeader} onSelect={() => insertRow('below')}>
+            Insert row below
+          </DropdownMenuItem>
           <DropdownMenuItem onSelect={addColumn}>Add column</DropdownMenuItem>
           <DropdownMenuSeparator />
           <DropdownMenuItem disabled={!selected.isAny} onSelect={deleteRows} variant="destructive">
@@ -214,9 +222,16 @@ function TableTools({ doc, selected, session }: TableToolsProps) {
           </DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
-      <Button className="h-7 rounded-sm px-2 font-normal" onClick={() => insertRow('below')} size="sm" variant="ghost-toolbar">
+      <Button
+        aria-label="Row"
+        className="h-7 rounded-sm px-2 font-normal"
+        disabled={!hasHeader}
+        onClick={() => insertRow('below')}
+        size="sm"
+        variant="ghost-toolbar"
+      >
         <Plus absoluteStrokeWidth size={16} strokeWidth={1.5} />
-        Row
+        <span className="hidden @md:inline">Row</span>
       </Button>
     </>
   )

@@ -1,6 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { DataGrid, type DataGridProps } from '../../data-grid/data-grid.tsx'
+import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { parseDelimited } from './parse-delimited.ts'
 import { parseJsonLines } from './parse-json-lines.ts'
@@ -24,7 +25,8 @@ export function JsonLinesReader({ url }: { url: string }) {
 function ParsedGrid({ parse, text }: { parse: (text: string) => Pick<DataGridProps, 'columns' | 'rows'>; text: string }) {
   // oxlint-disable-next-line react/exhaustive-deps -- A grid has one way to read its text.
   const table = useMemo(() => parse(text), [text])
-  return <DataGrid {...table} />
+  const ask = useGridAsk()
+  return <DataGrid {...table} {...(ask && { onAsk: (block, anchor) => ask(table, block, anchor) })} />
 }
 
 function useTableText(url: string) {

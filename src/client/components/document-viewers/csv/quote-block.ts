@@ -1,12 +1,6 @@
 import { lastLineOf, lineOf, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import type { GridBlock, GridColumn } from '../../data-grid/types.ts'
-
-/** A cell's text within a row of a Markdown table. */
-const markdownCell = (text: string): string =>
-  text
-    .replaceAll('\\', '\\\\')
-    .replaceAll('|', '\\|')
-    .replace(/\r\n|\r|\n/g, '<br>')
+import { markdownTable } from '../asks/markdown-cell.ts'
 
 const isOneRun = (rows: readonly number[]): boolean => rows.every((row, index) => row === (rows[0] ?? 0) + index)
 
@@ -16,23 +10,11 @@ export function quoteBlock(
   { columns: picked, rows }: GridBlock,
   columns: readonly GridColumn[],
 ): { quote: string; lines?: { first: number; last: number } } {
-  const line = (first: string, cells: readonly string[]) => `| ${[first, ...cells].join(' | ')} |`
-  const names = picked.map((column) => markdownCell(columns[column]?.name ?? ''))
   const quoted = rows.map((row) => {
     const values = doc.values[doc.rowRecords[row] ?? -1] ?? []
-    return line(
-      String(row + 1),
-      picked.map((column) => markdownCell(values[column] ?? '')),
-    )
+    return [String(row + 1), ...picked.map((column) => values[column] ?? '')]
   })
-  const quote = [
-    line('Row', names),
-    line(
-      '---',
-      names.map(() => '---'),
-    ),
-    ...quoted,
-  ].join('\n')
+  const quote = markdownTable([['Row', ...picked.map((column) => columns[column]?.name ?? '')], ...quoted])
   const first = doc.rowRecords[rows[0] ?? -1]
   const last = doc.rowRecords[rows.at(-1) ?? -1]
   if (first === undefined || last === undefined || !isOneRun(rows)) return { quote }

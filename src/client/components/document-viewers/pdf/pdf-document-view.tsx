@@ -10,6 +10,7 @@ import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PdfFind } from './pdf-find.tsx'
 import { PdfPage } from './pdf-page.tsx'
 import { PdfThumbnailRail } from './pdf-thumbnail-rail.tsx'
+import { usePdfAsks } from './use-pdf-asks.ts'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
 
 type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
@@ -28,6 +29,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   }, [documentId, selection])
   useCopyShortcut({ container: pages, onCopy })
   useReadingPlace({ documentId, placeRef })
+  usePdfAsks(documentId, pages)
   return (
     <div className="flex size-full flex-col">
       <ViewerToolbar>

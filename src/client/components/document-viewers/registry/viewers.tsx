@@ -2,6 +2,8 @@ import type { ReactNode } from 'react'
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import type { FileType } from '../../../lib/file-kinds.ts'
 import { late } from '../../late.tsx'
+import { AskSelection } from '../asks/ask-selection.tsx'
+import { locateUnderHeading } from '../asks/locate-under-heading.ts'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
 import { whenShown } from './when-shown.tsx'
@@ -19,6 +21,7 @@ const XlsxViewer = whenShown(async () => (await import('../spreadsheet/xlsx-view
 const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
 const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
 const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
+const NotebookViewer = late(async () => (await import('../notebook/notebook-viewer.tsx')).NotebookViewer)
 const CsvViewer = late(async () => (await import('../csv/csv-viewer.tsx')).CsvViewer)
 const JsonLinesReader = late(async () => (await import('../csv/csv-reader.tsx')).JsonLinesReader)
 const ExcalidrawFileEditor = whenShown(
@@ -54,14 +57,14 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     isEditedLive: true,
     render: ({ editable, fallback, file: { filename, hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />
+        {withAsks({ editable, hostPath }, <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />)}
       </ViewerSurface>
     ),
   },
   jsonl: {
-    render: ({ fallback, file: { hostPath, url } }) => (
+    render: ({ editable, fallback, file: { hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        <JsonLinesReader url={url} />
+        {withAsks({ editable, hostPath }, <JsonLinesReader url={url} />)}
       </ViewerSurface>
     ),
   },
@@ -78,9 +81,16 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     ),
   },
   sqlite: {
+    render: ({ editable, fallback, file: { hostPath, url } }) => (
+      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
+        {withAsks({ editable, hostPath }, <SqliteViewer hostPath={hostPath} url={url} />)}
+      </ViewerSurface>
+    ),
+  },
+  notebook: {
     render: ({ fallback, file: { hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        <SqliteViewer hostPath={hostPath} url={url} />
+        <NotebookViewer url={url} />
       </ViewerSurface>
     ),
   },
@@ -92,13 +102,25 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     ),
   },
   markdown: {
-    render: ({ file: { hostPath, url } }) => (
+    render: ({ editable, file: { hostPath, url } }) => (
       <MarkdownDocument key={hostPath}>
-        <MarkdownPreview url={url} />
+        {withAsks({ editable, hostPath, locate: locateUnderHeading }, <MarkdownPreview url={url} />)}
       </MarkdownDocument>
     ),
   },
 }
+
+type Asked = Pick<ViewerContext, 'editable'> & { hostPath: string; locate?: (range: Range) => string | undefined }
+
+/** In the file's own place the person can ask about what they select; a glance takes no questions. */
+const withAsks = ({ editable, hostPath, locate }: Asked, viewer: ReactNode) =>
+  editable ? (
+    <AskSelection path={hostPath} {...(locate && { locate })}>
+      {viewer}
+    </AskSelection>
+  ) : (
+    viewer
+  )
 
 const renderCode = ({ file: { filename, hostPath, url }, wrapLines }: ViewerContext) => (
   <CodeView filename={filename} key={hostPath} url={url} wrapLines={wrapLines} />
@@ -136,18 +158,20 @@ function renderAudio(context: ViewerContext) {
 /** What the person has just opened plays; what stood open when the window began waits for them. */
 const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
 
+type PdfContext = Pick<ViewerContext, 'fallback' | 'file'> & Partial<Pick<ViewerContext, 'editable'>>
+
 /** It stays for the file's next version, whose pages take the place of those shown. */
-export function renderPdf({ fallback, file: { hostPath, url } }: Pick<ViewerContext, 'fallback' | 'file'>) {
+export function renderPdf({ editable = false, fallback, file: { hostPath, url } }: PdfContext) {
   return (
     <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-      <PdfViewer url={url} />
+      {withAsks({ editable, hostPath }, <PdfViewer url={url} />)}
     </ViewerSurface>
   )
 }
 
 /** A document that is read whole: each version of it is drawn afresh. */
-const renderWhole = ({ fallback, file: { hostPath, url } }: ViewerContext, viewer: ReactNode) => (
+const renderWhole = ({ editable, fallback, file: { hostPath, url } }: ViewerContext, viewer: ReactNode) => (
   <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-    {viewer}
+    {withAsks({ editable, hostPath }, viewer)}
   </ViewerSurface>
 )

@@ -10,6 +10,7 @@ import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { readRange, selectedRange } from './cell-range.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { relativeTargets } from './relative-targets.ts'
+import { useSheetAsks } from './use-sheet-asks.ts'
 import { SheetTabs } from './sheet-tabs.tsx'
 
 /** Reading more of a sheet's own parts stops the window for half a second a megabyte. */
@@ -61,6 +62,7 @@ export function XlsxWorkbook({ file, filename, isLarge }: { file: ArrayBuffer; f
     return true
   }, [controller])
   useCopyShortcut({ container: grid, onCopy })
+  useSheetAsks(controller, grid)
   useWholeNumbers(controller)
   const { error, setZoomScale, zoomScale } = controller
   if (error) throw error

@@ -3,7 +3,8 @@ import { ChevronsUpDown, Table2 } from 'lucide-react'
 import { useState } from 'react'
 import type { DatabaseTable } from '../../../../../main/files/databases/database-jobs.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { DataGrid } from '../../data-grid/data-grid.tsx'
+import { DataGrid, type GridAnchor } from '../../data-grid/data-grid.tsx'
+import type { GridBlock } from '../../data-grid/types.ts'
 import { Button } from '../../ui/button.tsx'
 import {
   DropdownMenu,
@@ -12,6 +13,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '../../ui/dropdown-menu.tsx'
+import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { readTable, type TableContent } from './read-table.ts'
 
@@ -39,6 +41,7 @@ type TableContentsProps = DatabaseFile & { table: DatabaseTable; tables: readonl
 
 function TableContents({ hostPath, onPick, table, tables, url }: TableContentsProps) {
   const client = useQueryClient()
+  const ask = useGridAsk()
   const queryKey = ['database-table', hostPath, url, table.name]
   const { data, error } = useQuery<TableContent>({
     queryKey,
@@ -60,7 +63,9 @@ function TableContents({ hostPath, onPick, table, tables, url }: TableContentsPr
         </p>
       </div>
     )
-  return data ? <DataGrid {...data} lead={picker} title={titleOf(table)} /> : <FileLoading />
+  if (!data) return <FileLoading />
+  const onAsk = ask && ((block: GridBlock, anchor: GridAnchor) => ask({ ...data, name: titleOf(table) }, block, anchor))
+  return <DataGrid {...data} lead={picker} title={titleOf(table)} {...(onAsk && { onAsk })} />
 }
 
 const titleOf = ({ name, type }: DatabaseTable): string => (type === 'view' ? `${name} (view)` : name)

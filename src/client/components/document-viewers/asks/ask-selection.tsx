@@ -1,0 +1,88 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
+import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { useAskRevealer } from '../../window/asks/ask-revealers.ts'
+import { useAskCard } from '../../window/asks/use-ask-card.tsx'
+import { useMoveAsks } from '../../window/asks/use-move-asks.ts'
+import { AskButton } from './ask-button.tsx'
+import { AskSelectionContext, type AskSelectionOffers, type SelectionOffer, type ViewerPlaces } from './ask-selection-context.ts'
+import { locateInMarkup, pageInView, scrollToLocated } from './locate-in-markup.ts'
+import { usePageSelection } from './use-page-selection.ts'
+
+type AskSelectionProps = {
+  path: string
+  children: ReactNode
+  /** Where a selection that the page sees lies, in words; nothing for one that cannot be asked about. */
+  locate?: (range: Range) => string | undefined
+  /** The viewer marks places itself, and so finds them again itself. */
+  hasOwnMarks?: boolean
+}
+
+/** Lets the person ask about what they select in a document that is only read. */
+export function AskSelection(props: AskSelectionProps) {
+  // In a chat's draft, or wherever else no composer can take an ask, the viewer stands alone.
+  return useMoveAsks().canMove ? <AskableDocument {...props} /> : props.children
+}
+
+function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarkup, path }: AskSelectionProps) {
+  const content = useRef<HTMLDivElement>(null)
+  const { begin, card } = useAskCard(path)
+  const [offer, present] = useState<SelectionOffer>()
+  const isUp = useIsActiveTab()
+  const viewer = useRef<ViewerPlaces>({})
+  const offers = useMemo(
+    (): AskSelectionOffers => ({
+      ask({ location, quote, reference }, onStaged) {
+        present(undefined)
+        begin({ excerpt: quote, reference, target: location, ...(onStaged && { onStaged }) })
+      },
+      present,
+      tie(places) {
+        viewer.current = places
+        return () => void (viewer.current = viewer.current === places ? {} : viewer.current)
+      },
+    }),
+    [begin],
+  )
+  usePageSelection({ content, locate, present })
+
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const isChord = commandKeyHeld(event) && event.shiftKey && !event.altKey && event.key.toLowerCase() === 'a'
+    const at = document.activeElement
+    if (!isChord || event.defaultPrevented || !isUp || !content.current) return
+    if (at && at !== document.body && !content.current.contains(at)) return
+    const asked = offer ?? viewer.current.offerByKey?.() ?? offerOfPage(content.current)
+    if (!asked) return
+    event.preventDefault()
+    offers.ask(asked)
+  })
+  useEffect(() => {
+    const hear = (event: KeyboardEvent) => onKey(event)
+    document.addEventListener('keydown', hear)
+    return () => document.removeEventListener('keydown', hear)
+  }, [])
+  useAskRevealer(
+    path,
+    hasOwnMarks
+      ? undefined
+      : ({ target }) => {
+          if (viewer.current.show) viewer.current.show(target)
+          else if (content.current) scrollToLocated(content.current, target)
+        },
+  )
+  return (
+    <AskSelectionContext value={offers}>
+      <div className="contents" ref={content}>
+        {children}
+      </div>
+      {offer && isUp && <AskButton onAsk={() => offers.ask(offer)} onDismiss={() => present(undefined)} reference={offer.reference} />}
+      {card}
+    </AskSelectionContext>
+  )
+}
+
+/** Who uses the keyboard alone can select nothing in such a document, and asks about the page that they read. */
+function offerOfPage(content: Element): SelectionOffer | undefined {
+  const page = pageInView(content)
+  return page && { location: page.location, quote: Promise.resolve(''), reference: page.element }
+}

@@ -1,0 +1,52 @@
+/** How the viewers of documents mark each page or slide that they draw. `first` is the number that the first one wears there. */
+const WRAPPERS = [
+  { attribute: 'data-page-number', first: 1, name: 'page' },
+  { attribute: 'data-rpv-slide-index', first: 0, name: 'slide' },
+  { attribute: 'data-pdf-page-index', first: 0, name: 'page' },
+] as const
+
+/** The words for a place: "page 3", "slides 1-2". */
+export function pagesLabel(name: 'page' | 'slide', one: number, other = one): string {
+  return one === other ? `${name} ${one}` : `${name}s ${Math.min(one, other)}-${Math.max(one, other)}`
+}
+
+/** The numbers that a label begins with. */
+export const firstPageOf = (label: string): number | undefined => {
+  const found = /^(?:page|slide)s? (\d+)/.exec(label)?.[1]
+  return found === undefined ? undefined : Number(found)
+}
+
+/** On which pages or slides a range lies; nothing for one outside them. */
+export function locateInMarkup({ endContainer, startContainer }: Pick<Range, 'endContainer' | 'startContainer'>): string | undefined {
+  for (const { attribute, first, name } of WRAPPERS) {
+    const numberOf = (node: Node) => {
+      const element = node instanceof Element ? node : node.parentElement
+      const value = element?.closest(`[${attribute}]`)?.getAttribute(attribute)
+      return value ? Number(value) - first + 1 : undefined
+    }
+    const start = numberOf(startContainer)
+    if (start !== undefined) return pagesLabel(name, start, numberOf(endContainer))
+  }
+  return undefined
+}
+
+/** The page or slide of which the most is on screen, for a question without a selection. */
+export function pageInView(content: Element): { element: Element; location: string } | undefined {
+  const pages = WRAPPERS.flatMap(({ attribute, first, name }) =>
+    Array.from(content.querySelectorAll(`[${attribute}]`), (element) => {
+      const { height, width, x, y } = element.getBoundingClientRect()
+      const shown =
+        Math.max(0, Math.min(innerHeight, y + height) - Math.max(0, y)) * Math.max(0, Math.min(innerWidth, x + width) - Math.max(0, x))
+      return { element, location: pagesLabel(name, Number(element.getAttribute(attribute)) - first + 1), shown }
+    }),
+  )
+  return pages.filter(({ shown }) => shown > 0).toSorted((one, other) => other.shown - one.shown)[0]
+}
+
+/** Brings a page or slide into view that is drawn. */
+export function scrollToLocated(content: Element, label: string): void {
+  const page = firstPageOf(label)
+  if (page === undefined) return
+  const drawn = WRAPPERS.flatMap(({ attribute, first }) => Array.from(content.querySelectorAll(`[${attribute}="${page + first - 1}"]`)))
+  drawn.toSorted((one, other) => other.clientWidth - one.clientWidth)[0]?.scrollIntoView({ block: 'start' })
+}

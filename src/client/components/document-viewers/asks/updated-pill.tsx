@@ -1,0 +1,15 @@
+import { ArrowDown, ArrowUp } from 'lucide-react'
+import { Button } from '../../ui/button.tsx'
+
+/** Floats over a live editor while what another writer changed is out of view, and leads there. */
+export const UpdatedPill = ({ direction, onClick }: { direction: 'above' | 'below'; onClick: () => void }) => (
+  <Button
+    className="pointer-events-auto rounded-full bg-popover shadow-md-soft inset-ring inset-ring-border"
+    onClick={onClick}
+    size="sm"
+    variant="ghost"
+  >
+    {direction === 'below' ? <ArrowDown className="size-3.5" /> : <ArrowUp className="size-3.5" />}
+    {`Updated ${direction}`}
+  </Button>
+)

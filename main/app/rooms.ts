@@ -3,11 +3,13 @@ import { agentToolsRoom } from '../agent-tools/room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { filesRoom } from '../files/room.ts'
+import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows } from './desktop.ts'
+import { leaveProject } from './drafts/drafts.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { onceStarted } from './not-started.ts'
 import { appRoom } from './room.ts'
@@ -21,6 +23,7 @@ import { workspaceBrowserDir } from './workspaces/run.ts'
 export const ROOMS = [
   appRoom,
   diagnosticsRoom,
+  projectsRoom({ leaveProject }),
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),

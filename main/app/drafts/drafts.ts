@@ -60,6 +60,13 @@ export function applyDraftOpsInMain(ops: DraftOp[]): void {
   opened().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
 }
 
+/** Drafts of a project that goes stay, under none. */
+export function leaveProject(project: string): void {
+  const filed = store?.snapshot().drafts.filter(({ projectId }) => projectId === project) ?? []
+  const ops = filed.map(({ id }): DraftOp => ({ type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] }))
+  if (ops.length) applyDraftOpsInMain(ops)
+}
+
 /** Hears every snapshot that windows are told, until the answered function is called. */
 export function watchDrafts(listener: (snapshot: DraftsSnapshot) => void): () => void {
   listeners.add(listener)

@@ -25,18 +25,23 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
 import type { OfSession } from '../../agent/contracts.ts'
+import { undoChatChange } from '../../agent-tools/chat-commands/undo-chat-change.ts'
 import { outputFolderPath } from '../../permissions/places/output-folder.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { listProjects } from '../../projects/projects/read-projects.ts'
+import { undoCard } from '../../projects/turn-changes/undo-card.ts'
 import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
 import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
+import { chatOperations } from '../start/chat-operations.ts'
 import { chatPathServices } from './chat-paths.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
+const ofCard = ofChat.extend({ sessionId: StoreId.SessionSchema, messageId: StoreId.MessageSchema, partId: StoreId.PartSchema })
 const ofPaths = z.object({ chatId: z.union([ChatIdSchema, z.literal(WINDOW_ID)]), filePaths: z.array(z.string()) })
 
 /**
@@ -75,6 +80,12 @@ export const chats = {
   rename: changing(ofChat.extend({ title: z.string().trim().min(1) }), ({ id, title }) => renameChat(id, title)),
   setStarred: changing(ofChat.extend({ starred: z.boolean() }), ({ id, starred }) => setChatStarred(id, starred)),
   setProject: changing(ofChat.extend({ project: z.string().nullable() }), ({ id, project }) => setChatProject(id, project)),
+  /** Takes back what a card tells that a turn changed. */
+  undoChanges: procedure
+    .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory']) }))
+    .handler(({ input: { cardOf, id: chatId, ...card } }) =>
+      undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
+    ),
   /** The model that the chat goes on with. */
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
@@ -87,7 +98,7 @@ export const chats = {
   /** What the person gives another agent, so that it can carry the chat on. */
   handOff: procedure.input(ofChat).handler(async ({ errors, input: { id } }) => {
     if (!resolveChat(id)) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
-    const reads = { chatTitle, listProjects: async () => [], session: (of: OfSession) => ChatReads.session(of), sessionOfChat }
+    const reads = { chatTitle, listProjects, session: (of: OfSession) => ChatReads.session(of), sessionOfChat }
     return chatForAgentText(await chatPlaces(id, reads))
   }),
   /** The chat of a new session, made by its first call. */

@@ -1,0 +1,147 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
+import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { z } from 'zod'
+import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
+import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
+import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
+import { forgetMemories, listMemories, memoryFolder, memoryNamed, putMemory } from './memories/memories.ts'
+import { listMemorySources } from './memories/memory-sources.ts'
+import { createProjectNow, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
+import type { Project } from './projects/project.ts'
+import { listProjects, projectsFolderIn, readProjectFolder } from './projects/read-projects.ts'
+
+/** A project as windows read it. What other programs keep in its file is nobody's business there. */
+export type ListedProject = Omit<Project, 'created' | 'legacyId' | 'others' | 'unsaved'> & {
+  /** In milliseconds. */
+  created: number
+  /** Its own folder on this computer. */
+  folder: string
+}
+
+const listed = ({ created, legacyId: _legacy, others: _others, unsaved: _unsaved, ...project }: Project): ListedProject => ({
+  ...project,
+  created: created.getTime(),
+  folder: path.join(projectsFolderIn(getWorkspaceConfig().rootDir), project.name),
+})
+
+const text = z.string()
+const looks = { about: text.optional(), color: text.optional(), emoji: text.optional(), icon: text.optional() }
+const ofProject = z.object({ id: text })
+const onChange: Subscribe = (told) => publisher.subscribe('projects.changed', told)
+const GONE = 'That project is no longer there'
+
+const changing = procedure.errors({
+  /** The instructions are not those any more that the person began with. */
+  CONFLICT: { data: z.object({ instructions: z.string() }) },
+})
+
+async function projectOf(id: string): Promise<ListedProject | undefined> {
+  const project = (await listProjects()).find((each) => each.id === id)
+  return project && listed(project)
+}
+
+/** A name that can't be is told in its own words. */
+function refusable<Answer>(invalid: (given: { message: string; cause: unknown }) => Error, work: () => Answer): Answer {
+  try {
+    return work()
+  } catch (error) {
+    if (error instanceof ProjectNameError) throw invalid({ message: error.message, cause: error })
+    throw error
+  }
+}
+
+/** What the drafts' store is asked as a project goes. */
+export type ProjectDrafts = { leaveProject: (project: string) => void }
+
+export const projectProcedures = (drafts: ProjectDrafts) => ({
+  list: procedure.handler(async () => (await listProjects()).map(listed)),
+  events: {
+    /** A number at once, and another one after every change. */
+    changed: procedure.handler(async function* ({ signal }) {
+      let revision = 0
+      for await (const now of liveRead({ changes: [onChange], read: () => ++revision, signal })) yield { revision: now }
+    }),
+  },
+  create: procedure.input(z.object({ name: text, ...looks, instructions: text.optional() })).handler(async ({ errors, input }) => {
+    const { project, was } = refusable(errors.INVALID_INPUT, () => createProjectNow(input))
+    if (was === 'in use') throw errors.INVALID_INPUT({ message: `There is already a project called “${project.name}”`, cause: undefined })
+    return (await projectOf(project.id)) ?? listed(project)
+  }),
+  update: changing
+    .input(ofProject.extend({ name: text.optional(), ...looks, instructions: z.object({ was: text, now: text }).optional() }))
+    .handler(async ({ errors, input: { id, instructions, ...change } }) => {
+      const before = await projectOf(id)
+      if (!before || before.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+      if (instructions) {
+        // Read at the last moment, with nothing between the look and the write.
+        const held = readProjectFolder(before.folder)?.file?.instructions ?? ''
+        const wanted = instructions.now.trim()
+        if (held !== instructions.was.trim() && held !== wanted) {
+          throw errors.CONFLICT({ message: 'These were changed elsewhere while you wrote.', data: { instructions: held } })
+        }
+      }
+      refusable(errors.INVALID_INPUT, () => updateProjectNow(id, { ...change, ...(instructions && { instructions: instructions.now }) }))
+      const after = await projectOf(id)
+      if (!after) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+      return after
+    }),
+  /** Puts a folder of this computer under the project, or takes it out. */
+  setFolder: procedure.input(ofProject.extend({ path: text, isIn: z.boolean() })).handler(async ({ errors, input }) => {
+    const project = await projectOf(input.id)
+    if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+    if (input.isIn && !isFolder(input.path)) throw errors.INVALID_INPUT({ message: 'That folder is not there', cause: undefined })
+    await updatePermissionSettings((settings) => {
+      const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []
+      const paths = input.isIn ? [...held, input.path] : held.filter((folder) => folder !== input.path)
+      return { ...settings, projects: projectsWithFolders(settings.projects, input.id, paths, new Date()) }
+    })
+    publisher.publish('projects.changed', null)
+    return (await projectOf(input.id)) ?? project
+  }),
+  /** Its chats and drafts lose only the project, and its folder stays. Cut off half-way, it can be deleted again. */
+  delete: procedure.input(ofProject).handler(async ({ errors, input: { id } }) => {
+    const project = await projectOf(id)
+    if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+    const chats = (await listChats()).filter((chat) => chat.project === id)
+    const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
+    if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats could not be changed', cause: undefined })
+    drafts.leaveProject(id)
+    if (everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) {
+      await updatePermissionSettings((settings) => ({
+        ...settings,
+        projects: projectsWithFolders(settings.projects, id, [], new Date()),
+      }))
+    }
+    updateProjectNow(id, { retired: true })
+  }),
+})
+
+const isFolder = (folder: string) => path.isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory() === true
+
+const MemorySchema = z.object({ name: text, text, at: z.number(), chat: ChatIdSchema.optional() })
+
+/** What the agent remembers of the person, as the settings show it. */
+export const memories = {
+  live: {
+    list: procedure.handler(({ signal }) => {
+      const changes: Subscribe[] = [(told) => publisher.subscribe('memory.changed', told)]
+      const read = async () => ({ dir: memoryFolder(), memories: await listMemories(memoryFolder()) })
+      return distinct(liveRead({ changes, read, signal }))
+    }),
+  },
+  /** Answers what they held, so that they can be put back. */
+  forget: procedure.input(z.object({ names: z.array(text) })).handler(({ input: { names } }) => forgetMemories(memoryFolder(), names)),
+  /** A name that was taken since stays with what is there now. */
+  putBack: procedure.input(z.object({ memories: z.array(MemorySchema) })).handler(async ({ input }) => {
+    for (const { at, chat, name, text: words } of input.memories) {
+      if (!(await memoryNamed(memoryFolder(), name))) putMemory(memoryFolder(), { at, chat, name, text: words })
+    }
+  }),
+  sources: procedure.handler(() => listMemorySources()),
+}

@@ -1,11 +1,20 @@
 import type { Node } from '@milkdown/kit/prose/model'
 
+export interface Span {
+  start: number
+  end: number
+}
+
 /** One top-level block of a Markdown text, with the bytes it was read from. Blocks that draw nothing travel with the one before. */
 export interface SourceGroup {
   /** Offsets in the body, the end exclusive. */
   start: number
   end: number
-  /** The source of each link or footnote definition in the group. */
+  /** Where the group's own block ends and what travels with it begins. */
+  ownEnd: number
+  /** The places of a list's items from the group's start on, with a line break counted as one character. */
+  items: readonly Span[] | undefined
+  /** What the group defines for references anywhere in the text, as it stands in `context`. */
   defs: string[]
   /** What the group's own first block reads as, or `undefined` when it could not be read. */
   parsed: Node[] | undefined
@@ -27,7 +36,7 @@ export interface BodyAnalysis {
   body: string
   /** The white space that the body begins with. */
   lead: string
-  /** The source of every top-level link and footnote definition, parted by blank lines. */
+  /** What references in the text resolve to: every link definition and the label of every footnote, parted by blank lines. */
   context: string
   groups: SourceGroup[]
   nodes: DiskBlock[]

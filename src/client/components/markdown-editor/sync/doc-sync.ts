@@ -1,32 +1,11 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import type { Transaction } from '@milkdown/kit/prose/state'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import type { BodyAnalysis, DiskState } from './disk-state.ts'
+import { type MergeResult, mergeInto, type TagMerge } from './merge.ts'
+import { createReader } from './source-groups.ts'
+import { sourceLines } from './source-lines.ts'
+import { createSplicer, type SpliceRecord } from './splice.ts'
 import type { SyncEditor } from './sync-editor.ts'
-
-/** A stretch of the document, in its positions. */
-export interface DocRange {
-  from: number
-  to: number
-}
-
-export interface MergeResult {
-  /** The state that the document is in step with from now on. */
-  next: DiskState
-  /** What happened, as a short sentence for the person. */
-  result: string
-  /** How many blocks the person's version was kept of, over the file's. */
-  conflicts: number
-  /** What the merge changed, in positions of the document as it is now. */
-  flashes: DocRange[]
-}
-
-/** How the last text to save came about. */
-export interface SpliceRecord {
-  note: string
-  /** Blocks whose source was kept, and blocks that were written. */
-  preserved: number
-  serialized: number
-}
 
 /**
  * Keeps an editor's document and its Markdown file in step. The caller holds the `DiskState` that the document was last in step
@@ -42,6 +21,7 @@ export interface DocSync {
   documentOf(disk: DiskState): Node
   /** Like `loadDisk`, reading only what differs from a state. */
   patchDisk(disk: DiskState, text: string, version: string): DiskState
+  /** The analysis of a body that differs from a state's in places, or nothing when it has to be read as a whole. */
   patchBody(disk: DiskState, body: string): BodyAnalysis | undefined
   /** The state after a text made by `splicedBody` over `disk` was written. */
   diskAfterSave(disk: DiskState, text: string, version: string): DiskState
@@ -54,12 +34,52 @@ export interface DocSync {
   /** Drops the backslashes that a text does not need to be read as the same blocks. */
   minimizeEscapes(markdown: string, blocks: readonly Node[], context: string): string
   /**
-   * Brings another program's version into the document as the smallest edits, outside the undo history. `tag` gets each
-   * transaction before it is dispatched. Throws when the text cannot be read; the document is then as it was.
+   * Brings another program's version into the document as the smallest edits, outside the undo history.
+   * Throws when the text cannot be read; the document is then as it was.
    */
-  merge(disk: DiskState, text: string, version: string, tag: (transaction: Transaction, flashes: DocRange[]) => void): MergeResult
+  merge(disk: DiskState, text: string, version: string, tag: TagMerge): MergeResult
   /** The first and last line of the file, from 1, that a selection comes from; nothing for what was typed and not saved. */
   sourceLines(doc: Node, disk: DiskState, from: number, to: number, quote: string): { first: number; last: number } | undefined
 }
 
-export declare function createDocSync(editor: SyncEditor): DocSync
+export function createDocSync(editor: SyncEditor): DocSync {
+  const reader = createReader(editor)
+  const { minimized, splice } = createSplicer(editor, reader)
+  let last: { over: DiskState; analysis: BodyAnalysis; record: SpliceRecord } | undefined
+
+  const stateOf = (analysis: BodyAnalysis, text: string, fm: string, version: string): DiskState => ({ ...analysis, text, fm, version })
+
+  function loadDisk(text: string, version: string) {
+    const { body, fm } = splitFrontMatter(text)
+    return stateOf(reader.analyzeBody(body), text, fm, version)
+  }
+
+  function patchDisk(disk: DiskState, text: string, version: string) {
+    const { body, fm } = splitFrontMatter(text)
+    return stateOf(reader.patchBody(disk, body) ?? reader.analyzeBody(body), text, fm, version)
+  }
+
+  return {
+    loadDisk,
+    patchDisk,
+    analyzeBody: reader.analyzeBody,
+    patchBody: reader.patchBody,
+    documentOf: (disk) => {
+      const nodes = disk.nodes.map((block) => block.node)
+      return nodes[0].type.schema.topNodeType.create(null, nodes)
+    },
+    diskAfterSave(disk, text, version) {
+      const { body, fm } = splitFrontMatter(text)
+      return last?.over === disk && last.analysis.body === body ? stateOf(last.analysis, text, fm, version) : patchDisk(disk, text, version)
+    },
+    splicedBody(disk) {
+      editor.flushTyping()
+      last = { over: disk, ...splice(disk, editor.view().state.doc.children) }
+      return last.analysis.body
+    },
+    lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
+    minimizeEscapes: minimized,
+    merge: (disk, text, version, tag) => mergeInto(editor, disk, patchDisk(disk, text, version), tag),
+    sourceLines,
+  }
+}

@@ -1,0 +1,107 @@
+import { Fragment, type Mark, type Node } from '@milkdown/kit/prose/model'
+
+/** What the editor derives from a block's text or place, by the type it stands on: two blocks that differ only in these are equal. */
+const DERIVED: Record<string, readonly string[]> = { heading: ['id'], list_item: ['label', 'listType'] }
+/** What a text does not tell of a block, or tells only in some places. */
+const UNTOLD: Record<string, readonly string[]> = {
+  ...DERIVED,
+  list_item: ['label', 'listType', 'spread'],
+  bullet_list: ['spread'],
+  ordered_list: ['spread'],
+  strong: ['marker'],
+  emphasis: ['marker'],
+}
+
+const keys = new WeakMap<Node, string>()
+const meanings = new WeakMap<Node, string>()
+
+/** A text that is the same for two blocks exactly when they are equal as content. */
+export function keyOf(block: Node): string {
+  let key = keys.get(block)
+  if (key === undefined) {
+    const marks = block.marks.map((mark) => named(mark, DERIVED)).join('')
+    const inside = block.isText ? JSON.stringify(block.text) : block.children.map(keyOf).join('')
+    key = `${named(block, DERIVED)}${marks}(${inside})`
+    if (!block.isInline) keys.set(block, key)
+  }
+  return key
+}
+
+export const sameKeys = (one: readonly Node[], other: readonly Node[]): boolean =>
+  one.length === other.length && one.every((block, i) => block === other[i] || keyOf(block) === keyOf(other[i]))
+
+/**
+ * Like `keyOf`, for what Markdown can say: white space at the ends of lines, empty items and empty lines do not count.
+ * Nothing for a block that is not written at all.
+ */
+export function meaningOf(block: Node): string {
+  let meaning = meanings.get(block)
+  if (meaning === undefined) {
+    if (block.isTextblock && !block.type.spec.code) {
+      const inside = meaningOfLine(block)
+      meaning = inside || block.type.name !== 'paragraph' ? `${named(block, UNTOLD)}(${inside})` : ''
+    } else if (block.type.spec.code) {
+      meaning = `${named(block, UNTOLD)}(${JSON.stringify(block.textContent)})`
+    } else {
+      const inside = block.children.map(meaningOf).join('')
+      const bare = !inside && /^(list_item|bullet_list|ordered_list|blockquote)$/.test(block.type.name)
+      meaning = bare ? '' : `${named(block, UNTOLD)}(${inside})`
+    }
+    meanings.set(block, meaning)
+  }
+  return meaning
+}
+
+export const sameMeaning = (one: readonly Node[], other: readonly Node[]): boolean => {
+  const written = (blocks: readonly Node[]) => blocks.map(meaningOf).filter(Boolean)
+  const wanted = written(other)
+  const found = written(one)
+  return found.length === wanted.length && found.every((meaning, i) => meaning === wanted[i])
+}
+
+/** White space at either end of a line does not count, nor do the marks that white space wears: Markdown cannot say them. */
+function meaningOfLine(block: Node): string {
+  let text = ''
+  let worn = ''
+  const add = (marks: string, piece: string) => {
+    text += marks === worn ? piece : `\u0001${marks}\u0002${piece}`
+    worn = marks
+  }
+  for (const child of block.children) {
+    const marks = child.marks
+      .filter((mark) => !isBareAddress(mark, child.text))
+      .map((mark) => named(mark, UNTOLD))
+      .sort()
+      .join('')
+    if (child.type.name === 'hardbreak') text += child.attrs.isInline ? '\n' : '\r'
+    else if (!child.isText) add(marks, `\u0003${named(child, UNTOLD)}`)
+    else if (child.marks.some((mark) => mark.type.spec.code)) add(marks, child.text ?? '')
+    else
+      for (const piece of child.text?.match(/[ \t]+|[^ \t]+/g) ?? []) {
+        if (/^[ \t]/.test(piece)) text += piece
+        else add(marks, piece)
+      }
+  }
+  return text.replace(/[ \t]*([\n\r])[ \t]*/g, '$1').replace(/^[ \t\n\r]+|[ \t\n\r]+$/g, '')
+}
+
+/** A typed address is a link as soon as it is read. */
+const isBareAddress = ({ type, attrs }: Mark, text = '') =>
+  type.name === 'link' && !attrs.title && ['', 'http://', 'mailto:'].some((before) => attrs.href === before + text)
+
+function named({ type, attrs }: Node | Mark, left: Record<string, readonly string[]>): string {
+  const out = left[type.name]
+  let text = type.name
+  for (const name in attrs) if (!out?.includes(name)) text += ` ${name}=${JSON.stringify(attrs[name])}`
+  return text
+}
+
+/** A copy without what the editor derives, to find where two blocks differ. */
+export function stripIds(block: Node): Node {
+  const derived = DERIVED[block.type.name]
+  const inside = block.isTextblock ? block.content : Fragment.from(block.children.map(stripIds))
+  if (!derived) return inside === block.content ? block : block.copy(inside)
+  const attrs = { ...block.attrs }
+  for (const name of derived) attrs[name] = block.type.spec.attrs?.[name]?.default
+  return block.type.create(attrs, inside, block.marks)
+}

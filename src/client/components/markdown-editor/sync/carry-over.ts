@@ -1,0 +1,34 @@
+import { diff } from '@codemirror/merge'
+import { ChangeSet, Text } from '@codemirror/state'
+
+/**
+ * Writes the difference between two texts of the serializer into a third, which says the same as the first in its own way: its
+ * marks, wraps and references stay wherever nothing changed.
+ */
+export function carryOver(before: string, now: string, source: string): string {
+  if (before === source) return now
+  const [old, next, own] = [before, now, source].map((text) => text.split('\n'))
+  if (old.length !== own.length) return carryLetters(before, now, source)
+  // Line for line the same: only the lines that changed need a closer look.
+  let head = 0
+  while (head < old.length && head < next.length && old[head] === next[head]) head++
+  let tail = 0
+  while (tail < old.length - head && tail < next.length - head && old.at(-1 - tail) === next.at(-1 - tail)) tail++
+  const [oldLines, nextLines, ownLines] = [old, next, own].map((lines) => lines.slice(head, lines.length - tail))
+  const changed =
+    oldLines.length && nextLines.length ? [carryLetters(oldLines.join('\n'), nextLines.join('\n'), ownLines.join('\n'))] : nextLines
+  return [...own.slice(0, head), ...changed, ...own.slice(own.length - tail)].join('\n')
+}
+
+const carryLetters = (before: string, now: string, source: string) =>
+  changesBetween(before, now).map(changesBetween(before, source)).apply(textOf(source)).toString()
+
+const textOf = (text: string) => Text.of(text.split('\n'))
+
+function changesBetween(from: string, to: string) {
+  const parts = diff(from, to, { scanLimit: 500 })
+  return ChangeSet.of(
+    parts.map((part) => ({ from: part.fromA, to: part.toA, insert: textOf(to.slice(part.fromB, part.toB)) })),
+    from.length,
+  )
+}

@@ -1,0 +1,263 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { createDocSync } from './doc-sync.ts'
+import { headlessEditor } from './headless-editor.fixture.ts'
+
+let editor: Awaited<ReturnType<typeof headlessEditor>>
+beforeAll(async () => {
+  editor = await headlessEditor()
+})
+
+/** A file open in the editor. */
+function open(text: string) {
+  const sync = createDocSync(editor.editor)
+  const disk = sync.loadDisk(text, '1')
+  editor.show(sync.documentOf(disk))
+  return { sync, disk, saved: (over = disk) => over.fm + sync.splicedBody(over) }
+}
+
+/** The position right behind some words, or before them. */
+function placeOf(words: string, side: 'before' | 'behind' = 'behind'): number {
+  let place = -1
+  editor.view.state.doc.descendants((node: Node, at) => {
+    const found = node.text?.indexOf(words) ?? -1
+    if (found >= 0 && place < 0) place = at + found + (side === 'behind' ? words.length : 0)
+  })
+  expect(place, `“${words}” is in the document`).toBeGreaterThanOrEqual(0)
+  return place
+}
+const type = (text: string, behind: string) => editor.view.dispatch(editor.view.state.tr.insertText(text, placeOf(behind)))
+const change = (words: string, now: string) =>
+  editor.view.dispatch(editor.view.state.tr.insertText(now, placeOf(words, 'before'), placeOf(words)))
+const shown = () => editor.view.state.doc.children.map((block) => block.textContent)
+
+const MIXED = `---
+title:  Tour
+---
+
+# The tour ##
+
+
+
+Plain words, __bold__ and _slanted_, a_b
+wrapped by hand and [linked][site],
+with a note[^1].
+
+Setext
+------
+* one
+* two
+    with more
++ other
+
+3) three
+3) three again
+
+[site]: <https://a.example/x y>  'Site'
+
+<details open>
+<summary>More</summary>
+</details>
+
+| Name|Cost |
+|:--|--:|
+|Coach | 12|
+|Hotel|7 |
+
+~~~js title="a b"
+let\ta_b = 1
+~~~
+
+> [!NOTE]
+>careful
+
+[^1]: The note.
+
+Last words\tand a tab`
+
+describe('saving', () => {
+  it.each([
+    ['line feeds', MIXED],
+    ['carriage returns', MIXED.replaceAll('\n', '\r\n')],
+    ['a byte order mark', `\uFEFF${MIXED.replace(/^---[^]*?---\n/, '')}\n\n`],
+  ])('changes the one word that the person changed, with %s', (_, text) => {
+    expect(open(text).saved()).toBe(text)
+    const words = [
+      'tour',
+      'Plain',
+      'wrapped',
+      'linked',
+      'Setext',
+      'two',
+      'more',
+      'other',
+      'again',
+      'Hotel',
+      '12',
+      'careful',
+      'The note',
+      'Last',
+    ]
+    for (const word of words) {
+      const { saved, sync, disk } = open(text)
+      change(word, 'changed')
+      const wanted = text.replace(new RegExp(`^(${text.startsWith('---') ? '---[^]*?---' : ''}[^]*?)${word}`), '$1changed')
+      expect(saved()).toBe(wanted)
+      const next = sync.diskAfterSave(disk, wanted, '2')
+      expect(saved(next), 'saving again').toBe(wanted)
+    }
+  })
+
+  it.each<[what: string, text: string, edit: () => void, saved: string]>([
+    ['a letter that Markdown could take for a mark', 'a b\n', () => type('_c 2*3', 'a'), 'a_c 2*3 b\n'],
+    ['words that would begin a list', 'a\n\nb\n', () => change('b', '1. b'), 'a\n\n1\\. b\n'],
+    ['a typed address', 'see\n', () => type(' https://a.example/b_c', 'see'), 'see https://a.example/b_c\n'],
+    ['white space at an end', 'a\n\nb\n', () => type(' ', 'a'), 'a\n\nb\n'],
+    ['a new item', '- a\n- b\n\n1. x\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '- a\n- b\n\n1. x\n'],
+    ['a split item', '+ ab\n+ c\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '+ a\n+ b\n+ c\n'],
+    ['a removed block between two lists', '- a\n\nb\n\n- c\n', () => remove(1), '- a\n\n* c\n'],
+    ['a removed block with a definition behind it', 'a [r]\n\nb\n\n[r]: x\n', () => remove(1), 'a [r]\n\n[r]: x\n'],
+    ['words in an empty file', '', () => editor.view.dispatch(editor.view.state.tr.insertText('a', 1)), 'a\n'],
+    [
+      'words behind front matter without an end of line',
+      '---\na: b\n---',
+      () => editor.view.dispatch(editor.view.state.tr.insertText('a', 1)),
+      '---\na: b\n---\na\n',
+    ],
+    ['an emptied item with a list in it', '- a\n  1. b\n- c\n', () => change('a', ''), '- 1. b\n- c\n'],
+  ])('writes %s', (_, text, edit, saved) => {
+    const file = open(text)
+    edit()
+    expect(file.saved()).toBe(saved)
+  })
+})
+
+function remove(index: number) {
+  let start = 0
+  for (let i = 0; i < index; i++) start += editor.view.state.doc.child(i).nodeSize
+  editor.view.dispatch(editor.view.state.tr.delete(start, start + editor.view.state.doc.child(index).nodeSize))
+}
+
+describe('merging', () => {
+  const FILE = 'one\n\ntwo\n\nthree\n\nfour\n\nfive\n'
+
+  it.each<[what: string, file: string, edit: () => void, theirs: string, shown: string[], conflicts: number, result: string]>([
+    [
+      'what an agent wrote',
+      FILE,
+      () => {},
+      FILE.replace('three', 'threes'),
+      ['one', 'two', 'threes', 'four', 'five'],
+      0,
+      'merged the agent edit',
+    ],
+    [
+      'both sides’ words in different blocks',
+      FILE,
+      () => type('!', 'one'),
+      FILE.replace('four', '4'),
+      ['one!', 'two', 'three', '4', 'five'],
+      0,
+      'merged the agent edit around your unsaved edits',
+    ],
+    [
+      'the person’s words in the same block',
+      FILE,
+      () => type('!', 'two'),
+      FILE.replace('two', '2'),
+      ['one', 'two!', 'three', 'four', 'five'],
+      1,
+      'the agent edited a block you are also editing, so your version was kept',
+    ],
+    [
+      'neighbours of the block that the person is in',
+      FILE,
+      () => type('!', 'three'),
+      FILE.replace(/two|three|four/g, 'new $&'),
+      ['one', 'new two', 'three!', 'new four', 'five'],
+      1,
+      'the agent edited a block you are also editing, so your version was kept',
+    ],
+    [
+      'a block that the agent removed and the person changed',
+      FILE,
+      () => type('!', 'two'),
+      FILE.replace('two\n\n', ''),
+      ['one', 'two!', 'three', 'four', 'five'],
+      1,
+      'the agent edited a block you are also editing, so your version was kept',
+    ],
+    [
+      'new blocks of both',
+      FILE,
+      () => editor.view.dispatch(editor.view.state.tr.split(placeOf('two')).insertText('mine', placeOf('two') + 2)),
+      FILE.replace('three', 'theirs\n\nthree'),
+      ['one', 'two', 'mine', 'theirs', 'three', 'four', 'five'],
+      0,
+      'merged the agent edit around your unsaved edits',
+    ],
+    [
+      'different items of a list',
+      '- a\n- b\n- c\n',
+      () => type('!', 'a'),
+      '- a\n- b\n- see\n- d\n',
+      ['a!bseed'],
+      0,
+      'merged the agent edit around your unsaved edits',
+    ],
+    [
+      'different rows of a table',
+      '|a|b|\n|-|-|\n|c|d|\n|e|f|\n',
+      () => type('!', 'c'),
+      '|a|b|\n|-|-|\n|c|d|\n|e|fff|\n',
+      ['abc!defff'],
+      0,
+      'merged the agent edit around your unsaved edits',
+    ],
+    [
+      'nothing where only white space changed',
+      FILE,
+      () => {},
+      FILE.replace('\n\n', '\n\n\n'),
+      ['one', 'two', 'three', 'four', 'five'],
+      0,
+      'file changed on disk, nothing visible changed',
+    ],
+    ['front matter alone', FILE, () => {}, `---\na: b\n---\n${FILE}`, ['one', 'two', 'three', 'four', 'five'], 0, 'merged the agent edit'],
+    ['a changed definition', 'a [r]\n\n[r]: x\n', () => {}, 'a [r]\n\n[r]: y\n', ['a r'], 0, 'merged the agent edit'],
+  ])('takes in %s', (_, text, edit, theirs, blocks, conflicts, result) => {
+    const { sync, disk, saved } = open(text)
+    edit()
+    const merged = sync.merge(disk, theirs, '2', () => {})
+    expect(shown()).toEqual(blocks)
+    expect(merged).toMatchObject({ conflicts, result })
+    const after = saved(merged.next)
+    expect(sync.loadDisk(after, '3').nodes.map((block) => block.node.textContent)).toEqual(blocks)
+    expect(after === theirs).toBe(!conflicts && !result.includes('unsaved'))
+  })
+
+  it('changes no more than the words that differ, and tells where', () => {
+    const { sync, disk } = open(FILE)
+    const tagged: unknown[] = []
+    const { flashes } = sync.merge(disk, FILE.replace('three', 'thrice'), '2', (tr, ranges) =>
+      tagged.push(tr.getMeta('addToHistory'), ranges),
+    )
+    expect(flashes.map(({ from, to }) => editor.view.state.doc.textBetween(from, to))).toEqual(['ic'])
+    expect(tagged).toEqual([false, flashes])
+  })
+})
+
+it('tells the lines of the file that a selection comes from', () => {
+  const text = '---\na: b\n---\n# T\n\none\ntwo three\n\n- four\n- five\n\nsix\n'
+  const { sync, disk } = open(text)
+  const lines = (from: string, to: string, more = 0) => {
+    const [start, end] = [placeOf(from, 'before'), placeOf(to) + more]
+    const { doc } = editor.view.state
+    return sync.sourceLines(doc, disk, start, end, doc.textBetween(start, end, '\n', ' '))
+  }
+  expect(lines('two', 'three')).toEqual({ first: 7, last: 7 })
+  expect(lines('three', 'five')).toEqual({ first: 7, last: 10 })
+  expect(lines('T', 'T', 2), 'up to the start of the next block').toEqual({ first: 4, last: 4 })
+  type('!', 'six')
+  expect(lines('six', 'six'), 'typed and not saved').toBeUndefined()
+})

@@ -1,0 +1,78 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import type { Nodes, Root } from 'mdast'
+import { sameKeys } from './block-keys.ts'
+
+const TRIALS = 48
+const PUNCTUATION = /[!-/:-@[\]^-`{-~]/
+
+/** Where a text has backslashes that may be there only to escape. `tree` is the text's own; code, HTML and math keep theirs. */
+export function escapeSites(markdown: string, tree: Root): number[] {
+  const sites: number[] = []
+  const scan = (start: number, end: number) => {
+    for (let at = start; at < end - 1; at++) {
+      if (markdown[at] !== '\\') continue
+      if (PUNCTUATION.test(markdown[at + 1])) sites.push(at)
+      at++
+    }
+  }
+  const visit = (node: Nodes) => {
+    if (node.type === 'text') scan(startOf(node), endOf(node))
+    if (!('children' in node)) return
+    // Words around a bare address have no place of their own: they fill the room between those that have.
+    let from = startOf(node)
+    node.children.forEach((child, i) => {
+      if (child.position) visit(child)
+      else if (!i || node.children[i - 1].position) {
+        const next = node.children.slice(i).find((other) => other.position)
+        scan(from, next ? startOf(next) : endOf(node))
+      }
+      from = child.position ? endOf(child) : from
+    })
+  }
+  visit(tree)
+  return sites
+}
+
+const startOf = (node: Nodes) => node.position?.start.offset ?? 0
+const endOf = (node: Nodes) => node.position?.end.offset ?? 0
+
+/**
+ * Drops the backslashes that a text reads the same without. `read` answers the blocks of a text, or nothing when it cannot be read;
+ * it is asked a limited number of times, and what was not tried stays.
+ */
+export function withoutEscapes(
+  markdown: string,
+  blocks: readonly Node[],
+  sites: readonly number[],
+  read: (markdown: string) => Node[] | undefined,
+): string {
+  if (!sites.length) return markdown
+  const target = read(markdown) ?? blocks
+  const dropped = new Set<number>()
+  const without = (more: readonly number[]) => {
+    const out = new Set([...dropped, ...more])
+    let text = ''
+    let from = 0
+    for (const site of sites) {
+      if (!out.has(site)) continue
+      text += markdown.slice(from, site)
+      from = site + 1
+    }
+    return text + markdown.slice(from)
+  }
+  let trials = TRIALS
+  const attempt = (group: readonly number[]) => {
+    if (!group.length || !trials) return
+    trials--
+    const found = read(without(group))
+    if (found && sameKeys(found, target)) {
+      for (const site of group) dropped.add(site)
+    } else if (group.length > 1) {
+      const half = group.length >> 1
+      attempt(group.slice(0, half))
+      attempt(group.slice(half))
+    }
+  }
+  attempt(sites)
+  return dropped.size ? without([]) : markdown
+}

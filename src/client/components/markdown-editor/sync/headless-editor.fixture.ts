@@ -1,0 +1,51 @@
+import { commands, config, editorState, editorStateCtx, init, keymap, parser, pasteRule, schema, serializer } from '@milkdown/kit/core'
+import { Clock, Container, Ctx, type MilkdownPlugin } from '@milkdown/kit/ctx'
+import { commonmark } from '@milkdown/kit/preset/commonmark'
+import { gfm } from '@milkdown/kit/preset/gfm'
+import type { Node } from '@milkdown/kit/prose/model'
+import { EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { configureWriting, syncEditorOf } from './sync-editor.ts'
+
+/** The editor's real parser, serializer and state plugins without a page. */
+export async function headlessEditor(extra: MilkdownPlugin[] = []) {
+  // The editor's start is timed with events of the window.
+  const events = new EventTarget()
+  for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
+    (globalThis as Record<string, unknown>)[name] ??= events[name].bind(events)
+
+  const ctx = new Ctx(new Container(), new Clock())
+  const plugins = [
+    init({} as never),
+    config(configureWriting),
+    schema,
+    parser,
+    serializer,
+    commands,
+    keymap,
+    pasteRule,
+    editorState,
+    ...commonmark,
+    ...gfm,
+    ...extra,
+  ]
+  const starts = plugins.map((plugin) => plugin(ctx))
+  await Promise.all(starts.map((start) => start()))
+
+  let state = ctx.get(editorStateCtx)
+  const view = {
+    get state() {
+      return state
+    },
+    dispatch(transaction: Transaction) {
+      state = state.apply(transaction)
+    },
+  }
+  return {
+    editor: { ...syncEditorOf(ctx), view: () => view, flushTyping: () => {} },
+    view,
+    ctx,
+    show(doc: Node) {
+      state = EditorState.create({ doc, plugins: state.plugins })
+    },
+  }
+}

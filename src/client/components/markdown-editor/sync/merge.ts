@@ -1,0 +1,112 @@
+import { Fragment, type Node } from '@milkdown/kit/prose/model'
+import type { Transaction } from '@milkdown/kit/prose/state'
+import { keyOf, sameKeys, stripIds } from './block-keys.ts'
+import type { DiskState } from './disk-state.ts'
+import { type Contested, type MergeOp, planMerge } from './plan-merge.ts'
+import type { SyncEditor } from './sync-editor.ts'
+
+/** A stretch of the document, in its positions. */
+export interface DocRange {
+  from: number
+  to: number
+}
+
+export interface MergeResult {
+  /** The state that the document is in step with from now on. */
+  next: DiskState
+  /** What happened, as a short sentence for the person. */
+  result: string
+  /** How many blocks the person's version was kept of, over the file's. */
+  conflicts: number
+  /** What the merge changed, in positions of the document as it is now. */
+  flashes: DocRange[]
+}
+
+/** Gets each transaction of a merge before it is dispatched, with what it changes. */
+export type TagMerge = (transaction: Transaction, flashes: DocRange[]) => void
+
+/** Brings what changed between two states of the file into the document. What the person changed stays theirs. */
+export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, tag: TagMerge): MergeResult {
+  editor.flushTyping()
+  const view = editor.view()
+  const { doc } = view.state
+  const base = disk.nodes.map((block) => block.node)
+  const theirs = next.nodes.map((block) => block.node)
+  const hasEdited = !sameKeys(doc.children, base)
+
+  const tr = view.state.tr
+  const changes: (DocRange & { steps: number })[] = []
+  const conflicts = mergeChildren({ base, ours: doc, theirs, at: 0 })
+  const flashes = changes.map(({ from, to, steps }) => {
+    const after = tr.mapping.slice(steps)
+    return { from: after.map(from, -1), to: after.map(to, 1) }
+  })
+  if (tr.docChanged) {
+    tr.setMeta('addToHistory', false)
+    tag(tr, flashes)
+    view.dispatch(tr)
+  }
+
+  if (!hasEdited && !sameKeys(view.state.doc.children, theirs)) {
+    const all = view.state.tr.replaceWith(0, view.state.doc.content.size, theirs).setMeta('addToHistory', false)
+    tag(all, [])
+    view.dispatch(all)
+    console.error('markdown editor: merge fell back to a full replace')
+  }
+  return { next, result: sentence(), conflicts, flashes }
+
+  /** Merges the children of one node, which begin at a position, last to first, so that no replacement moves another. */
+  function mergeChildren({ base, ours, theirs, at }: { base: readonly Node[]; ours: Node; theirs: readonly Node[]; at: number }): number {
+    const plan = planMerge(base.map(keyOf), ours.children.map(keyOf), theirs.map(keyOf))
+    const starts = [at]
+    for (const child of ours.children) starts.push((starts.at(-1) ?? at) + child.nodeSize)
+    let left = plan.conflicts
+    const steps: { from: number; to: number; run(): void }[] = [
+      ...plan.ops.map((op) => ({ ...op, run: () => replace(ours, theirs, op, starts) })),
+      ...plan.contested
+        .filter((one) => isListThrice(base, ours, theirs, one))
+        .map((one) => ({
+          from: one.ours,
+          to: one.ours + 1,
+          run() {
+            left--
+            const [was, mine, new_] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
+            left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at: starts[one.ours] + 1 })
+          },
+        })),
+    ]
+    steps
+      .map((step, i) => ({ step, i }))
+      .sort((one, other) => other.step.from - one.step.from || other.step.to - one.step.to || other.i - one.i)
+      .forEach(({ step }) => step.run())
+    return left
+  }
+
+  /** The smallest change that makes a run of blocks the new ones, so that a caret beside it stays. */
+  function replace(ours: Node, theirs: readonly Node[], { from, to, nodes }: MergeOp, starts: readonly number[]) {
+    const now = theirs.slice(...nodes)
+    const bare = (blocks: readonly Node[]) => Fragment.from(blocks.map(stripIds))
+    const [old, wanted] = [bare(ours.children.slice(from, to)), bare(now)]
+    const start = old.findDiffStart(wanted)
+    if (start === null) return
+    const end = old.findDiffEnd(wanted) ?? { a: old.size, b: wanted.size }
+    const overlap = Math.max(0, start - Math.min(end.a, end.b))
+    const slice = ours.type.create(ours.attrs, Fragment.from(now)).slice(start, end.b + overlap)
+    const place = starts[from]
+    tr.replace(place + start, place + end.a + overlap, slice)
+    changes.push({ from: place + start, to: place + end.b + overlap, steps: tr.steps.length })
+  }
+
+  function sentence(): string {
+    if (conflicts)
+      return `the agent edited ${conflicts === 1 ? 'a block' : `${conflicts} blocks`} you are also editing, so your version was kept`
+    if (!tr.docChanged && next.fm === disk.fm) return 'file changed on disk, nothing visible changed'
+    return hasEdited ? 'merged the agent edit around your unsaved edits' : 'merged the agent edit'
+  }
+}
+
+/** A list or table holds many things of its own: both sides can have changed different ones. */
+function isListThrice(base: readonly Node[], ours: Node, theirs: readonly Node[], one: Contested): boolean {
+  const [was, mine, now] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
+  return /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type
+}

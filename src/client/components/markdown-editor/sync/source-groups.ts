@@ -1,0 +1,340 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import type { Nodes, Root } from 'mdast'
+import { keyOf } from './block-keys.ts'
+import type { BodyAnalysis, DiskBlock, SourceGroup, Span } from './disk-state.ts'
+import type { SyncEditor } from './sync-editor.ts'
+
+const PARSES_KEPT = 2000
+const CONTEXTS_KEPT = 20
+
+/** A top-level block of a text's syntax tree, with its place in the text as it was given. */
+interface SourceBlock extends Span {
+  isDefinition: boolean
+  terms: Term[]
+  items: Span[] | undefined
+}
+
+/** Something that references elsewhere in the text resolve to. */
+interface Term {
+  name: string
+  source: string
+}
+
+interface Reading {
+  blocks: SourceBlock[]
+  /** The document's blocks that the text reads as. */
+  nodes: Node[]
+  /** For each block of the source, the document's blocks it became, where that is plain. */
+  nodesOf: ((block: number) => Node[]) | undefined
+}
+
+export type Reader = ReturnType<typeof createReader>
+
+/** Reads Markdown into source blocks and the document's blocks they stand for, and remembers what it has read. */
+export function createReader(editor: SyncEditor) {
+  const parses = new Map<string, Node[] | undefined>()
+  const contexts = new Map<string, Map<string, string>>()
+
+  function termsIn(context: string): Map<string, string> {
+    const known = contexts.get(context)
+    if (known) return known
+    const terms = new Map<string, string>()
+    for (const child of editor.parseTree(context).children)
+      for (const { name, source } of termsOf(child, context)) if (!terms.has(name)) terms.set(name, source)
+    if (contexts.size > CONTEXTS_KEPT) contexts.clear()
+    contexts.set(context, terms)
+    return terms
+  }
+
+  /** What a text needs to be read alone: the definitions that it may refer to, and a line that ends the last of them. */
+  function termsFor(text: string, context: string): string {
+    if (!context || !text.includes('[')) return ''
+    const terms = termsIn(context)
+    const named = new Set<string>()
+    for (const [, label] of text.matchAll(/\[((?:[^[\]\\]|\\[^])+)\]/g)) {
+      const source = terms.get(nameOf(label))
+      if (source) named.add(source)
+    }
+    return named.size ? `${[...named].join('\n\n')}\n\n***\n\n` : ''
+  }
+
+  /** Reads a text whose references resolve in a context. Line breaks of any kind read alike. Throws when it cannot be read. */
+  function read(given: string, context = ''): Reading {
+    // The parser does not count a byte order mark.
+    const mark = given.startsWith('\uFEFF') ? 1 : 0
+    const text = (mark ? given.slice(1) : given).replace(/\r\n?/g, '\n')
+    const before = termsFor(text, context)
+    const whole = before + text
+    const tree = editor.parseTree(whole)
+    const place = placesIn(given, mark)
+    const blocks: SourceBlock[] = []
+    let drawnBefore = 0
+    let lineAfter = 0
+    for (const child of tree.children) {
+      // An underlined heading counts definitions right above it as its own.
+      const start = Math.max(child.position?.start.offset ?? 0, lineAfter) - before.length
+      const end = (child.position?.end.offset ?? 0) - before.length
+      if (child.type === 'definition') lineAfter = whole.indexOf('\n', end + before.length) + 1
+      if (start < 0) {
+        if (child.type !== 'definition') drawnBefore++
+        continue
+      }
+      const placeInList = (offset: number | undefined) => (offset ?? 0) - before.length - start
+      const items =
+        child.type === 'list'
+          ? child.children.map(({ position }) => ({
+              start: placeInList(position?.start.offset),
+              end: placeInList(position?.end.offset),
+            }))
+          : undefined
+      const isDefinition = child.type === 'definition'
+      blocks.push({ start: place(start), end: place(end), isDefinition, terms: termsOf(child, whole), items })
+    }
+    const drawn = blocks.filter((block) => !block.isDefinition).length
+    const nodes = editor.parse(whole, tree).children.slice(drawnBefore)
+    if (!drawn) return { blocks, nodes: [], nodesOf: () => [] }
+    if (drawn !== nodes.length) return { blocks, nodes, nodesOf: undefined }
+    let next = 0
+    const firsts = blocks.map((block) => (block.isDefinition ? -1 : next++))
+    return { blocks, nodes, nodesOf: (at) => (firsts[at] < 0 ? [] : [nodes[firsts[at]]]) }
+  }
+
+  /** The blocks that a text reads as where references resolve in a context, or nothing when it cannot be read. */
+  function nodesForSlice(slice: string, context: string, keep = true): Node[] | undefined {
+    const key = `${slice}\u0000${context}`
+    if (keep && parses.has(key)) return parses.get(key)
+    let nodes: Node[] | undefined
+    try {
+      nodes = read(slice, context).nodes
+    } catch {
+      // What cannot be read keeps its source and is written by nobody.
+    }
+    if (!keep) return nodes
+    if (parses.size > PARSES_KEPT) parses.clear()
+    parses.set(key, nodes)
+    return nodes
+  }
+
+  /** The source groups of a stretch that begins at `offset` of the body, paired with the blocks that it reads as. */
+  function analyze(stretch: string, offset: number, context: string, reading: Reading) {
+    const groups: SourceGroup[] = []
+    const owners: (SourceGroup | undefined)[] = reading.nodes.map(() => undefined)
+    reading.blocks.forEach((block, at) => {
+      const parsed = reading.nodesOf
+        ? reading.nodesOf(at)
+        : nodesForSlice(stretch.slice(lineStart(stretch, block.start), block.end), context)
+      const defs = block.terms.map((term) => term.source)
+      const last = groups.at(-1)
+      if (last && parsed?.length === 0) {
+        last.end = block.end + offset
+        last.defs.push(...defs)
+        return
+      }
+      const [start, end] = [block.start + offset, block.end + offset]
+      groups.push({ start, end, ownEnd: end, defs, parsed, items: block.items, first: -1, size: 0, index: groups.length })
+    })
+    let cursor = 0
+    for (const group of groups) {
+      const { parsed } = group
+      if (!parsed?.length) continue
+      let at = cursor
+      if (!reading.nodesOf) while (at <= owners.length - parsed.length && !runMatches(reading.nodes, at, parsed)) at++
+      if (at > owners.length - parsed.length) continue
+      group.first = at
+      group.size = parsed.length
+      owners.fill(group, at, at + parsed.length)
+      cursor = at + parsed.length
+    }
+    return { groups, nodes: reading.nodes.map((node, i): DiskBlock => ({ node, group: owners[i] })) }
+  }
+
+  function analyzeBody(body: string): BodyAnalysis {
+    const reading = read(body)
+    const terms = reading.blocks.flatMap((block) => block.terms)
+    const context = terms.map((term) => term.source).join('\n\n')
+    const { groups, nodes } = analyze(body, 0, context, reading)
+    if (!nodes.length) nodes.push(...editor.parse('').children.map((node) => ({ node, group: undefined })))
+    return { body, lead: leadOf(body), context, groups, nodes }
+  }
+
+  /** Reads what changed, and a block on either side to notice an open fence, list or comment. Nothing when that is not enough. */
+  function patchBody(state: BodyAnalysis, body: string): BodyAnalysis | undefined {
+    if (body === state.body) return state
+    const hunks = diffHunks(state.body, body)
+    return patchAround(state, body, hunks, 1) ?? patchAround(state, body, hunks, 4)
+  }
+
+  function patchAround(state: BodyAnalysis, body: string, hunks: readonly Hunk[], margin: number): BodyAnalysis | undefined {
+    const { groups } = state
+    const stretches: { first: number; last: number; shift: number }[] = []
+    let shift = 0
+    for (const { os, oe, ns, ne } of hunks) {
+      const first = Math.max(0, lastWhere(groups, (group) => group.end < os) + 1 - margin)
+      const last = Math.min(groups.length - 1, lastWhere(groups, (group) => group.start <= oe) + margin)
+      shift += ne - ns - (oe - os)
+      const previous = stretches.at(-1)
+      if (previous && first <= previous.last + 1) Object.assign(previous, { last: Math.max(last, previous.last), shift })
+      else stretches.push({ first, last, shift })
+    }
+    const next: BodyAnalysis = { body, lead: leadOf(body), context: state.context, groups: [], nodes: [] }
+    let at = 0
+    let moved = 0
+    for (const { first, last, shift: after } of [...stretches, { first: groups.length, last: groups.length, shift }]) {
+      append(next, groups.slice(at, first), state, moved)
+      at = last + 1
+      if (first >= groups.length) break
+      const isStart = first === 0
+      const isEnd = last === groups.length - 1
+      if (isStart && isEnd) return undefined
+      const start = isStart ? 0 : lineStart(body, groups[first].start + moved)
+      const end = isEnd ? body.length : groups[last].end + after
+      const stretch = body.slice(start, end)
+      const old = groups.slice(first, last + 1)
+      let found: ReturnType<typeof analyze>
+      try {
+        found = analyze(stretch, start, state.context, read(stretch, state.context))
+      } catch {
+        return undefined
+      }
+      const holds = (mine: SourceGroup | undefined, theirs: SourceGroup, by: number) =>
+        mine?.start === theirs.start + by && mine.end === theirs.end + by && sameParsed(mine, theirs)
+      if (!isStart && !holds(found.groups[0], old[0], moved)) return undefined
+      if (!isEnd && !holds(found.groups.at(-1), old[old.length - 1], after)) return undefined
+      if (found.groups.flatMap((group) => group.defs).join('\n\n') !== old.flatMap((group) => group.defs).join('\n\n')) return undefined
+      const firstNode = next.nodes.length
+      const firstGroup = next.groups.length
+      for (const group of found.groups) {
+        group.index += firstGroup
+        if (group.first >= 0) group.first += firstNode
+        next.groups.push(group)
+      }
+      next.nodes.push(...found.nodes)
+      moved = after
+    }
+    return next.nodes.length ? next : undefined
+  }
+
+  return { analyzeBody, nodesForSlice, patchBody, read }
+}
+
+function append(next: BodyAnalysis, groups: SourceGroup[], state: BodyAnalysis, moved: number) {
+  const byIndex = next.groups.length - (groups[0]?.index ?? 0)
+  for (const old of groups) {
+    const first = old.first < 0 ? -1 : next.nodes.length
+    const group =
+      !moved && !byIndex && first === old.first
+        ? old
+        : { ...old, start: old.start + moved, end: old.end + moved, ownEnd: old.ownEnd + moved, index: old.index + byIndex, first }
+    next.groups.push(group)
+    for (let i = 0; i < old.size; i++) {
+      const block = state.nodes[old.first + i]
+      next.nodes.push(group === old ? block : { node: block.node, group })
+    }
+  }
+}
+
+const sameParsed = (one: SourceGroup, other: SourceGroup) =>
+  one.parsed?.length === other.parsed?.length && !!one.parsed?.every((node, i) => keyOf(node) === keyOf(other.parsed?.[i] ?? node))
+
+const runMatches = (nodes: readonly Node[], at: number, parsed: readonly Node[]) =>
+  parsed.every((node, i) => keyOf(node) === keyOf(nodes[at + i]))
+
+/** Where the line begins on which a block stands: its indentation is part of how it reads. */
+export function lineStart(text: string, at: number): number {
+  while (at > 0 && (text[at - 1] === ' ' || text[at - 1] === '\t')) at--
+  return at
+}
+
+const leadOf = (body: string) => /^\s*/.exec(body)?.[0] ?? ''
+
+/** The last index whose entry passes, where those that pass come first; -1 for none. */
+function lastWhere<T>(list: readonly T[], passes: (entry: T) => boolean): number {
+  let low = 0
+  let high = list.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (passes(list[middle])) low = middle + 1
+    else high = middle
+  }
+  return low - 1
+}
+
+/** Turns ever larger offsets of the text as it was read into offsets of the text as it was given. */
+function placesIn(given: string, mark: number) {
+  if (!given.includes('\r\n')) return (offset: number) => offset + mark
+  const breaks: number[] = []
+  for (let at = given.indexOf('\r\n'); at >= 0; at = given.indexOf('\r\n', at + 2)) breaks.push(at - breaks.length - mark)
+  return (offset: number) => offset + mark + lastWhere(breaks, (at) => at < offset) + 1
+}
+
+export const isDefinition = (node: Nodes) => node.type === 'definition' || node.type === 'footnoteDefinition'
+
+/** What a block defines, also deeper inside it, as the shortest source that does so. */
+function termsOf(node: Root['children'][number], text: string): Term[] {
+  if (node.type === 'footnoteDefinition') {
+    const label = node.label ?? node.identifier
+    return [{ name: nameOf(`^${label}`), source: `[^${label}]: -` }, ...node.children.flatMap((child) => termsOf(child, text))]
+  }
+  if (node.type === 'definition') {
+    const source = text.slice(node.position?.start.offset, node.position?.end.offset).replace(/\n[ \t>]*/g, '\n')
+    return [{ name: nameOf(node.label ?? node.identifier), source }]
+  }
+  if (node.type === 'blockquote') return node.children.flatMap((child) => termsOf(child, text))
+  if (node.type === 'list') return node.children.flatMap((item) => item.children.flatMap((child) => termsOf(child, text)))
+  return []
+}
+
+/** How references and what they refer to are compared. */
+const nameOf = (label: string) =>
+  label
+    .replace(/[\t\n\r >]+/g, ' ')
+    .trim()
+    .toLowerCase()
+    .toUpperCase()
+
+/** A changed stretch of two texts. */
+export interface Hunk {
+  os: number
+  oe: number
+  ns: number
+  ne: number
+}
+
+const SPLIT_ABOVE = 20_000
+const ANCHOR_ABOVE = 24
+
+/** Where two texts differ. Two edits far apart in long texts are two hunks when a paragraph between them occurs only once. */
+export function diffHunks(
+  old: string,
+  now: string,
+  range: Hunk = { os: 0, oe: old.length, ns: 0, ne: now.length },
+  hunks: Hunk[] = [],
+): Hunk[] {
+  let { os, oe, ns, ne } = range
+  while (os < oe && ns < ne && old.charCodeAt(os) === now.charCodeAt(ns)) {
+    os++
+    ns++
+  }
+  while (oe > os && ne > ns && old.charCodeAt(oe - 1) === now.charCodeAt(ne - 1)) {
+    oe--
+    ne--
+  }
+  if (os === oe && ns === ne) return hunks
+  if (oe - os > SPLIT_ABOVE && ne - ns > SPLIT_ABOVE) {
+    const start = old.indexOf('\n\n', os + ((oe - os) >> 1))
+    const end = start < 0 ? -1 : old.indexOf('\n\n', start + 2) + 2
+    const anchor = end > start + 2 && end <= oe ? old.slice(start, end) : ''
+    const place = anchor.length > ANCHOR_ABOVE ? now.indexOf(anchor, ns) : -1
+    const isOnce = (text: string, at: number, from: number, to: number) => {
+      const other = text.indexOf(anchor, from)
+      const next = text.indexOf(anchor, at + 1)
+      return other === at && (next < 0 || next + anchor.length > to)
+    }
+    if (place >= 0 && place + anchor.length <= ne && isOnce(old, start, os, oe) && isOnce(now, place, ns, ne)) {
+      diffHunks(old, now, { os, oe: start, ns, ne: place }, hunks)
+      return diffHunks(old, now, { os: end, oe, ns: place + anchor.length, ne }, hunks)
+    }
+  }
+  hunks.push({ os, oe, ns, ne })
+  return hunks
+}

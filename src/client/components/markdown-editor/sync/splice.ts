@@ -1,0 +1,282 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { keyOf, sameMeaning } from './block-keys.ts'
+import { carryOver } from './carry-over.ts'
+import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
+import { escapeSites, withoutEscapes } from './escapes.ts'
+import { lcsMatch } from './lcs.ts'
+import { markedApart, splicedList } from './list-text.ts'
+import { areAlike } from './plan-merge.ts'
+import { lineStart, type Reader } from './source-groups.ts'
+import type { SyncEditor } from './sync-editor.ts'
+import { writtenBlock } from './written-blocks.ts'
+
+/** How the last text to save came about. */
+export interface SpliceRecord {
+  note: string
+  /** Blocks whose source was kept, and blocks that were written. */
+  preserved: number
+  serialized: number
+}
+
+/** A part of the text to save: a group of the file, or a block that was written, perhaps in a group's place. */
+interface Part {
+  nodes: readonly Node[]
+  group: SourceGroup | undefined
+  /** What was written. Without it the group's source stands as it is. */
+  text: string | undefined
+}
+
+/** A part with its place in the text. */
+interface PlacedPart extends Part {
+  start: number
+  end: number
+}
+
+/** Makes the text to save out of the file's own source and what the person changed. */
+export function createSplicer(editor: SyncEditor, reader: Reader) {
+  const readsAs = (text: string, block: Node, context: string) => {
+    const found = reader.nodesForSlice(text, context, false)
+    return !!found && sameMeaning(found, [block])
+  }
+  const minimized = (text: string, blocks: readonly Node[], context: string) =>
+    text.includes('\\')
+      ? withoutEscapes(text, blocks, escapeSites(text, editor.parseTree(text)), (trial) => reader.nodesForSlice(trial, context, false))
+      : text
+  const write = (blocks: readonly Node[]) => editor.serialize(blocks).replace(/\n+$/, '')
+
+  /** The source of a changed block, as close to the one it had as reads right. */
+  function rewrite(block: Node, disk: DiskState, group: SourceGroup | undefined): string {
+    const { context } = disk
+    const written = write([block])
+    const old = group?.size === 1 ? disk.nodes[group.first].node : undefined
+    if (!group || !old) return readsAs(written, block, context) ? minimized(written, [block], context) : written
+
+    const text = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
+    const listed = splicedList({ block, old, text, items: group.items, write })
+    if (listed !== undefined && readsAs(listed, block, context)) return listed
+    const carried = carryOver(write([writtenBlock(old) ?? old]), written, text)
+    const plain = carried.includes('\\') ? withoutNewEscapes(carried, text, editor) : carried
+    if (readsAs(plain, block, context)) return plain
+    if (plain !== carried && readsAs(carried, block, context)) return minimized(carried, [block], context)
+    if (readsAs(written, block, context)) return minimized(written, [block], context)
+    // Markdown has no words for the block: then the least change that is read like all that the serializer has to say.
+    const [least, most] = [carried, written].map((trial) => reader.nodesForSlice(trial, context, false) ?? [])
+    return sameMeaning(least, most) ? carried : written
+  }
+
+  /** The text to save for some blocks, over the file they were last in step with. */
+  function splice(disk: DiskState, blocks: readonly Node[]): { analysis: BodyAnalysis; record: SpliceRecord } {
+    const same = blocks.length === disk.nodes.length && blocks.every((block, i) => keyOf(block) === keyOf(disk.nodes[i].node))
+    if (same) return { analysis: disk, record: { note: 'unchanged', preserved: blocks.length, serialized: 0 } }
+
+    const lineBreak = breakOf(disk)
+    const inFile = (text: string, group?: SourceGroup) => text.replaceAll('\n', group ? breakOf(disk, group) : lineBreak)
+    let parts = partsOf(disk, blocks, (block, group) => inFile(rewrite(block, disk, group), group))
+    const record = (note: string): SpliceRecord => {
+      const serialized = parts.filter((part) => part.nodes.length && part.text !== undefined).length
+      return { note, preserved: blocks.length - serialized, serialized }
+    }
+    const partLists = (isLikely: (part: Part, before: Part) => boolean) =>
+      parts.map((part, i) => {
+        const before = parts[i - 1]
+        return before && fuses(before, part) && isLikely(part, before)
+          ? { ...part, text: markedApart(sourceOf(disk, part), sourceOf(disk, before), editor) }
+          : part
+      })
+    parts = partLists((part, before) => part.group?.index !== (before.group?.index ?? -2) + 1)
+    const close = settle(disk, joined(disk, parts, lineBreak, false))
+    if (close) return { analysis: close, record: record('spliced') }
+    // Something reads on into its neighbour: part them with blank lines, and then write the neighbours as well.
+    parts = partLists((part, before) => part.text !== undefined || before.text !== undefined)
+    const roomy = joined(disk, parts, lineBreak, true)
+    const apart = settle(disk, roomy)
+    if (apart) return { analysis: apart, record: record('spliced with more room') }
+    const isEdge = (i: number) => [parts[i - 1], parts[i + 1]].some((next) => next?.text !== undefined)
+    parts = parts.map((part, i) => {
+      const [node] = part.nodes
+      return part.text === undefined && part.nodes.length === 1 && isEdge(i)
+        ? { ...part, text: inFile(write([node])) + tailOf(disk, part.group) }
+        : part
+    })
+    const analysis = settle(disk, joined(disk, parts, lineBreak, true))
+    return analysis
+      ? { analysis, record: record('spliced with neighbours') }
+      : { analysis: readBody(disk, roomy.body), record: record('reads differently') }
+  }
+
+  const readBody = (disk: DiskState, body: string) => reader.patchBody(disk, body) ?? reader.analyzeBody(body)
+
+  /**
+   * What a text to save reads as, with the document's own blocks. What Markdown has no words for stays the block it was while the
+   * editor is open. Nothing when a part reads on into the next.
+   */
+  function settle(disk: DiskState, { body, placed }: { body: string; placed: PlacedPart[] }): BodyAnalysis | undefined {
+    let read: BodyAnalysis
+    try {
+      read = readBody(disk, body)
+    } catch {
+      return undefined
+    }
+    const groups: SourceGroup[] = []
+    const nodes: DiskBlock[] = []
+    let at = 0
+    const add = (group: SourceGroup, own: readonly Node[]) => {
+      const first = group.size ? nodes.length : -1
+      const settled = group.index === groups.length && group.first === first ? group : { ...group, index: groups.length, first }
+      groups.push(settled)
+      for (const node of own) nodes.push({ node, group: settled })
+    }
+    for (const part of placed) {
+      if (!part.nodes.length) continue
+      while (at < read.groups.length && !read.groups[at].size && read.groups[at].start < part.start) add(read.groups[at++], [])
+      const from = at
+      while (at < read.groups.length && read.groups[at].start < part.end) at++
+      const found = read.groups.slice(from, at)
+      const last = found.at(-1)
+      if (!last || found[0].start < part.start || last.ownEnd > part.end) return undefined
+      if (found.length === 1 && found[0].size === part.nodes.length) add(found[0], part.nodes)
+      else if (part.nodes.length > 1) return undefined
+      else {
+        const [{ start }] = found
+        const parsed = found.flatMap((group) => group.parsed ?? [])
+        add({ ...last, start, parsed, items: undefined, defs: found.flatMap((group) => group.defs), size: 1 }, part.nodes)
+      }
+    }
+    while (at < read.groups.length && !read.groups[at].size) add(read.groups[at++], [])
+    return at === read.groups.length ? { ...read, groups, nodes: nodes.length ? nodes : read.nodes } : undefined
+  }
+
+  return { minimized, splice }
+}
+
+/** The parts that the text to save consists of, in order. */
+function partsOf(disk: DiskState, blocks: readonly Node[], rewrite: (block: Node, group: SourceGroup | undefined) => string): Part[] {
+  const { body, groups, nodes } = disk
+  const diskKeys = nodes.map((block) => keyOf(block.node))
+  const matches = lcsMatch(blocks.map(keyOf), diskKeys)
+  // A group that reads as several blocks is kept whole or not at all.
+  for (let i = 0; i < matches.length; i++) {
+    const group = nodes[matches[i]]?.group
+    if (!group || group.size === 1) continue
+    let run = 0
+    while (run < group.size && matches[i + run] === group.first + run) run++
+    if (run < group.size) matches[i] = -1
+    else i += run - 1
+  }
+
+  const parts: Part[] = []
+  /** What travels with a removed block stays: others may refer to it. */
+  const remove = (group: SourceGroup) => {
+    const tail = group.size ? body.slice(group.ownEnd, group.end).trimStart() : undefined
+    if (tail !== '') parts.push({ nodes: [], group, text: tail })
+  }
+  let at = 0
+  let place = 0
+  while (place <= blocks.length) {
+    const from = place
+    while (place < blocks.length && !nodes[matches[place]]?.group) place++
+    const kept = place < blocks.length ? nodes[matches[place]].group : undefined
+    const limit = kept?.index ?? groups.length
+    const changed = blocks.slice(from, place).filter(writtenBlock)
+    const places = counterparts(changed, groups.slice(at, limit), disk)
+    for (const block of changed) {
+      const group = places.get(block)
+      while (group && at < group.index) remove(groups[at++])
+      if (group) at++
+      // A block that was moved or copied brings its source along.
+      const source = group ? undefined : nodes[diskKeys.indexOf(keyOf(block))]?.group
+      const text =
+        source?.size === 1 ? body.slice(lineStart(body, source.start), source.ownEnd) : rewrite(writtenBlock(block) ?? block, group)
+      parts.push({ nodes: [block], group, text: text + tailOf(disk, group) })
+    }
+    while (at < limit) remove(groups[at++])
+    if (!kept) break
+    parts.push({ nodes: blocks.slice(place, place + kept.size), group: kept, text: undefined })
+    at = limit + 1
+    place += kept.size
+  }
+  return parts
+}
+
+/** Which group each changed block takes the place of. */
+function counterparts(changed: readonly Node[], between: readonly SourceGroup[], disk: DiskState): Map<Node, SourceGroup> {
+  const removed = between.filter((group) => group.size)
+  if (changed.length === removed.length) return new Map(changed.map((block, i) => [block, removed[i]]))
+  const pairs = new Map<Node, SourceGroup>()
+  let next = 0
+  for (const block of changed) {
+    const found = removed.findIndex((group, i) => i >= next && areAlike(keyOf(disk.nodes[group.first].node), keyOf(block)))
+    if (found < 0) continue
+    pairs.set(block, removed[found])
+    next = found + 1
+  }
+  return pairs
+}
+
+/** What travels with a group's own block. */
+const tailOf = ({ body }: DiskState, group: SourceGroup | undefined) => (group ? body.slice(group.ownEnd, group.end) : '')
+
+const sourceOf = ({ body }: DiskState, { text, group }: Part) => text ?? (group ? body.slice(lineStart(body, group.start), group.end) : '')
+
+/** Whether two parts are lists that would read as one. */
+function fuses(one: Part, other: Part): boolean {
+  const type = one.nodes.at(-1)?.type
+  return !!type?.name.endsWith('_list') && type === other.nodes[0]?.type
+}
+
+/** Puts the parts together, with the file's own blank lines wherever there are any to keep. */
+function joined(disk: DiskState, parts: readonly Part[], lineBreak: string, isRoomy: boolean) {
+  const { body, groups, fm } = disk
+  const used = new Set<number>()
+  const gapAfter = (index: number) => body.slice(groups[index].end, lineStart(body, groups[index + 1].start))
+  /** The blank lines behind a group, unless they stand somewhere already. */
+  const roomAfter = (index: number) => {
+    if (index < 0 || index >= groups.length - 1 || used.has(index) || !hasRoom(gapAfter(index))) return undefined
+    used.add(index)
+    return gapAfter(index)
+  }
+  let text = groups.length ? body.slice(0, lineStart(body, groups[0].start)) : body
+  const placed = parts.map((part, i): PlacedPart => {
+    const before = parts[i - 1]
+    const isNext = before?.group && part.group?.index === before.group.index + 1
+    const gap = isNext ? gapAfter(before.group?.index ?? 0) : ''
+    const isKept = part.text === undefined && before?.text === undefined
+    if (isNext && (isKept || !isRoomy || hasRoom(gap))) {
+      used.add(before.group?.index ?? 0)
+      text += gap
+    } else if (before) {
+      text += roomAfter(before.group?.index ?? -1) ?? roomAfter((part.group?.index ?? 0) - 1) ?? lineBreak + lineBreak
+    }
+    const start = text.length
+    text += sourceOf(disk, part)
+    return { ...part, start, end: text.length }
+  })
+  if (parts.length) text += groups.length ? body.slice(groups[groups.length - 1].end) : lineBreak
+  // A line across the page at the very start must not become the fence of front matter, nor the first words a part of it.
+  if (!parts.length || (splitFrontMatter(fm + text).fm === fm && (!fm || /[\r\n]$/.test(fm)))) return { body: text, placed }
+  for (const part of placed) {
+    part.start += lineBreak.length
+    part.end += lineBreak.length
+  }
+  return { body: lineBreak + text, placed }
+}
+
+const hasRoom = (gap: string) => /\n[ \t]*\n/.test(gap.replace(/\r\n?/g, '\n'))
+
+/** Drops every backslash that a text has and the one before it had not. */
+function withoutNewEscapes(text: string, before: string, editor: SyncEditor): string {
+  const shorter = Math.min(text.length, before.length)
+  let start = 0
+  while (start < shorter && text[start] === before[start]) start++
+  let end = 0
+  while (end < shorter - start && text.at(-1 - end) === before.at(-1 - end)) end++
+  const sites = escapeSites(text, editor.parseTree(text)).filter((site) => site >= start && site < text.length - end)
+  return sites.reduceRight((left, site) => left.slice(0, site) + left.slice(site + 1), text)
+}
+
+/** The line break that a group is written with, or else the file. */
+function breakOf({ text, body }: DiskState, group?: SourceGroup): string {
+  const own = group && /\r\n?|\n/.exec(body.slice(group.start, group.end))
+  return (own ?? /\r\n?|\n/.exec(text))?.[0] ?? '\n'
+}

@@ -1,7 +1,9 @@
 import os from 'node:os'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
+import { packFolder } from '../../src/shared/packed-folder.ts'
 import { outputFolderPath } from '../permissions/places/output-folder.ts'
 import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { runProgram } from '../base/run-program.ts'
@@ -43,7 +45,7 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
       /** The folder first, and then what changes in it. */
       list: procedure.input(folderAsked).handler(async function* ({ errors, input: { id, path }, signal = new AbortController().signal }) {
         try {
-          yield* followComputerFolder({ chatId: id, path }, services(), signal)
+          for await (const event of followComputerFolder({ chatId: id, path }, services(), signal)) yield await packFolder(event, nextTurn)
         } catch (error) {
           throw folderError(error, errors)
         }

@@ -44,11 +44,22 @@ export async function readComputerFolder(
   const ofApp: FolderRead = { folder: { kind: 'refused', ...place, reason: 'app' }, notes: NO_NOTES }
   if (isRefusedByName(named, rule, platform) || isRefusedByName(path, rule, platform)) return ofApp
 
-  const parts: Row[][] = []
+  let entries: ComputerEntry[] = []
+  const waiting: Row[][] = []
+  let known: KnownBeside | undefined
+  /** The rows that the disk has told so far, while it looks at the next ones. */
+  function describeWaiting({ notes, targets }: KnownBeside) {
+    for (const row of waiting.shift() ?? []) {
+      const entry = describeEntry(path, row, notes, targets.get(row[0]))
+      if (!isAppData(entry, rule, platform)) entries.push(entry)
+    }
+  }
   const reading = Promise.all([
-    disk.look('list', { folder: path, most: maxEntries }, (rows) => void parts.push(rows)),
-    hiddenEntryNames(path, services),
-    finderEntriesOf(path, services),
+    disk.look('list', { folder: path, most: maxEntries }, (rows) => {
+      waiting.push(rows)
+      if (known) describeWaiting(known)
+    }),
+    knownBeside(path, services).then((all) => (known = all)),
   ])
   let read: Awaited<typeof reading>
   try {
@@ -56,21 +67,15 @@ export async function readComputerFolder(
   } catch (error) {
     return { folder: await refusalFor(place, error, services), notes: NO_NOTES }
   }
-  const [{ found, realPath, total }, hiddenNames, finder] = read
+  const [{ found, realPath, total }, beside] = read
   // A link may lead where no name would.
   if (isRefusedByName(realPath, rule, platform)) return ofApp
-
-  const notes = { finder, hiddenNames }
-  const targets = await aliasTargets(path, finder, services)
-  let entries: ComputerEntry[] = []
-  for (const rows of parts) {
-    for (const row of rows) {
-      const entry = describeEntry(path, row, notes, targets.get(row[0]))
-      if (!isAppData(entry, rule, platform)) entries.push(entry)
-    }
+  while (waiting.length) {
+    describeWaiting(beside)
     // A large folder holds up nothing else.
-    if (parts.length > 1) await nextTurn()
+    if (waiting.length) await nextTurn()
   }
+
   const fromApps = await iCloudAppEntries(path, entries, services)
   if (fromApps.entries.length) entries = [...entries, ...fromApps.entries].toSorted(compareEntries)
   const access = await accessOf(chatId, path)
@@ -83,7 +88,7 @@ export async function readComputerFolder(
     total,
     truncated: total > maxEntries,
   }
-  return { folder, notes, found }
+  return { folder, notes: beside.notes, found }
 }
 
 /** Where a path leads that a window names: what stands at its end may be a folder of another name. */
@@ -106,6 +111,13 @@ async function hostPathOf(asked: string, services: FolderServices): Promise<stri
 /** Of the entries of a folder that is open to the person, only folders can be the app's own data. */
 const isAppData = (entry: ComputerEntry, rule: ViewRule, platform: NodeJS.Platform) =>
   (entry.kind === 'folder' || entry.modifiedAt === undefined) && isRefusedByName(entry.path, rule, platform)
+
+/** What is known of a folder's entries apart from what the disk says, and where aliases among them lead. */
+type KnownBeside = { notes: FolderNotes; targets: ReadonlyMap<string, AliasTarget> }
+async function knownBeside(folder: string, services: FolderServices): Promise<KnownBeside> {
+  const [hiddenNames, finder] = await Promise.all([hiddenEntryNames(folder, services), finderEntriesOf(folder, services)])
+  return { notes: { finder, hiddenNames }, targets: await aliasTargets(folder, finder, services) }
+}
 
 async function finderEntriesOf(folder: string, { finderEntries }: FolderServices): Promise<ReadonlyMap<string, FinderEntry>> {
   const entries = (await finderEntries?.(folder)) ?? []

@@ -9,7 +9,7 @@ import { ownDraggedPaths, ownFileDragInAir } from '../../lib/file-drag/own-drag.
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
 import { listingPathIn } from '../../routes/_app/files/steps.ts'
 import type { FileSystemHandle, ListingEntry, ListingItem } from '../file-system/contracts.ts'
-import { pathName, pathParent } from '../file-system/model/listing-index.ts'
+import { entryOf, pathParent } from '../file-system/model/listing-index.ts'
 import type { FileSystemSort } from '../file-system/model/sorting.ts'
 import { toast } from '../ui/toast/index.ts'
 import { createFileChanges } from './actions/change-files.ts'
@@ -326,14 +326,18 @@ function createHeld() {
   }
 }
 
-/** The rows by their listing paths, found only once somebody asks. */
+/** So many rows are looked for one by one: a large folder that changes all the time is not put in order for a few. */
+const FEW = 8
+
+/** The rows by their listing paths. */
 function useEntryAt(items: readonly ListingItem[]) {
   return useMemo(() => {
+    let asked = 0
     let byPath: Map<string, ListingItem> | undefined
     return (path: string): ListingEntry | undefined => {
-      byPath ??= new Map(items.map((item) => [item.path, item]))
-      const item = byPath.get(path)
-      return item && { ...item, name: item.name ?? pathName(path), parentPath: pathParent(path) }
+      if (++asked > FEW) byPath ??= new Map(items.map((item) => [item.path, item]))
+      const item = byPath ? byPath.get(path) : items.find((one) => one.path === path)
+      return item && entryOf(item)
     }
   }, [items])
 }

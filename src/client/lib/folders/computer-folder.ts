@@ -1,6 +1,7 @@
 import { queryOptions, skipToken, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { FOLDER_STALE_MS, shareEntries, type FolderListing } from '../../../shared/computer-folder-patch.ts'
+import { unpackFolder } from '../../../shared/packed-folder.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { createFolderReads } from './read-folder.ts'
@@ -8,7 +9,16 @@ import { createFolderReads } from './read-folder.ts'
 const { list, live } = rpcClient.workspace.computer
 type FolderAsked = Parameters<typeof list.call>[0]
 
-const { isKeptUp, readFolder } = createFolderReads((input: FolderAsked, signal) => live.list.call(input, { signal }))
+const { isKeptUp, readFolder } = createFolderReads(async (input: FolderAsked, signal) => {
+  const events = await live.list.call(input, { signal })
+  return {
+    async next() {
+      const { done, value } = await events.next()
+      return done ? { done, value: undefined } : { done: false, value: unpackFolder(value) }
+    },
+    return: () => events.return(undefined) as Promise<IteratorReturnResult<undefined>>,
+  }
+})
 
 /**
  * How every reader in a window reads a folder of the computer. `skipToken` is for a reader that has no folder yet. A reader in a tab

@@ -1,4 +1,4 @@
-import type { ComputerEntry, FolderListing } from '../../../../shared/computer-folder-patch.ts'
+import { compareEntries, type ComputerEntry, type FileEntry, type FolderListing } from '../../../../shared/computer-folder-patch.ts'
 import { isWindows } from '../../../../shared/os-conventions.ts'
 import type { ListingItem } from '../../file-system/contracts.ts'
 import type { RowPreview } from '../contracts.ts'
@@ -8,9 +8,12 @@ type ItemServices = {
   /** The glyph of a folder that has one of its own. */
   glyphOf: (hostPath: string) => string | undefined
 }
+/** A folder as it was read, under the path that it has in the listing. */
+type ReadFolder = { prefix: string; folder: FolderListing | undefined }
+type Made = { entries: readonly ComputerEntry[]; items: readonly ListingItem[] }
 
 /** A name that begins with a dot is hidden everywhere but on Windows, whose file manager goes by a mark alone. */
-const isHidden = ({ hidden, name }: ComputerEntry) => hidden || (name.startsWith('.') && !isWindows())
+const isHidden = ({ hidden, name }: ComputerEntry): boolean => hidden ?? (name.startsWith('.') && !isWindows())
 
 const isoOf = (time: number | undefined) => (time === undefined ? undefined : new Date(time).toISOString())
 
@@ -18,43 +21,98 @@ const isoOf = (time: number | undefined) => (time === undefined ? undefined : ne
  * Rows for the entries of folders. An entry that stays the same keeps its row, so that only what changed is drawn anew; a new maker
  * makes them all again.
  */
-export function createFolderItems({ glyphOf, previewOf }: ItemServices) {
-  const made = new WeakMap<ComputerEntry, ListingItem>()
-  function itemOf(prefix: string, entry: ComputerEntry): ListingItem {
-    const path = prefix + entry.name + (entry.kind === 'folder' ? '/' : '')
-    const before = made.get(entry)
-    if (before?.path === path) return before
-    const item = { ...datesOf(entry), ...(entry.kind === 'folder' ? folderItem(entry, path) : fileItem(entry, path)) }
-    made.set(entry, item)
-    return item
-  }
+export function createFolderItems({ glyphOf, previewOf }: ItemServices): (folders: readonly ReadFolder[]) => ListingItem[] {
+  let made = new Map<string, Made>()
 
-  function folderItem(entry: ComputerEntry, path: string): ListingItem {
-    const { name, path: hostPath } = entry
-    const glyphSrc = glyphOf(hostPath)
-    return { kind: 'folder', path, name, hasChildren: true, ...(isHidden(entry) && { hidden: true }), ...(glyphSrc && { glyphSrc }) }
-  }
-  function fileItem(entry: Extract<ComputerEntry, { kind: 'file' }>, path: string): ListingItem {
-    const { displayName, mimeType, name, size, typeName } = entry
+  function itemOf(parentPath: string, entry: ComputerEntry): ListingItem {
+    if (entry.kind === 'file') return new FileItem(parentPath, entry, previewOf)
+    const { createdAt, modifiedAt, name, path } = entry
+    const glyphSrc = glyphOf(path)
     return {
-      kind: 'file',
-      path,
+      kind: 'folder',
+      path: `${parentPath}${name}/`,
       name,
-      ...(size !== undefined && { size }),
-      ...(mimeType !== undefined && { contentType: mimeType }),
-      ...(displayName !== undefined && { displayName }),
-      ...(typeName !== undefined && { typeName }),
-      ...(isHidden(entry) && { hidden: true }),
-      ...previewOf(entry),
+      parentPath,
+      hasChildren: true,
+      hidden: isHidden(entry),
+      createdAt: isoOf(createdAt),
+      updatedAt: isoOf(modifiedAt),
+      ...(glyphSrc && { glyphSrc }),
     }
   }
-  return (prefix: string, folder: FolderListing | undefined): ListingItem[] =>
-    folder?.kind === 'listing' ? folder.entries.map((entry) => itemOf(prefix, entry)) : []
+
+  /** Both lists stand in one order, so that a few changes are found on one way through them. */
+  function itemsOf(prefix: string, { entries }: { entries: readonly ComputerEntry[] }): readonly ListingItem[] {
+    const before = made.get(prefix) ?? { entries: [], items: [] }
+    if (before.entries === entries) return before.items
+    let at = 0
+    return entries.map((entry) => {
+      while (at < before.entries.length && before.entries[at] !== entry && compareEntries(before.entries[at], entry) <= 0) at++
+      return before.entries[at] === entry ? before.items[at++] : itemOf(prefix, entry)
+    })
+  }
+
+  return (folders) => {
+    const now = new Map<string, Made>()
+    for (const { folder, prefix } of folders)
+      if (folder?.kind === 'listing') now.set(prefix, { entries: folder.entries, items: itemsOf(prefix, folder) })
+    made = now
+    return Array.from(now.values()).flatMap(({ items }) => items)
+  }
 }
 
-function datesOf({ createdAt, modifiedAt }: ComputerEntry): Pick<ListingItem, 'createdAt' | 'updatedAt'> {
-  return {
-    ...(createdAt !== undefined && { createdAt: isoOf(createdAt)! }),
-    ...(modifiedAt !== undefined && { updatedAt: isoOf(modifiedAt)! }),
+/**
+ * A file's row. Few of very many are ever drawn, so what is written out of the entry, its addresses above all, is written once somebody
+ * reads it; a copy made by spreading would lack that.
+ */
+class FileItem implements ListingItem {
+  readonly kind = 'file'
+  readonly path: string
+  readonly key: string
+  readonly name: string
+  readonly parentPath: string
+  readonly hidden: boolean
+  readonly size: number | undefined
+  readonly contentType: string | undefined
+  readonly displayName: string | undefined
+  readonly typeName: string | undefined
+  private readonly entry: FileEntry
+  private readonly previewOf: ItemServices['previewOf']
+  private preview: RowPreview | undefined
+
+  constructor(parentPath: string, entry: FileEntry, previewOf: ItemServices['previewOf']) {
+    this.path = parentPath + entry.name
+    this.key = this.path
+    this.name = entry.name
+    this.parentPath = parentPath
+    this.hidden = isHidden(entry)
+    this.size = entry.size
+    this.contentType = entry.mimeType
+    this.displayName = entry.displayName
+    this.typeName = entry.typeName
+    this.entry = entry
+    this.previewOf = previewOf
+    this.preview = undefined
+  }
+  get createdAt() {
+    return isoOf(this.entry.createdAt)
+  }
+  get updatedAt() {
+    return isoOf(this.entry.modifiedAt)
+  }
+  get url() {
+    return this.shown.url
+  }
+  get previewImageUrl() {
+    return this.shown.previewImageUrl
+  }
+  get previewIsIcon() {
+    return this.shown.previewIsIcon
+  }
+  get previewAspectRatio() {
+    return this.shown.previewAspectRatio
+  }
+  private get shown(): RowPreview {
+    return (this.preview ??= this.previewOf(this.entry))
   }
 }

@@ -58,7 +58,7 @@ export function usePageFolders(root: string, current: string) {
   const recentItems = useMemo(() => recentFiles?.map((file) => itemsOf.recent(file)) ?? [], [itemsOf, recentFiles])
   const items = isRecents
     ? recentItems
-    : lastItems([itemsOf, ...prefixes, ...folders], () => prefixes.flatMap((prefix, at) => itemsOf.folder(prefix, folders[at])))
+    : lastItems([itemsOf, ...prefixes, ...folders], () => itemsOf.folders(prefixes.map((prefix, at) => ({ prefix, folder: folders[at] }))))
 
   /** The system would ask the person as this folder is read: only for one that they open. */
   const asksFirst = useCallback(
@@ -136,7 +136,7 @@ function useItemsOf() {
       tesselwickFolderGlyphUrl(hostPath, { ...(output && { outputFolder: output }), ...(workspace && { workspace }) })
     const preview = (entry: Parameters<typeof previewOf>[0]) => previewOf(entry, resolvedTheme)
     return {
-      folder: createFolderItems({ glyphOf, previewOf: preview }),
+      folders: createFolderItems({ glyphOf, previewOf: preview }),
       recent({ createdAt, mimeType, modifiedAt, name, openedAt, path, size }: OpenedFile): ListingItem {
         return {
           kind: 'file',

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { applyFolderPatch, type ComputerEntry, type FolderListing } from '../../../../shared/computer-folder-patch.ts'
+import { createFolderItems } from './folder-items.ts'
+
+const file = (name: string, size = 1): ComputerEntry => ({ kind: 'file', name, path: `/d/${name}`, createdAt: 0, modifiedAt: 1.5, size })
+const head = { kind: 'listing', path: '/d', display: '/d', total: 3, truncated: false } as const
+
+test('of a folder that changes, only the rows that changed are made anew, and addresses only for rows that are drawn', () => {
+  let previews = 0
+  const previewOf = ({ path }: ComputerEntry) => ({ url: `at:${path}:${++previews}` })
+  const itemsOf = createFolderItems({ glyphOf: () => undefined, previewOf })
+  const folder: FolderListing = { ...head, entries: [file('a'), file('b'), file('c'), file('e')] }
+  const [a, b, c, e] = itemsOf([{ prefix: 'D/', folder }])
+  const next = applyFolderPatch(folder, { kind: 'patch', head, removed: ['/d/a'], upserts: [file('c', 2), file('d')] })
+  const after = itemsOf([{ prefix: 'D/', folder: next }])
+  expect(after.map(({ path, size }) => `${path} ${size}`)).toEqual(['D/b 1', 'D/c 2', 'D/d 1', 'D/e 1'])
+  expect([after.indexOf(a), after.indexOf(b), after.indexOf(c), after.indexOf(e)]).toEqual([-1, 0, -1, 3])
+  expect([previews, b.url, b.url, b.updatedAt]).toEqual([0, 'at:/d/b:1', 'at:/d/b:1', '1970-01-01T00:00:00.001Z'])
+})

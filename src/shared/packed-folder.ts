@@ -1,0 +1,94 @@
+import type { ComputerEntry, FileEntry, FolderListing, FolderPatch, ListedFolder } from './computer-folder-patch.ts'
+import { joinHostPath } from './host-path.ts'
+
+// A large folder on its way to a window. Written entry by entry, fifty thousand files are ten megabytes that both sides walk through
+// field by field; in columns of plain text they are a third of it, read by the engine itself.
+
+/** Smaller folders travel as they are. */
+const PACKED_FROM = 500
+/** Entries that are written at once: the main process has other things to do between two parts. */
+const PART = 5000
+/** The one character that no name holds on any system. */
+const BETWEEN_NAMES = '/'
+
+export type PackedFolder = { kind: 'packed'; head: Omit<ListedFolder, 'entries'>; parts: string[] }
+/** What a live listing sends. */
+export type SentFolderPatch = FolderPatch | PackedFolder
+
+/** Of each entry one value a column; what does not fit stands whole in `others`, by its place. */
+const FOLDER = -1
+const OTHER = -2
+type Columns = {
+  names: string
+  created: number[]
+  modified: number[]
+  /** Or what else it is: `FOLDER` or `OTHER`. */
+  sizes: number[]
+  /** Places in `typeNames`. */
+  types: number[]
+  typeNames: string[]
+  others: Record<number, Omit<ComputerEntry, 'path'>>
+}
+
+export async function packFolder(event: FolderPatch, rest: () => Promise<unknown>): Promise<SentFolderPatch> {
+  if (event.kind !== 'snapshot' || event.folder.kind !== 'listing' || event.folder.entries.length < PACKED_FROM) return event
+  const { entries, ...head } = event.folder
+  const parts: string[] = []
+  for (let at = 0; at < entries.length; at += PART) {
+    if (at) await rest()
+    parts.push(JSON.stringify(columnsOf(entries.slice(at, at + PART))))
+  }
+  return { kind: 'packed', head, parts }
+}
+
+export function unpackFolder(event: SentFolderPatch): FolderPatch {
+  if (event.kind !== 'packed') return event
+  const entries: ComputerEntry[] = []
+  const start = joinHostPath(event.head.path, '-').slice(0, -1)
+  for (const part of event.parts) addEntries(entries, start, JSON.parse(part) as Columns)
+  const folder: FolderListing = { ...event.head, entries }
+  return { kind: 'snapshot', folder }
+}
+
+function columnsOf(entries: readonly ComputerEntry[]): Columns {
+  const columns: Columns = { names: '', created: [], modified: [], sizes: [], types: [], typeNames: [], others: {} }
+  const types = new Map<string, number>()
+  for (const [at, entry] of entries.entries()) {
+    const { createdAt = 0, mimeType = '', modifiedAt = 0, size = FOLDER } = entry as FileEntry
+    const isOther = !isPlain(entry)
+    if (!types.has(mimeType)) types.set(mimeType, types.size)
+    columns.created.push(createdAt)
+    columns.modified.push(modifiedAt)
+    columns.sizes.push(isOther ? OTHER : size)
+    columns.types.push(types.get(mimeType)!)
+    if (isOther) {
+      const { path: _path, ...other } = entry
+      columns.others[at] = other
+    }
+  }
+  columns.names = entries.map(({ name }) => name).join(BETWEEN_NAMES)
+  columns.typeNames = Array.from(types.keys())
+  return columns
+}
+
+/** A folder or a file of which nothing special is known. */
+function isPlain(entry: ComputerEntry): boolean {
+  if (entry.hidden || entry.createdAt === undefined || entry.modifiedAt === undefined) return false
+  if (entry.kind === 'folder') return true
+  return entry.size !== undefined && entry.mimeType !== undefined && entry.displayName === undefined && !entry.package && !entry.typeName
+}
+
+function addEntries(entries: ComputerEntry[], start: string, columns: Columns): void {
+  const { created, modified, others, sizes, typeNames, types } = columns
+  const names = columns.names.split(BETWEEN_NAMES)
+  for (let at = 0; at < names.length; at++) {
+    const name = names[at]
+    const path = start + name
+    const createdAt = created[at]
+    const modifiedAt = modified[at]
+    const size = sizes[at]
+    if (size >= 0) entries.push({ kind: 'file', name, path, createdAt, modifiedAt, size, mimeType: typeNames[types[at]] })
+    else if (size === FOLDER) entries.push({ kind: 'folder', name, path, createdAt, modifiedAt })
+    else entries.push({ ...others[at], path } as ComputerEntry)
+  }
+}

@@ -94,9 +94,11 @@ function movedBy(before: ListingNav, next: ListingNav, { clientHeight, scrollTop
   }
   const moves = new Map<number, number>()
   let found = 0
-  for (const [index, { path }] of next.rows.entries()) {
+  for (let index = 0; index < next.rows.length && seen.size; index++) {
+    const { path } = next.rows[index]
     const top = seen.get(path)
     if (top === undefined) continue
+    seen.delete(path)
     found++
     const moved = topOf(index) - top
     moves.set(moved, (moves.get(moved) ?? 0) + 1)

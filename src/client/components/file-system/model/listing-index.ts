@@ -23,7 +23,7 @@ export type FileSystemEntry<Item extends FileSystemItem = FileSystemItem> = Item
 
 export type FileSystemIndex<Item extends FileSystemItem = FileSystemItem> = {
   folders: ReadonlyMap<string, FileSystemEntry<Item>>
-  files: ReadonlyMap<string, FileSystemEntry<Item>>
+  files: { get: (path: string) => FileSystemEntry<Item> | undefined }
   /** By the folder's path, in the order of names. */
   children: ReadonlyMap<string, readonly FileSystemEntry<Item>[]>
 }
@@ -45,16 +45,26 @@ export function compareEntryNames(left: Named, right: Named): number {
   return compareNames(left.name, right.name) || compareNames(left.path, right.path)
 }
 
-const known = new WeakMap<FileSystemItem, FileSystemEntry>()
+const made = new WeakMap<FileSystemItem, FileSystemEntry>()
 /** The same entry for the same item, however often its folder changes: what is drawn of it is then left alone. */
-function entryOf<Item extends FileSystemItem>(item: Item, path: string): FileSystemEntry<Item> {
-  const before = known.get(item) as FileSystemEntry<Item> | undefined
+export function entryOf<Item extends FileSystemItem>(item: Item): FileSystemEntry<Item> {
+  if (isEntry(item)) return item
+  const before = made.get(item) as FileSystemEntry<Item> | undefined
   if (before) return before
-  const entry = makeEntry(item, path)
-  known.set(item, entry)
+  const entry = makeEntry(item)
+  made.set(item, entry)
   return entry
 }
-function makeEntry<Item extends FileSystemItem>(item: Item, path: string): FileSystemEntry<Item> {
+/** Whether a host has said all that an entry has: with very many items, a second object for each is felt. */
+const isEntry = <Item extends FileSystemItem>(item: Item): item is FileSystemEntry<Item> =>
+  item.name !== undefined &&
+  item.parentPath !== undefined &&
+  isInOrder(item.parentPath) &&
+  (item.kind === 'file' ? item.key !== undefined : isInOrder(item.path))
+const isInOrder = (folder: string) => folder === '' || (folder.endsWith('/') && !folder.startsWith('/') && !folder.endsWith('//'))
+
+function makeEntry<Item extends FileSystemItem>(item: Item): FileSystemEntry<Item> {
+  const path = item.kind === 'folder' ? normalizeFolderPath(item.path) : item.path
   const parentPath = item.parentPath === undefined ? pathParent(path) : normalizeFolderPath(item.parentPath)
   const entry = { ...item, name: item.name ?? pathName(path), parentPath, path }
   return item.kind === 'file' ? { ...entry, key: item.key ?? path } : entry
@@ -63,29 +73,72 @@ function makeEntry<Item extends FileSystemItem>(item: Item, path: string): FileS
 /** The items of a listing by path and by folder. Folders that no item names are made on the way to what lies in them. */
 export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonly Item[]): FileSystemIndex<Item> {
   const folders = new Map<string, FileSystemEntry<Item>>()
-  const files = new Map<string, FileSystemEntry<Item>>()
+  const filesIn = new Map<string, FileSystemEntry<Item>[]>()
   const makeWay = (to: string) => {
     for (let path = to; path && !folders.has(path); path = pathParent(path)) {
       folders.set(path, { kind: 'folder', name: pathName(path), parentPath: pathParent(path), path } as FileSystemEntry<Item>)
     }
   }
+  let here: { path: string; files: FileSystemEntry<Item>[] } | undefined
   for (const item of items) {
-    const path = item.kind === 'folder' ? normalizeFolderPath(item.path) : item.path
+    // What has no date gets one below, which is no business of the item's.
+    const entry = item.kind === 'folder' && item.updatedAt === undefined ? makeEntry(item) : entryOf(item)
+    const { kind, parentPath, path } = entry
     if (!path) continue
-    if (item.kind === 'file') files.set(path, entryOf(item, path))
-    else folders.set(path, item.updatedAt === undefined ? makeEntry(item, path) : entryOf(item, path))
-    if (!folders.has(pathParent(path))) makeWay(pathParent(path))
+    if (kind === 'folder') folders.set(path, entry)
+    if (here?.path !== parentPath) {
+      makeWay(parentPath)
+      here = { path: parentPath, files: filesIn.get(parentPath) ?? [] }
+      filesIn.set(parentPath, here.files)
+    }
+    if (kind === 'file') here.files.push(entry)
   }
 
   const children = new Map<string, FileSystemEntry<Item>[]>()
-  for (const entry of [...folders.values(), ...files.values()]) {
-    const siblings = children.get(entry.parentPath)
-    if (siblings) siblings.push(entry)
-    else children.set(entry.parentPath, [entry])
+  for (const folder of folders.values()) {
+    const siblings = children.get(folder.parentPath)
+    if (siblings) siblings.push(folder)
+    else children.set(folder.parentPath, [folder])
   }
-  for (const siblings of children.values()) siblings.sort(compareEntryNames)
+  for (const [path, files] of filesIn) if (files.length) children.set(path, [...(children.get(path) ?? []), ...files])
+  for (const [path, entries] of children) if (!isInNameOrder(entries)) children.set(path, inNameOrder(entries))
   dateFolders(folders, children)
-  return { folders, files, children }
+  return { folders, files: { get: finderOf(children) }, children }
+}
+
+/** As hosts list large folders, which are then left as they are. */
+const isInNameOrder = (entries: readonly FileSystemEntry[]) =>
+  entries.every((entry, at) => at === 0 || compareEntryNames(entries[at - 1], entry) < 0)
+
+/** Of entries with the same path the last one holds. */
+const inNameOrder = <Entry extends FileSystemEntry>(entries: readonly Entry[]): Entry[] =>
+  Array.from(new Map(entries.map((entry) => [entry.path, entry])).values()).toSorted(compareEntryNames)
+
+/** A folder can change many times before anybody asks for more than one or two of its files. */
+function finderOf<Entry extends FileSystemEntry>(children: ReadonlyMap<string, readonly Entry[]>) {
+  let files: Map<string, Entry> | undefined
+  return (path: string): Entry | undefined => {
+    const near = placeIn(children.get(pathParent(path)) ?? [], { kind: 'file', name: pathName(path), path })
+    if (near?.path === path) return near
+    // A name can be another than its path tells.
+    files ??= new Map(
+      Array.from(children.values())
+        .flat()
+        .flatMap((entry) => (entry.kind === 'file' ? [[entry.path, entry] as const] : [])),
+    )
+    return files.get(path)
+  }
+}
+
+/** The last of these entries that does not stand behind `sought`. */
+function placeIn<Entry extends Named>(entries: readonly Entry[], sought: Named): Entry | undefined {
+  let [low, high] = [0, entries.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (compareEntryNames(entries[middle], sought) <= 0) low = middle + 1
+    else high = middle
+  }
+  return entries[low - 1]
 }
 
 /** A folder without a date of its own is as old as the newest thing in it. */

@@ -188,6 +188,15 @@ test('folders are made on the way to a file, and are as old as the newest thing 
   expect(children.get('')?.map(({ name }) => name)).toEqual(['a', 'z'])
 })
 
+test('a file is found by its path, whatever it is called, and listed once', () => {
+  const items: FileSystemItem[] = ['b', 'a10', 'a9', 'a9', 'F/c'].map((path) => ({ kind: 'file', path }))
+  items.push({ kind: 'file', path: '%2Fhome%2Fplan.txt', name: 'plan.txt' }, { kind: 'folder', path: 'F' })
+  const { children, files } = buildFileSystemIndex(items)
+  expect(items.map(({ path }) => files.get(path)?.path)).toEqual([...items.slice(0, -1).map(({ path }) => path), undefined])
+  expect([files.get('a1'), files.get('F/a9'), files.get('F/')]).toEqual([undefined, undefined, undefined])
+  expect(children.get('')?.map(({ name }) => name)).toEqual(['F', 'a9', 'a10', 'b', 'plan.txt'])
+})
+
 test('sizes sort with folders below empty files, and ties go by name in either direction', () => {
   const items: FileSystemItem[] = [
     { kind: 'file', path: 'b', size: 0 },
@@ -290,6 +299,6 @@ test('a listing shows what is wanted of a folder, in the wanted order, and the r
     ['b.png', 'd.txt', 'e', 'Äpfel.txt'],
     ['d.txt', 'b.png', 'e', 'Äpfel.txt'],
   ])
-  const inside = Array.from(index.files.values()).concat(Array.from(index.folders.values()))
+  const inside = Array.from(index.children.values()).flat()
   expect(outermost(inside).map(({ path }) => path)).not.toContain('e/apfel.pdf')
 })

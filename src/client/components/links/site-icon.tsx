@@ -5,6 +5,7 @@ import { cn } from '../../lib/cn.ts'
 import { ThemeProviderContext } from '../theme-provider.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 import { markIconlessThisSession, useIsIconlessThisSession } from './iconless-sites.ts'
+import { LinkServicesContext } from './link-services.ts'
 import { isNamelessHost } from './nameless-host.ts'
 
 const hostOf = (text: string) => URL.parse(text)?.hostname || text
@@ -16,7 +17,8 @@ export function SiteIcon({ className, href }: { className?: string; href: string
   const host = hostOf(href)
   const source = useFaviconUrl(host)
   const arrival = useImageArrival(source, 'icon')
-  if (useIsIconlessThisSession(host)) return null
+  const { hideSiteIcons } = useContext(LinkServicesContext)
+  if (useIsIconlessThisSession(host) || hideSiteIcons) return null
   return (
     <img
       alt=""

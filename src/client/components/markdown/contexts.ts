@@ -20,6 +20,9 @@ export type MarkdownSurface = {
 }
 export const MarkdownSurfaceContext = createContext<MarkdownSurface>({})
 
+/** Pictures that a text holds itself, by the short addresses that stand for them: reading one as text takes seconds. */
+export const HeldPicturesContext = createContext<ReadonlyMap<string, string>>(new Map())
+
 /** What draws the files that a text names. Whoever knows a chat's files provides it; without it the names stand as links. */
 export type FilePieces = {
   /** A `files` fence, by its text. */

@@ -6,7 +6,7 @@ import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll
 import { ChipBody, ChipButton, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
 import { LinkDestination } from '../links/link-destination.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
-import { FilePiecesContext, MarkdownSurfaceContext } from './contexts.ts'
+import { FilePiecesContext, HeldPicturesContext, MarkdownSurfaceContext } from './contexts.ts'
 import { FileLink } from './file-link.tsx'
 import { chatFilePathFromImageSrc, isImageKindAllowed, resolveImageSource } from './image-policy.ts'
 
@@ -14,6 +14,7 @@ import { chatFilePathFromImageSrc, isImageKindAllowed, resolveImageSource } from
 export function MarkdownImage({ alt = '', className, src = '', ...props }: ComponentProps<'img'>) {
   const { documentUrl, hideImages, imageKinds } = useContext(MarkdownSurfaceContext)
   const { FileImage } = useContext(FilePiecesContext)
+  const held = useContext(HeldPicturesContext).get(src)
   const { kind, source } = resolveImageSource(src, documentUrl)
   if (!isImageKindAllowed(kind, imageKinds)) {
     if (hideImages) return null
@@ -21,7 +22,7 @@ export function MarkdownImage({ alt = '', className, src = '', ...props }: Compo
     return <BlockedImage alt={alt} source={source} />
   }
   const path = documentUrl === undefined ? chatFilePathFromImageSrc(src) : undefined
-  if (path === undefined) return <ArrivingImage {...props} alt={alt} className={className} src={source} />
+  if (path === undefined) return <ArrivingImage {...props} alt={alt} className={className} src={held ?? source} />
   return FileImage ? <FileImage alt={alt} path={path} /> : <FileLink path={path}>{alt || path}</FileLink>
 }
 

@@ -1,0 +1,61 @@
+import { useMemo } from 'react'
+import { HeldPicturesContext } from '../../markdown/contexts.ts'
+import { UNTRUSTED_FILE_IMAGE_KINDS } from '../../markdown/image-policy.ts'
+import { SessionMarkdown } from '../../transcript/session-markdown.tsx'
+import { NotebookHtml, OutputPicture } from './html-output.tsx'
+import { withAppFormulas } from './read/notebook-formulas.ts'
+import type { NotebookOutput } from './read/outputs.ts'
+import { AnsiText } from './terminal-text.tsx'
+
+/** Text that is set apart from the writing around it. */
+export const OUTPUT_BLOCK_CLASS = 'overflow-x-auto rounded-lg bg-muted px-3 py-2 font-mono text-xs leading-5 whitespace-pre'
+const ERROR_BOX = 'rounded-lg border border-destructive/35 bg-destructive-soft px-3 py-2'
+
+/** One thing that a code cell put out. */
+export const NotebookOutputView = ({ output }: { output: NotebookOutput }) => (
+  <>
+    <OutputContent output={output} />
+    {'isCut' in output && output.isCut && (
+      <p className="mt-1 text-xs text-muted-foreground">This output is very long. Only its beginning is shown.</p>
+    )}
+  </>
+)
+
+function OutputContent({ output }: { output: NotebookOutput }) {
+  switch (output.type) {
+    case 'error':
+      return <AnsiText className={ERROR_BOX} lines={output.traceback} />
+    case 'html':
+      return <NotebookHtml html={output.html} />
+    case 'image':
+      return <OutputPicture alt={output.alt} src={output.src} />
+    case 'json':
+      return <pre className={OUTPUT_BLOCK_CLASS}>{output.json}</pre>
+    case 'markdown':
+      return <NotebookMarkdown source={output.markdown} />
+    case 'text':
+      return <AnsiText className={output.stream === 'stderr' ? ERROR_BOX : undefined} lines={output.lines} />
+  }
+}
+
+/** Written text of a notebook. It names no file beside it and no address: only pictures that it holds itself are drawn. */
+export function NotebookMarkdown({ source }: { source: string }) {
+  const { markdown, pictures } = useMemo(() => holdPictures(withAppFormulas(source)), [source])
+  return (
+    <HeldPicturesContext value={pictures}>
+      <SessionMarkdown headings="document" imageKinds={UNTRUSTED_FILE_IMAGE_KINDS} markdown={markdown} size="md" />
+    </HeldPicturesContext>
+  )
+}
+
+const LONG_PICTURE = /data:(image\/[\w.+-]+);base64,[\w+/=-]{1000,}/g
+
+function holdPictures(source: string): { markdown: string; pictures: ReadonlyMap<string, string> } {
+  const pictures = new Map<string, string>()
+  const markdown = source.replace(LONG_PICTURE, (picture, mimeType: string) => {
+    const address = `data:${mimeType},picture-${pictures.size}`
+    pictures.set(address, picture)
+    return address
+  })
+  return { markdown, pictures }
+}

@@ -1,0 +1,81 @@
+import { startTransition, useContext, useDeferredValue, useEffect, useMemo, useState } from 'react'
+import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
+import { useElement } from '../../../hooks/use-element.ts'
+import { languageName } from '../../../../shared/syntax-highlight-names.ts'
+import { LinkServicesContext } from '../../links/link-services.ts'
+import { useTextFind } from '../../markdown/document/use-text-find.ts'
+import { FileLoading } from '../states/file-loading.tsx'
+import { ViewerFindControl, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { NotebookCellView } from './notebook-cell.tsx'
+import { useNotebook, type KeyedNotebook } from './use-notebook.ts'
+
+/** A Jupyter notebook as it was last run. */
+export function NotebookViewer({ url }: { url: string }) {
+  const notebook = useNotebook(url)
+  const services = useContext(LinkServicesContext)
+  // A link could tell its site that the notebook was opened.
+  const quietServices = useMemo(() => ({ ...services, hideSiteIcons: true }), [services])
+  if (!notebook) return <FileLoading />
+  return (
+    <LinkServicesContext value={quietServices}>
+      <NotebookDocument notebook={notebook} />
+    </LinkServicesContext>
+  )
+}
+
+function NotebookDocument({ notebook }: { notebook: KeyedNotebook }) {
+  const [scroller, setScroller] = useElement()
+  const { cells, language } = notebook
+  return (
+    <div className="absolute inset-0 flex flex-col">
+      <ViewerToolbar aria-label="Notebook">
+        <span className="min-w-0 truncate px-1.5 tabular-nums">
+          {`${cells.length.toLocaleString()} ${cells.length === 1 ? 'cell' : 'cells'}`}
+          <span className="text-muted-foreground">{`, ${languageName(language)}`}</span>
+        </span>
+        <ViewerToolbarSpacer />
+        <NotebookFind scroller={scroller} />
+      </ViewerToolbar>
+      {cells.length ? (
+        <div
+          aria-label="Cells"
+          className="@container min-h-0 flex-1 overflow-y-auto outline-none focus-visible:outline-3 focus-visible:-outline-offset-3 focus-visible:outline-ring/50"
+          {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}
+          ref={setScroller}
+          role="region"
+          tabIndex={0}
+        >
+          <div className="mx-auto max-w-216 px-6 py-6 @max-[520px]:px-4">
+            <Cells notebook={notebook} />
+          </div>
+        </div>
+      ) : (
+        <p className="m-auto p-6 text-sm text-muted-foreground">This notebook is empty.</p>
+      )}
+    </div>
+  )
+}
+
+function NotebookFind({ scroller }: { scroller: HTMLElement | null }) {
+  const { ranges: _, step, ...find } = useTextFind({ content: scroller, scroller })
+  return <ViewerFindControl {...find} onStep={step} />
+}
+
+/** A long notebook is there at once with its first cells. The others follow in runs, and wait for whatever the person does. */
+const RUN_CELLS = 40
+
+function Cells({ notebook }: { notebook: KeyedNotebook }) {
+  const { cells, keys, language } = useDeferredValue(notebook)
+  const [drawn, setDrawn] = useState(RUN_CELLS)
+  const isWhole = drawn >= cells.length
+  useEffect(() => {
+    if (isWhole) return undefined
+    const next = setTimeout(() => startTransition(() => setDrawn(drawn + RUN_CELLS)))
+    return () => clearTimeout(next)
+  }, [drawn, isWhole])
+  return cells.slice(0, drawn).map((cell, index) => (
+    <div className="not-first:mt-4" data-cell={cell.type} key={keys[index]}>
+      <NotebookCellView cell={cell} language={language} />
+    </div>
+  ))
+}

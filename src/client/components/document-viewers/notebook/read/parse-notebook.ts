@@ -1,0 +1,71 @@
+import { isObject, joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
+import { normalizeOutputs, type NotebookOutput } from './outputs.ts'
+
+export type NotebookCell = {
+  /** Its place and the notebook's own name for it: some notebooks give two cells one name. */
+  id: string
+  type: 'markdown' | 'code' | 'raw'
+  source: string
+  executionCount: number | null
+  outputs: readonly NotebookOutput[]
+}
+export type Notebook = { cells: readonly NotebookCell[]; /** What its code is written in. */ language: string }
+
+/** Reads a notebook of any format from 3 on. It throws on text that is none, and skips what it can't read inside one. */
+export function parseNotebook(text: string): Notebook {
+  const root: unknown = JSON.parse(text)
+  if (!isObject(root)) throw new Error('Notebook is not a JSON object')
+  return { cells: collectCells(root).flatMap((cell, index) => normalizeCell(cell, index) ?? []), language: readLanguage(root) }
+}
+
+/** An empty list is a notebook in which nothing was written yet. */
+function collectCells({ cells, worksheets }: JsonObject): readonly unknown[] {
+  if (Array.isArray(cells)) return cells
+  if (!Array.isArray(worksheets)) throw new Error('Notebook has no cells')
+  return worksheets.flatMap((sheet) => (isObject(sheet) ? listOf(sheet.cells) : []))
+}
+
+export function readLanguage({ metadata }: JsonObject): string {
+  const { kernelspec, language_info: info } = isObject(metadata) ? metadata : {}
+  return textOf(isObject(info) && info.name) || textOf(isObject(kernelspec) && kernelspec.language) || 'python'
+}
+
+export function normalizeCell(value: unknown, index: number): NotebookCell | undefined {
+  if (!isObject(value)) return undefined
+  const type = readCellType(value.cell_type)
+  const source = joinLines(value.source ?? value.input)
+  const name = textOf(value.id)
+  return {
+    id: name ? `${index}-${name}` : `cell-${index}`,
+    type,
+    source: type === 'markdown' ? withHeadingLevel(applyAttachments(source, value.attachments), value) : source,
+    executionCount: readCount(value.execution_count ?? value.prompt_number),
+    outputs: type === 'code' ? normalizeOutputs(value.outputs) : [],
+  }
+}
+
+const readCellType = (value: unknown): NotebookCell['type'] =>
+  value === 'code' ? 'code' : value === 'markdown' || value === 'heading' ? 'markdown' : 'raw'
+
+/** Before nbformat 4 a heading was a cell of its own kind, without its marks. */
+const withHeadingLevel = (source: string, { cell_type: type, level }: JsonObject): string =>
+  type === 'heading' ? `${'#'.repeat(Math.min(Math.max(readCount(level) ?? 1, 1), 6))} ${source.replace(/\s*\n\s*/g, ' ')}` : source
+
+/** Puts the pictures that were pasted into a text in the place of their names. */
+export function applyAttachments(source: string, attachments: unknown): string {
+  if (!isObject(attachments)) return source
+  return Object.keys(attachments)
+    .sort((one, other) => other.length - one.length)
+    .reduce((text, name) => {
+      const bundle = attachments[name]
+      const picture = isObject(bundle) ? Object.entries(bundle).find(([mimeType]) => /^image\/[\w.+-]+$/i.test(mimeType)) : undefined
+      const data = joinLines(picture?.[1]).replace(/\s+/g, '')
+      // Anything else could name further attachments, and those again others.
+      if (!picture || !/^[\w+/=-]+$/.test(data)) return text
+      const address = `data:${picture[0].toLowerCase()};base64,${data}`
+      return [name, encodeURIComponent(name.toWellFormed())].reduce(
+        (all, written) => all.replaceAll(`attachment:${written}`, () => address),
+        text,
+      )
+    }, source)
+}

@@ -31,7 +31,7 @@ test('a window places, undoes, and is told in codes and sentences why something 
     journalId: expect.any(String) as string,
   })
   const undone = await call(files.undo, { journalId: moved.journalId! }, { context })
-  expect(undone).toEqual({ kind: 'move', journalId: moved.journalId, path: at('a.txt'), isFolder: false })
+  expect(undone).toEqual({ kind: 'move', journalId: moved.journalId, path: at('a.txt'), paths: [at('a.txt')], isFolder: false })
   expect(moves).toEqual([
     ['a.txt', 'to/a (2).txt'],
     ['to/a (2).txt', 'a.txt'],
@@ -47,6 +47,30 @@ test('a window places, undoes, and is told in codes and sentences why something 
   await expect(tooLong).rejects.toMatchObject({ code: 'FILE_SYSTEM_ERROR', message: 'Its name is too long for the disk.' })
   const intoFile = call(files.copyInto, { ...asked, folder: at('to/a.txt') }, { context })
   await expect(intoFile).rejects.toMatchObject({ message: 'It is not a folder.' })
+})
+
+test('an undo by keys waits for what is under way, and never takes back the action before it', async () => {
+  const { services } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'a.txt', 'b.txt', 'c.txt', 'to/')
+  const slow = Promise.withResolvers<void>()
+  const files = createFileActionProcedures({
+    ...services,
+    moveToTrash: async (thing) => {
+      await slow.promise
+      await services.moveToTrash(thing)
+    },
+  })
+  await call(files.moveInto, { folder: at('to'), paths: [at('a.txt'), at('b.txt')] }, { context })
+  const trashing = call(files.trash, { path: at('c.txt') }, { context })
+  await expect(call(files.undo, undefined, { context })).rejects.toMatchObject({
+    code: 'CANNOT_UNDO',
+    message: 'Your last action is still under way. Undo it once it is done.',
+  })
+  const undone = call(files.undo, undefined, { context })
+  slow.resolve()
+  await trashing
+  expect(await undone).toMatchObject({ kind: 'trash', paths: [at('c.txt')] })
+  expect(await call(files.undo, undefined, { context })).toMatchObject({ kind: 'move', paths: [at('a.txt'), at('b.txt')] })
 })
 
 test('what Windows’ ransomware protection refused is told with the programs to let through', async () => {

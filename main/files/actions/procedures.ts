@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
@@ -21,6 +22,8 @@ const undoing = procedure.errors({
   NOTHING_TO_UNDO: { message: 'There is nothing to undo' },
   CANNOT_UNDO: { message: 'That cannot be undone' },
 })
+/** How long an undo waits for actions that are still under way. */
+const UNDO_WAITS_MS = 1000
 type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors']
 
 const ofPath = z.object({ path: z.string() })
@@ -40,10 +43,22 @@ export const PlaceInputSchema = z.object({
 export function createFileActionProcedures(services: FileActionServices) {
   const actions = createFileActions(services)
   const undo = createUndoFiles(services)
+  const underWay = new Set<Promise<unknown>>()
+
+  /** Whether all that was begun is done, or soon is. */
+  async function isAllDone(): Promise<boolean> {
+    const waited = new AbortController()
+    const done = Promise.allSettled(underWay).then(() => true)
+    const isDone = await Promise.race([done, sleep(UNDO_WAITS_MS, false, { signal: waited.signal, ref: false })])
+    waited.abort()
+    return isDone
+  }
 
   /** Runs what writes into a folder, and tells a window why it failed. */
   async function into<Answer>(folder: string, errors: ActionErrors, act: () => Promise<Answer>): Promise<Answer> {
-    const outcome = await writeOrBlock(folder, act, services.confirmedBlock)
+    const acted = writeOrBlock(folder, act, services.confirmedBlock)
+    underWay.add(acted)
+    const outcome = await acted.finally(() => underWay.delete(acted))
     if (outcome.ok) return outcome.value
     if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
     const { error: cause } = outcome
@@ -78,6 +93,9 @@ export function createFileActionProcedures(services: FileActionServices) {
       .input(z.object({ programs: z.array(z.string()).min(1) }))
       .handler(async ({ input }) => ({ outcome: await allowThroughProtection(input.programs) })),
     undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
+      // The keys mean the last thing that was done, never the one before a copy that still runs.
+      if (input?.journalId === undefined && !(await isAllDone()))
+        throw errors.CANNOT_UNDO({ message: 'Your last action is still under way. Undo it once it is done.' })
       try {
         return await undo(input)
       } catch (error) {

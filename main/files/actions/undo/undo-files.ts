@@ -15,6 +15,8 @@ export type UndoAnswer = {
   journalId: string
   /** Where the thing is now that came back; null when something was removed. */
   path: string | null
+  /** All that came back, where it is now. */
+  paths: string[]
   isFolder: boolean
 }
 
@@ -58,7 +60,8 @@ async function undoFiles(journalId: string | undefined, services: FileActionServ
     if (entry.kind === 'rename') await followMove(entry.to, entry.from)
     if (entry.kind === 'move') for (const { from, to } of entry.moved) await followMove(to, from)
     const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
-    return { kind: entry.kind, journalId: entry.id, path, isFolder }
+    const paths = entry.kind === 'move' ? entry.moved.map(({ from }) => from) : path === null ? [] : [path]
+    return { kind: entry.kind, journalId: entry.id, path, paths, isFolder }
   }
 }
 

@@ -36,7 +36,7 @@ const undoFailed = (error: unknown) => {
 /** Picks what came back, or says where it is. */
 function show(undone: readonly UndoAnswer[], page: PageNow): void {
   page.reread()
-  const back = undone.flatMap(({ path }) => path ?? [])
+  const back = undone.flatMap(({ paths }) => paths)
   const [last] = undone.slice(-1)
   if (!last || (back.length && page.selectThere(back))) return
   toast(wordsFor(last), { id: UNDONE_TOAST })

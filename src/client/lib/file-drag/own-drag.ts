@@ -1,6 +1,8 @@
 // The window's own drag of files, from its start until it has ended. A drop that the window takes itself needs no reading of files,
 // and the folder that was left opens for no drag of its own.
 
+/** A drag that rests so long on a folder or a tab opens it. */
+export const SPRING_AFTER_MS = 700
 /** The pointer events that a press still sends as its drag begins. */
 const END_GRACE_MS = 300
 

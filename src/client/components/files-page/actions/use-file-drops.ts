@@ -1,13 +1,11 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type DragEvent } from 'react'
 import { folderOf } from '../../../../shared/host-path.ts'
-import { endOwnFileDrag, ownFileDragInAir, releaseSelfFileDrag } from '../../../lib/file-drag/own-drag.ts'
+import { endOwnFileDrag, ownFileDragInAir, releaseSelfFileDrag, SPRING_AFTER_MS } from '../../../lib/file-drag/own-drag.ts'
 import { hostPathIn } from '../host-paths.ts'
 import type { PageNow } from './page-now.ts'
 import { pathsOfFiles } from './paste.ts'
 import { placeFiles } from './place-files.ts'
 
-/** A drag that rests so long on a folder opens it. */
-export const SPRING_AFTER_MS = 700
 const STILL_WITHIN_PX = 6
 
 type Places = {

@@ -54,6 +54,27 @@ test('tabs open, close, come back, and are walked by keys', async () => {
   expect(await names(page)).toEqual(['Tour 2027', 'Browser'])
 })
 
+test('files that are dragged onto a tab and rest there bring it up', async () => {
+  const page = await openScene(import.meta.url, 'Three')
+  await expect.poll(() => names(page)).toContain('Browser')
+  const dragOver = (index: number, type: string) =>
+    tabs(page)
+      .nth(index)
+      .evaluate((tab, name) => {
+        const dataTransfer = new DataTransfer()
+        if (name === 'Files') dataTransfer.items.add(new File([], 'plan.txt'))
+        else dataTransfer.setData(name, 'words')
+        tab.dispatchEvent(new DragEvent('dragover', { bubbles: true, dataTransfer }))
+      }, type)
+  // Passed over on the way, and words that are dragged, open nothing.
+  await dragOver(1, 'Files')
+  await dragOver(2, 'text/plain')
+  await page.waitForTimeout(900)
+  expect(await page.evaluate(() => up())).toBe('a')
+  await dragOver(2, 'Files')
+  await expect.poll(() => page.evaluate(() => up())).toBe('c')
+})
+
 test('a tab dragged along its row takes its place at the release, and Escape takes the drag back', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Choir tour budget')

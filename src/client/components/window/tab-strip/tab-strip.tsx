@@ -9,6 +9,7 @@ import { SettledRow } from './settled-row.tsx'
 import { offsetToStandAt } from './standing.ts'
 import { CLOSE_FITS, isSameLayout, MIN_TAB, NAME_FITS, stripLayout } from './strip-layout.ts'
 import { Tab, type StripTab } from './tab.tsx'
+import { useSpringTab } from './use-spring-tab.ts'
 
 export type { StripTab } from './tab.tsx'
 
@@ -57,6 +58,7 @@ export function TabStrip(props: TabStripProps) {
     if (tab && heldAt !== undefined) tab.style.transform = `translateX(${offsetToStandAt(tab, heldAt)}px)`
   })
 
+  const spring = useSpringTab((target) => tabOf(target)?.dataset.tabKey, props.onSelect)
   const press = (event: React.PointerEvent<HTMLDivElement>) => {
     const tab = tabOf(event.target)
     const key = tab?.dataset.tabKey
@@ -119,6 +121,7 @@ export function TabStrip(props: TabStripProps) {
             const key = tabOf(event.target)?.dataset.tabKey
             if (event.button === 1 && key !== undefined) props.onClose(key)
           }}
+          {...spring}
           onClick={clicked}
           onKeyDown={keyDown}
           // A press leaves the keyboard where it is: with the words in the tab, which may be carried to another window.

@@ -13,7 +13,8 @@ import { UnsavedTextNote } from '../code-editor/editor-notes.tsx'
 import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
 import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
-import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
+import { UpdatedNote } from '../document-viewers/states/updated-note.tsx'
+import { useUpdatedNote } from '../document-viewers/states/use-updated-note.ts'
 import { BrokenDrawingError, ViewerErrorContext } from '../document-viewers/states/viewer-errors.ts'
 import { toast } from '../ui/toast/index.ts'
 import { DrawingBoard, drawingCanvasOf } from './drawing-canvas.tsx'
@@ -81,7 +82,7 @@ export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasPro
   const [shown] = useState({ scene, version: initial.version })
   /** What the canvas last told of itself, for a session that begins later. */
   const report = useRef<Parameters<ExcalidrawSession['onCanvasChange']>>(undefined)
-  const markUpdated = useMarkUpdated()
+  const { mark: markUpdated, ...note } = useUpdatedNote()
 
   const begin = useEffectEvent((canvas: ExcalidrawImperativeAPI) =>
     createExcalidrawSession({
@@ -134,6 +135,10 @@ export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasPro
           readOnly={!isSaveable}
           scene={scene}
         />
+        {/* Below the canvas's tools. */}
+        <div className="absolute inset-x-0 top-20">
+          <UpdatedNote {...note} />
+        </div>
         {status === 'error' && session && <SaveFailedPill onRetry={session.saveAgain} />}
       </div>
     </div>

@@ -150,11 +150,11 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
   }
 
   async function pull() {
+    const isBusy = () => !drawn || canvas.isPressed()
+    const newer = isDestroyed || isBusy() ? null : await files.readNewer(hostPath, disk.version)
     if (isDestroyed) return
-    const newer = await files.readNewer(hostPath, disk.version)
-    if (isDestroyed || !newer) return
-    if (drawn && !canvas.isPressed()) await takeIn(newer)
-    else retryIn(BUSY_RETRY_MS, () => void queue.pull(pull))
+    if (isBusy()) retryIn(BUSY_RETRY_MS, () => void queue.pull(pull))
+    else if (newer) await takeIn(newer)
   }
 
   /** Answers whether the file came to hold a drawing. One that is none yet is left alone: the next change on disk tells of itself. */

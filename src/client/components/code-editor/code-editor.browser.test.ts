@@ -95,6 +95,12 @@ test('what a full disk refuses stays on screen, and is offered when the file is 
   await expect.poll(onDisk).toBe('zero\none and a half\ntwo\n')
 })
 
+test('each line of a text runs as its script does', async () => {
+  const { page } = await open('مرحبا بالعالم\nhello\nשלום\n', 'Prose')
+  const directions = page.locator('.cm-line').evaluateAll((lines) => lines.map((line) => getComputedStyle(line).direction))
+  expect(await directions).toEqual(['rtl', 'ltr', 'rtl', 'ltr'])
+})
+
 test('a text that no save could give back is only shown, and follows its file', async () => {
   const { line, page, replace, set } = await open('one\n', 'Prose')
   await page.getByRole('button', { name: 'Close' }).click()

@@ -20,6 +20,7 @@ serveInPage({
   files: {
     read: os.handler(readDisk),
     readNewer: os.handler(({ input }) => (versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk())),
+    isBeingWritten: os.handler(() => false),
     write: os.handler(({ input }) => {
       if (disk.refusal) throw new Error(disk.refusal)
       const { baseVersion, content } = input as unknown as { baseVersion: string; content: string }

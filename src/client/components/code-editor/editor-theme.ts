@@ -1,5 +1,6 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { lineDirections } from './line-directions.ts'
 
 const code = { fontFamily: 'var(--font-code)', fontSize: '14px', lineHeight: '20px' }
 const selection = { backgroundColor: 'var(--selection) !important' }
@@ -42,8 +43,11 @@ export const ostrelEditorTheme: Extension = EditorView.theme({
 })
 
 /** Plain text is set to be read, as where it is only shown. */
-export const proseTheme: Extension = EditorView.theme({
-  '.cm-scroller': { fontFamily: 'var(--font-sans)', fontSize: '14px', lineHeight: '22px' },
-  '.cm-content': { padding: '24px 0' },
-  '.cm-line': { padding: '0 32px' },
-})
+export const proseTheme: Extension = [
+  lineDirections,
+  EditorView.theme({
+    '.cm-scroller': { fontFamily: 'var(--font-sans)', fontSize: '14px', lineHeight: '22px' },
+    '.cm-content': { padding: '24px 0' },
+    '.cm-line': { padding: '0 32px' },
+  }),
+]

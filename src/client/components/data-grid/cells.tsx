@@ -22,6 +22,8 @@ function useLight(element: RefObject<HTMLElement | null>, lit: object | undefine
 type HeaderCellProps = {
   box: Box
   column: GridColumn
+  /** Its place among the columns that are shown. */
+  index: number
   isMenuOpen: boolean
   /** The set of lit cells, if this is one of them. */
   lit?: object
@@ -32,13 +34,14 @@ type HeaderCellProps = {
   onSort: () => void
 }
 
-export function HeaderCell({ box, column, isMenuOpen, lit, onMenu, onResetSize, onResize, onSort, sorted }: HeaderCellProps) {
+export function HeaderCell({ box, column, index, isMenuOpen, lit, onMenu, onResetSize, onResize, onSort, sorted }: HeaderCellProps) {
   const cell = useRef<HTMLDivElement>(null)
   useLight(cell, lit)
   const { align, name, type } = column
   const Mark = sorted === 'asc' ? ArrowUp : ArrowDown
   return (
     <div
+      aria-colindex={index + 1}
       aria-sort={sorted ? (sorted === 'asc' ? 'ascending' : 'descending') : undefined}
       className={cn('group/head absolute inset-y-0 border-r border-border', isMenuOpen && 'bg-accent')}
       ref={cell}

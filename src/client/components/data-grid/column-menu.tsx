@@ -48,15 +48,25 @@ type HeaderMenuProps = {
   /** The header's button, while its menu is open. */
   anchor: HTMLElement | undefined
   column: ReturnType<GridTable['getColumn']>
+  /** What has the keyboard afterwards. */
+  home: HTMLElement | null
   onClose: () => void
   onRename?: () => void
 }
 
 /** What can be done with one column. */
-export function HeaderMenu({ anchor, column, onClose, onRename }: HeaderMenuProps) {
+export function HeaderMenu({ anchor, column, home, onClose, onRename }: HeaderMenuProps) {
   return (
     <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>
-      <DropdownMenuContent align="end" anchor={anchor} onCloseAutoFocus={(event) => event.preventDefault()}>
+      <DropdownMenuContent
+        align="end"
+        anchor={anchor}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          // The field of a name that is to be changed has it already.
+          if (!home?.contains(document.activeElement)) home?.focus({ preventScroll: true })
+        }}
+      >
         <DropdownMenuItem onSelect={() => column?.toggleSorting(false)}>
           <ArrowUp size={16} strokeWidth={1.5} />
           Sort ascending

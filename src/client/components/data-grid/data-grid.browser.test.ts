@@ -109,6 +109,28 @@ test('cells are written, cleared and pasted into, and columns are renamed', asyn
   await page.getByRole('columnheader', { name: 'Part' }).waitFor()
 })
 
+test('a column is sorted and renamed with the keyboard alone', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.keyboard.press('Tab')
+  while (!(await page.evaluate(() => document.activeElement?.role === 'grid'))) await page.keyboard.press('Tab')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Alt+ArrowDown')
+  await page.getByRole('menuitem', { name: 'Sort ascending' }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => texts(page, 1)).toEqual(['9', '10', '100'])
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await page.keyboard.press('Shift+F10')
+  await page.keyboard.type('Ren')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Age' }).waitFor()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Years')
+  await page.keyboard.press('Enter')
+  await page.getByRole('columnheader', { name: 'Years' }).waitFor()
+})
+
 test('100,000 rows of 40 columns scroll, sort and are selected with few cells in the page', async () => {
   const page = await openScene(import.meta.url, 'Large')
   const grid = page.getByRole('grid')

@@ -85,6 +85,13 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
     if (event.target !== event.currentTarget || !shown.rowCount || !shown.columnCount) return
     const isCommand = commandKeyHeld(event)
+    const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey) || (event.key === 'ArrowDown' && event.altKey)
+    if (isMenuKey && selection) {
+      const { column } = clampPosition(selection.focus, shown)
+      const anchor = event.currentTarget.querySelector<HTMLElement>(`[role=columnheader][aria-colindex="${column + 1}"]`)
+      if (anchor) setMenu({ anchor, column })
+      return event.preventDefault()
+    }
     if (editing.onEditingKey(event)) return event.preventDefault()
     if (isCommand && event.key.toLowerCase() === 'a') {
       event.preventDefault()
@@ -180,6 +187,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
                 <HeaderCell
                   box={box}
                   column={columns[source] ?? { name: '' }}
+                  index={index}
                   isMenuOpen={menu?.column === index}
                   key={column.id}
                   lit={litBy(cellKey('h', source))}
@@ -257,6 +265,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
       <HeaderMenu
         anchor={menu?.anchor}
         column={menu && view.columns[menu.column]}
+        home={scroller}
         onClose={() => setMenu(undefined)}
         {...(edit && menu && { onRename: () => editing.startEdit({ row: HEADER_ROW, column: menu.column }) })}
       />

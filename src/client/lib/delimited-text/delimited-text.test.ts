@@ -188,6 +188,14 @@ test.each<[string, TableEdit]>([
   expect(applyEdit(before, redo, noNotes())?.text).toBe(after.text)
 })
 
+test('an empty file gets its first column, which an undo takes back', () => {
+  const before = read('\uFEFF')
+  const edit: TableEdit = { kind: 'addColumn', name: 'Column 1' }
+  const after = read(make(before.text, edit) ?? '')
+  expect(after.values).toEqual([['Column 1']])
+  expect(make(after.text, undoOf(edit, before, after))).toBe(before.text)
+})
+
 test('a last row that stood below a blank line comes back as the last one', () => {
   const before = read('h\n\n1\n\n2')
   const edit: TableEdit = { kind: 'deleteRows', refs: [ref(before.text, 4)] }

@@ -2,6 +2,7 @@ import { parseAfter } from './parse-after.ts'
 import { hasKey, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
 import {
   applySplices,
+  encodeField,
   spliceAddColumn,
   spliceCells,
   spliceDeleteRows,
@@ -102,6 +103,7 @@ export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): 
     case 'cells':
       return setCells(doc, edit.cells, notes)
     case 'addColumn':
+      if (doc.headerRecord < 0) return { edit, text: doc.text + encodeField(doc, edit.name, false) + doc.eol }
       return { edit, text: applySplices(doc.text, spliceAddColumn(doc, edit.name)) }
     case 'insertRow': {
       const found = locate(doc, edit.ref)
@@ -134,7 +136,9 @@ export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): 
     case 'dropColumn': {
       const column = widthOf(doc) - 1
       const isSame = doc.values[doc.headerRecord]?.[column] === edit.name && !doc.rowRecords.some((record) => doc.values[record]?.[column])
-      return isSame ? { edit, text: applySplices(doc.text, spliceDropColumn(doc)) } : undefined
+      if (!isSame) return undefined
+      const splices = column ? spliceDropColumn(doc) : doc.rowRecords.length ? [] : spliceDeleteRows(doc, [doc.headerRecord])
+      return { edit, text: applySplices(doc.text, splices) }
     }
   }
 }

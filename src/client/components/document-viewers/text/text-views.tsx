@@ -31,11 +31,18 @@ export const CodeView = ({ filename, url, wrapLines }: TextViewProps & { filenam
   </FileText>
 )
 
-/** A plain text file, set to be read. */
+/** A plain text file, set to be read. Each line runs as its own script does. */
 export const PlainTextView = ({ url, wrapLines }: TextViewProps) => (
   <FileText url={url}>
     {(text) => (
-      <div className={cn('p-8 text-sm leading-relaxed', wrapLines ? wrapLinesClassName : `w-max ${wholeLinesClassName}`)}>{text}</div>
+      <div
+        className={cn(
+          'p-8 text-sm leading-relaxed [unicode-bidi:plaintext]',
+          wrapLines ? wrapLinesClassName : `w-max ${wholeLinesClassName}`,
+        )}
+      >
+        {text}
+      </div>
     )}
   </FileText>
 )

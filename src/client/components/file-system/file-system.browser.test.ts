@@ -167,6 +167,22 @@ test('rows that come, move and go leave the selection, the scrolling and a name 
   expect(await selected(page)).toEqual(['note 00055.txt'])
 })
 
+test.each([
+  ['icons', 'note 00041.txt'],
+  ['table', 'note 00031.txt'],
+])('in %s the picked row stays where it is seen while files come above it', async (view, path) => {
+  const page = await open('Hundred')
+  await page.getByRole('button', { name: view, exact: true }).click()
+  await scrollTo(page, 700)
+  await nameOf(page, path).click()
+  const top = async () => (await page.locator(`[data-file-system-item="${path}"]`).boundingBox())!.y
+  const before = await top()
+  for (let round = 0; round < 12; round++) {
+    await page.evaluate((number) => window.change((items) => [...items, { kind: 'file', path: `a ${number}.txt` }]), round)
+    expect(await top()).toBe(before)
+  }
+})
+
 test('a name that is edited keeps its place in a short folder too, whatever comes and goes above it', async () => {
   const page = await open('Tour')
   await nameOf(page, 'cherry.tar.gz').click()

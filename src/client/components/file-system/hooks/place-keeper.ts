@@ -31,7 +31,7 @@ export function createPlaceKeeper(
       if (before?.rows === next?.rows) return
       if (before && next && viewport.current && awaited === null) {
         gone = goneRow(before.rows, next.rows, lead()) ?? gone
-        const moved = movedBy(before, next, viewport.current, edited())
+        const moved = movedBy(before, next, viewport.current, { edited: edited(), lead: lead() })
         if (moved) {
           if (edited() === null) viewport.current.scrollTop += moved
           else room.scrollBy(viewport.current, moved)
@@ -76,10 +76,15 @@ export function createPlaceKeeper(
 }
 
 /**
- * How far most of the rows on screen were moved; nothing where they went different ways, as by another sort. At the very top, what is
- * new is to be seen.
+ * How far the rows on screen were moved: the one that leads, or most of them; nothing where they went different ways, as by another
+ * sort. At the very top, what is new is to be seen.
  */
-function movedBy(before: ListingNav, next: ListingNav, { clientHeight, scrollTop }: HTMLElement, edited: string | null): number {
+function movedBy(
+  before: ListingNav,
+  next: ListingNav,
+  { clientHeight, scrollTop }: HTMLElement,
+  { edited, lead }: { edited: string | null; lead: string | null },
+): number {
   const { topOf } = next
   const topBefore = before.topOf
   if (!topOf || !topBefore) return 0
@@ -89,23 +94,26 @@ function movedBy(before: ListingNav, next: ListingNav, { clientHeight, scrollTop
   if (scrollTop <= 0) return 0
 
   const seen = new Map<string, number>()
+  const tops = new Set<number>()
   for (let index = firstFrom(before, scrollTop); index < before.rows.length && topBefore(index) < scrollTop + clientHeight; index++) {
     seen.set(before.rows[index].path, topBefore(index))
+    tops.add(topBefore(index))
   }
-  const moves = new Map<number, number>()
-  let found = 0
-  for (let index = 0; index < next.rows.length && seen.size; index++) {
+  const [first, second = first] = tops
+  const moves = new Map<string, number>()
+  for (let index = 0; index < next.rows.length && moves.size < seen.size; index++) {
     const { path } = next.rows[index]
     const top = seen.get(path)
-    if (top === undefined) continue
-    seen.delete(path)
-    found++
-    const moved = topOf(index) - top
-    moves.set(moved, (moves.get(moved) ?? 0) + 1)
+    if (top !== undefined) moves.set(path, topOf(index) - top)
   }
-  const most = Array.from(moves).toSorted(([, one], [, other]) => other - one)[0]
-  return most && most[1] * 2 > found ? most[0] : 0
+  const all = Array.from(moves.values())
+  // What comes among tiles takes the last one of each line to the next: each time only a few, and in the end all of them.
+  const held = moves.get(lead ?? '')
+  if (held !== undefined && isMost(all, (moved) => Math.abs(moved - held) <= second - first)) return held
+  return all.find((one) => isMost(all, (moved) => moved === one)) ?? 0
 }
+
+const isMost = (moves: readonly number[], isOne: (moved: number) => boolean) => moves.filter(isOne).length * 2 > moves.length
 
 /** The first row that begins at or below an offset. */
 function firstFrom({ rows, topOf }: ListingNav, offset: number): number {

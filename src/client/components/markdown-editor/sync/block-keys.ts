@@ -59,7 +59,9 @@ export const sameMeaning = (one: readonly Node[], other: readonly Node[]): boole
   return found.length === wanted.length && found.every((meaning, i) => meaning === wanted[i])
 }
 
-/** White space at either end of a line does not count, nor do the marks that white space wears: Markdown cannot say them. */
+const STYLES = new Set(['strong', 'emphasis', 'strike_through'])
+
+/** White space at either end of a line does not count, nor how white space and signs are set: Markdown cannot always say it. */
 function meaningOfLine(block: Node): string {
   let text = ''
   let worn = ''
@@ -68,18 +70,22 @@ function meaningOfLine(block: Node): string {
     worn = marks
   }
   for (const child of block.children) {
-    const marks = child.marks
-      .filter((mark) => !isBareAddress(mark, child.text))
-      .map((mark) => named(mark, UNTOLD))
-      .sort()
-      .join('')
+    const all = child.marks.filter((mark) => !isBareAddress(mark, child.text))
+    const styles = all.filter((mark) => STYLES.has(mark.type.name))
+    const namesOf = (marks: readonly Mark[]) =>
+      marks
+        .map((mark) => named(mark, UNTOLD))
+        .sort()
+        .join('')
+    const marks = namesOf(all)
+    const unstyled = styles.length ? namesOf(all.filter((mark) => !styles.includes(mark))) : marks
     if (child.type.name === 'hardbreak') text += child.attrs.isInline ? '\n' : '\r'
     else if (!child.isText) add(marks, `\u0003${named(child, UNTOLD)}`)
-    else if (child.marks.some((mark) => mark.type.spec.code)) add(marks, child.text ?? '')
+    else if (all.some((mark) => mark.type.spec.code)) add(marks, child.text ?? '')
     else
-      for (const piece of child.text?.match(/[ \t]+|[^ \t]+/g) ?? []) {
+      for (const piece of child.text?.match(/[ \t]+|[\p{P}\p{S}]+|[^ \t\p{P}\p{S}]+/gu) ?? []) {
         if (/^[ \t]/.test(piece)) text += piece
-        else add(marks, piece)
+        else add(/^[\p{P}\p{S}]/u.test(piece) ? unstyled : marks, piece)
       }
   }
   return text.replace(/[ \t]*([\n\r])[ \t]*/g, '$1').replace(/^[ \t\n\r]+|[ \t\n\r]+$/g, '')

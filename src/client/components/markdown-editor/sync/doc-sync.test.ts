@@ -114,6 +114,18 @@ describe('saving', () => {
     ['a typed address', 'see\n', () => type(' https://a.example/b_c', 'see'), 'see https://a.example/b_c\n'],
     ['white space at an end', 'a\n\nb\n', () => type(' ', 'a'), 'a\n\nb\n'],
     ['a new item', '- a\n- b\n\n1. x\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '- a\n- b\n\n1. x\n'],
+    [
+      'an item amid numbered ones',
+      '1) ab\n2) c\n',
+      () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)),
+      '1) a\n2) b\n3) c\n',
+    ],
+    [
+      'a mark that ends at a sign inside a word',
+      'ab(c)d\n',
+      () => editor.view.dispatch(editor.view.state.tr.addMark(3, 6, editor.view.state.schema.marks.strong.create())),
+      'ab(**c**)d\n',
+    ],
     ['a split item', '+ ab\n+ c\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '+ a\n+ b\n+ c\n'],
     ['a removed block between two lists', '- a\n\nb\n\n- c\n', () => remove(1), '- a\n\n* c\n'],
     ['a removed block with a definition behind it', 'a [r]\n\nb\n\n[r]: x\n', () => remove(1), 'a [r]\n\n[r]: x\n'],

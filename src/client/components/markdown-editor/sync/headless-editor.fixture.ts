@@ -4,7 +4,7 @@ import { commonmark } from '@milkdown/kit/preset/commonmark'
 import { gfm } from '@milkdown/kit/preset/gfm'
 import type { Node } from '@milkdown/kit/prose/model'
 import { EditorState, type Transaction } from '@milkdown/kit/prose/state'
-import { configureWriting, syncEditorOf } from './sync-editor.ts'
+import { syncEditorOf } from './sync-editor.ts'
 
 /** The editor's real parser, serializer and state plugins without a page. */
 export async function headlessEditor(extra: MilkdownPlugin[] = []) {
@@ -16,7 +16,7 @@ export async function headlessEditor(extra: MilkdownPlugin[] = []) {
   const ctx = new Ctx(new Container(), new Clock())
   const plugins = [
     init({} as never),
-    config(configureWriting),
+    config(() => {}),
     schema,
     parser,
     serializer,

@@ -33,21 +33,27 @@ export function splicedList({ block, old, text, items, write }: EditedList): str
   const gap = spans.length > 1 ? text.slice(spans[0].end, lineStart(text, spans[1].start)) : block.attrs.spread ? '\n\n' : '\n'
   const model = MARKER.exec(text.slice(spans[0].start))?.[0] ?? ''
 
+  // Numbers that count up go on doing so.
+  const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
+  const isCounting = numbers.length > 1 && numbers.every((number, i) => number === numbers[0] + i)
+  const numbered = (item: string, i: number) =>
+    isCounting ? item.replace(/^(\s*)\d+/, (_, space: string) => `${space}${numbers[0] + i}`) : item
+
   let result = ''
   let last = -2
   edited.forEach((item, i) => {
     const from = matches[i] >= 0 ? matches[i] : (pairs.get(i) ?? -1)
     if (i) result += from === last + 1 && last >= 0 ? text.slice(spans[last].end, lineStart(text, spans[from].start)) : gap
     if (from < 0) {
-      const written = alone(item).replace(MARKER, (marker) => (model.length === marker.length ? model : marker))
-      result += written.replace(/^(?=.)/gm, ' '.repeat(indent))
+      const written = alone(item).replace(MARKER, (marker) => marker.slice(0, -1) + model.slice(-1))
+      result += numbered(written.replace(/^(?=.)/gm, ' '.repeat(indent)), i)
     } else {
       const source = text.slice(lineStart(text, spans[from].start), spans[from].end)
-      result += matches[i] >= 0 ? source : carryOver(alone(before[from]), alone(item), source)
+      result += numbered(matches[i] >= 0 ? source : carryOver(alone(before[from]), alone(item), source), i)
     }
     last = from
   })
-  return renumbered(result, text, spans)
+  return result
 }
 
 /** A list's source with marks that part it from the list before it, which would else go on in it. */
@@ -63,9 +69,4 @@ export function markedApart(list: string, before: string, editor: SyncEditor): s
     const place = at + (/^\d*/.exec(text.slice(at))?.[0].length ?? 0)
     return text.slice(0, place) + mark + text.slice(place + 1)
   }, list)
-}
-
-/** Numbers that counted up go on doing so. */
-function renumbered(result: string, _text: string, _spans: readonly Span[]): string {
-  return result
 }

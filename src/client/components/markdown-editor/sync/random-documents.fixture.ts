@@ -128,7 +128,9 @@ export const TYPED = [
 function mixesHtml(doc: Node): boolean {
   let isMixed = false
   doc.descendants((node) => {
-    isMixed ||= node.childCount > 1 && node.children.some((child) => child.type.name === 'html' && /\n|<!--/.test(child.attrs.value))
+    isMixed ||= node.children.some(
+      ({ type, attrs, marks }) => type.name === 'html' && /\n|<!--/.test(attrs.value) && (node.childCount > 1 || marks.length > 0),
+    )
   })
   return isMixed
 }

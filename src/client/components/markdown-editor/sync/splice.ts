@@ -1,6 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
-import { keyOf, sameMeaning } from './block-keys.ts'
+import { keyOf, sameKeys, sameMeaning } from './block-keys.ts'
 import { carryOver } from './carry-over.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
 import { escapeSites, withoutEscapes } from './escapes.ts'
@@ -60,6 +60,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
     if (readsAs(plain, block, context)) return plain
     if (plain !== carried && readsAs(carried, block, context)) return minimized(carried, [block], context)
     if (readsAs(written, block, context)) return minimized(written, [block], context)
+    if (!sameMeaning(group.parsed ?? [], [old])) return listed ?? carried
     // Markdown has no words for the block: then the least change that is read like all that the serializer has to say.
     const [least, most] = [carried, written].map((trial) => reader.nodesForSlice(trial, context, false) ?? [])
     return sameMeaning(least, most) ? carried : written
@@ -135,6 +136,15 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
       const found = read.groups.slice(from, at)
       const last = found.at(-1)
       if (!last || found[0].start < part.start || last.ownEnd > part.end) return undefined
+      const isKept = part.text === undefined && part.group
+      if (
+        isKept &&
+        !sameKeys(
+          found.flatMap((group) => group.parsed ?? []),
+          isKept.parsed ?? [],
+        )
+      )
+        return undefined
       if (found.length === 1 && found[0].size === part.nodes.length) add(found[0], part.nodes)
       else if (part.nodes.length > 1) return undefined
       else {

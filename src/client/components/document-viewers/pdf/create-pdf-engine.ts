@@ -6,17 +6,23 @@ import type { PdfiumAnswer, PdfiumCall, StartPdfium } from './pdf-worker.ts'
 
 type Call = Task<unknown, PdfErrorReason, unknown>
 
-/** The framework's engine over PDFium in a worker made of a file: those that it makes itself, of text, may not run here. */
-export async function createPdfEngine(): Promise<PdfEngine<Blob>> {
+/**
+ * The framework's engine over PDFium in a worker made of a file: those that it makes itself, of text, may not run here. `onEnd` hears of
+ * an engine that has stopped for good.
+ */
+export async function createPdfEngine(onEnd: (error: Error) => void): Promise<PdfEngine<Blob>> {
   const worker = new Worker(new URL('./pdf-worker.ts', import.meta.url), { type: 'module' })
   const waiting = new Map<number, Call>()
   let calls = 0
   const started = Promise.withResolvers<void>()
+  let failure: PdfErrorReason | undefined
   const fail = (message: string) => {
     worker.terminate()
+    failure = { code: PdfErrorCode.Unknown, message }
     started.reject(new Error(message))
-    for (const task of waiting.values()) task.reject({ code: PdfErrorCode.Unknown, message })
+    for (const task of waiting.values()) task.reject(failure)
     waiting.clear()
+    onEnd(new Error(message))
   }
   worker.onerror = ({ message }) => fail(message || 'The PDF engine has stopped')
   worker.onmessage = ({ data }: MessageEvent<PdfiumAnswer>) => {
@@ -26,13 +32,17 @@ export async function createPdfEngine(): Promise<PdfEngine<Blob>> {
     if (data.type === 'progress') return task?.progress(data.value)
     waiting.delete(data.id)
     if (data.type === 'done') task?.resolve(data.value)
-    else task?.fail(data.value as Parameters<Call['fail']>[0])
+    else task?.fail(data.value)
   }
   worker.postMessage({ wasm: new URL(PDFIUM_WASM_URL, location.href).href, fonts: pdfFonts() } satisfies StartPdfium)
   await started.promise
 
   const call = (method: string, args: unknown[]): Call => {
     const task: Call = new Task()
+    if (failure) {
+      task.reject(failure)
+      return task
+    }
     waiting.set(++calls, task)
     worker.postMessage({ id: calls, method, args } satisfies PdfiumCall)
     return task

@@ -1,7 +1,7 @@
 import { createPluginRegistration } from '@embedpdf/core'
 import { EmbedPDF, useDocumentState } from '@embedpdf/core/react'
 import type { PdfEngine } from '@embedpdf/engines'
-import type { PdfErrorReason, TaskError } from '@embedpdf/models'
+import { PdfErrorCode, type PdfErrorReason, type TaskError } from '@embedpdf/models'
 import { DocumentManagerPluginPackage, useActiveDocument, useDocumentManagerCapability } from '@embedpdf/plugin-document-manager/react'
 import { InteractionManagerPluginPackage } from '@embedpdf/plugin-interaction-manager/react'
 import { RenderPluginPackage } from '@embedpdf/plugin-render/react'
@@ -84,6 +84,7 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   if (failure?.url === url) throw pdfOpenError(failure.error.reason)
   if (state?.status === 'error') throw pdfOpenError({ code: state.errorCode, message: state.errorDetails ?? state.error ?? '' })
   if (!activeDocumentId || state?.status !== 'loaded') return <FileLoading />
+  if (state.document?.pageCount === 0) throw pdfOpenError({ code: PdfErrorCode.WrongFormat, message: 'It has no pages' })
   return (
     <HeldView key={activeDocumentId}>
       <PdfDocumentView documentId={activeDocumentId} placeRef={placeRef} />

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ComponentType } from 'react'
 import { FileLoading } from '../states/file-loading.tsx'
 import { HeldView } from './held-view.tsx'
-import { loadEngine } from './load-engine.ts'
+import { loadEngine, onEngineEnd } from './load-engine.ts'
 import type { PdfDocumentProps } from './pdf-document.tsx'
 
 /** A PDF with its toolbar and its pages. The file's next version has another address, and takes the place of the one shown. */
@@ -19,12 +19,14 @@ function PdfEngineView({ url }: { url: string }) {
   const [error, setError] = useState<Error>()
   useEffect(() => {
     let isGone = false
+    const endListening = onEngineEnd(setError)
     Promise.all([loadEngine(), import('./pdf-document.tsx')]).then(
       ([engine, { PdfFramework }]) => isGone || setLoaded({ Document: PdfFramework, engine }),
       (reason: unknown) => isGone || setError(reason instanceof Error ? reason : new Error(String(reason))),
     )
     return () => {
       isGone = true
+      endListening()
     }
   }, [])
   if (error) throw error

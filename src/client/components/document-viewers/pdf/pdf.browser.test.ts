@@ -2,14 +2,14 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 /** A document of one line a page, in a font that it names and does not bring. */
-function pdfOf(lines: readonly string[]): string {
+function pdfOf(lines: readonly string[], size = '600 800'): string {
   const streams = lines.map((line) => `BT /F 24 Tf 40 700 Td (${line}) Tj ET`)
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
     `<< /Type /Pages /Count ${lines.length} /Kids [${lines.map((_, index) => `${4 + index * 2} 0 R`).join(' ')}] >>`,
     '<< /Type /Font /Subtype /TrueType /BaseFont /SomeMissingFont /Encoding /WinAnsiEncoding >>',
     ...streams.flatMap((stream, index) => [
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Resources << /Font << /F 3 0 R >> >> /Contents ${5 + index * 2} 0 R >>`,
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${size}] /Resources << /Font << /F 3 0 R >> >> /Contents ${5 + index * 2} 0 R >>`,
       `<< /Length ${stream.length} >>\nstream\n${stream}\nendstream`,
     ]),
   ]
@@ -48,8 +48,27 @@ test('a PDF is drawn and searched from the app’s own files alone, and its next
   expect(new Set(outside)).toEqual(new Set(['files.test']))
 })
 
-test('what is no PDF says so in its place', async () => {
+test('after a page that is too large to be drawn, the next PDF opens as ever', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const open = (lines: string[], size?: string) =>
+    page.evaluate(
+      (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+      `data:application/pdf;base64,${btoa(pdfOf(lines, size))}`,
+    )
+  await open(['As wide as a town'], '2000000 2000000')
+  await page.getByText('Page 1 of 1').waitFor()
+  await page.locator('[data-pdf-page-index]').waitFor()
+  await open(['one', 'two'])
+  await page.getByText('Page 1 of 2').waitFor()
+  await expect.poll(() => page.locator('[data-pdf-page-index="1"] img').count()).toBeGreaterThan(0)
+})
+
+test.each([
+  ['no PDF', 'nothing'],
+  ['a PDF without pages', pdfOf([])],
+])('%s says so in its place', async (_name, file) => {
   const page = await openScene(import.meta.url, 'Pdfs', { expectedErrors: /PdfOpenError|could not be opened/ })
-  await page.evaluate((url) => (window as unknown as { openPdf(url: string): void }).openPdf(url), 'data:application/pdf,nothing')
+  const url = `data:application/pdf;base64,${btoa(file)}`
+  await page.evaluate((address) => (window as unknown as { openPdf(url: string): void }).openPdf(address), url)
   expect(await page.getByRole('alert').textContent()).toBe('Preview unavailable in Tesselwick')
 })

@@ -17,16 +17,19 @@ import type { Project } from './projects/project.ts'
 import { listProjects, projectsFolderIn, readProjectFolder } from './projects/read-projects.ts'
 
 /** A project as windows read it. What other programs keep in its file is nobody's business there. */
-export type ListedProject = Omit<Project, 'created' | 'legacyId' | 'others' | 'unsaved'> & {
+export type ListedProject = Omit<Project, 'created' | 'folders' | 'legacyId' | 'others' | 'unsaved'> & {
+  /** Granted to its chats on this computer. One that is not there now may come back. */
+  folders?: { path: string; isMissing?: true }[]
   /** In milliseconds. */
   created: number
   /** Its own folder on this computer. */
   folder: string
 }
 
-const listed = ({ created, legacyId: _legacy, others: _others, unsaved: _unsaved, ...project }: Project): ListedProject => ({
+const listed = ({ created, folders, legacyId: _legacy, others: _others, unsaved: _unsaved, ...project }: Project): ListedProject => ({
   ...project,
   created: created.getTime(),
+  ...(folders && { folders: folders.map(({ path: at }) => ({ path: at, ...(!isFolder(at) && { isMissing: true as const }) })) }),
   folder: path.join(projectsFolderIn(getWorkspaceConfig().rootDir), project.name),
 })
 

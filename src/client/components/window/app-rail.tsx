@@ -56,7 +56,9 @@ export const AppRail = ({ children, current, foot, news = [], onPlace, places = 
       )
     })}
     {children && (
-      <div className="mt-1.5 flex w-full flex-col items-center gap-2 before:mb-1 before:h-px before:w-6 before:bg-border">{children}</div>
+      <div className="mt-1.5 flex empty:hidden w-full flex-col items-center gap-2 before:mb-1 before:h-px before:w-6 before:bg-border">
+        {children}
+      </div>
     )}
     {foot && <div className="mt-auto">{foot}</div>}
   </nav>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { projectOfLink } from '../../components/window/project-links.ts'
+import { projectOfLink } from '../../components/window/projects/project-links.ts'
 import { folderTitle } from './files.tsx'
 import { screenLocation, screenPresentation } from './window-screens.tsx'
 
@@ -45,6 +45,6 @@ test('every screen has a title', () => {
 })
 
 test('a project goes by its id or its name while it is in use', () => {
-  const projects = [{ id: 'a', name: 'b' }, { id: 'b', name: 'x' }, { id: 'c', name: 'old', isRetired: true }] // prettier-ignore
+  const projects = [{ id: 'a', name: 'b' }, { id: 'b', name: 'x' }, { id: 'c', name: 'old', retired: true }] // prettier-ignore
   expect(['b', 'x', 'old'].map((name) => projectOfLink(projects, name)?.id)).toEqual(['b', 'b', undefined])
 })

@@ -1,9 +1,15 @@
 import { useAtom } from 'jotai'
 import { useDeferredValue } from 'react'
+import { InboxProjects } from '../projects/late-projects.ts'
+import { useProjectPlaces } from '../projects/open-project.ts'
 import { ChatList, type ChatListProps } from './chat-list.tsx'
-import { chatFiltersAtom } from './filters.ts'
+import { chatFiltersAtom, type ChatFilters } from './filters.ts'
 import { rowDensityAtom } from './row-density.tsx'
 import { FilterHead } from './search/filter-head.tsx'
+
+/** While words, tags, a place or a project narrow the list, it alone is what is looked for. */
+const isWhole = ({ place, project, search, tags }: ChatFilters) =>
+  place === 'inbox' && project === undefined && !search.trim() && !tags.length
 
 type ChatPaneProps = Omit<ChatListProps, 'density' | 'filters'> & { onNew: () => void }
 
@@ -11,9 +17,11 @@ type ChatPaneProps = Omit<ChatListProps, 'density' | 'filters'> & { onNew: () =>
 export function ChatPane({ onNew, ...list }: ChatPaneProps) {
   const [filters, setFilters] = useAtom(chatFiltersAtom)
   const [density, setDensity] = useAtom(rowDensityAtom)
+  const { openProject } = useProjectPlaces()
   return (
     <aside aria-label="Inbox" className="flex h-full min-h-0 flex-col bg-shell">
       <FilterHead density={density} filters={filters} onDensity={setDensity} onFilters={setFilters} onNew={onNew} />
+      {isWhole(filters) && <InboxProjects onOpen={openProject} />}
       {/* A typed letter shows before the list has followed it. */}
       <ChatList {...list} density={density} filters={useDeferredValue(filters)} />
     </aside>

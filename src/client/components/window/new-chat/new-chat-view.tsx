@@ -15,6 +15,7 @@ import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts
 import { MarkedPills } from '../asks/marked-asks.tsx'
 import { useComposerAsks } from '../asks/staged-asks.ts'
 import { useNow } from '../use-now.ts'
+import { DraftProject, NewChatHead } from '../projects/late-projects.ts'
 import { newChatBoxesAtom } from './boxes.ts'
 import { greetingAt } from './greeting.ts'
 import { createNewChatBox, isForNewChat } from './new-chat-box.ts'
@@ -65,16 +66,28 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
     void keepDefaultModel(uri)
   }
   const { isStarting, start } = useStartChat()
-  const boundTo = useAtomValue(newChatBoxesAtom)[tabId]?.draftId
+  const { draftId: boundTo, projectId: picked } = useAtomValue(newChatBoxesAtom)[tabId] ?? {}
   const draft = drafts.find(({ id }) => id === boundTo)
+  const newDraft = draft && isForNewChat(draft) ? draft : undefined
   const hasAsks = useComposerAsks({ kind: 'draft', draftId: boundTo ?? '' }).length > 0
-  useFolderItems({ draft: draft && isForNewChat(draft) ? draft : undefined, input: composer, staging: box.folder })
+  useFolderItems({ draft: newDraft, input: composer, staging: box.folder })
+
+  const greeting = (
+    <h1 className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-4 text-xl font-semibold tracking-[-0.012em] text-balance select-none">
+      {greetingAt(now, user?.name)}
+    </h1>
+  )
+  const goesIntoProject = newDraft ? newDraft.projectId !== undefined && newDraft.projectSource !== 'suggested' : picked !== undefined
 
   return (
     <>
-      <h1 className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-4 text-xl font-semibold tracking-[-0.012em] text-balance select-none">
-        {greetingAt(now, user?.name)}
-      </h1>
+      {goesIntoProject ? (
+        <NewChatHead draft={newDraft} tabId={tabId}>
+          {greeting}
+        </NewChatHead>
+      ) : (
+        greeting
+      )}
       <PromptInput
         {...menu}
         above={
@@ -99,6 +112,7 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
         ref={composer}
         size="new"
       />
+      <DraftProject draft={newDraft} tabId={tabId} />
       <UnsentDrafts except={boundTo ?? undefined} />
     </>
   )

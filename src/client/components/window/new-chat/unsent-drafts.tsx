@@ -3,6 +3,8 @@ import { PenLine } from 'lucide-react'
 import type { Draft } from '../../../../shared/drafts.ts'
 import { draftHref } from '../../../../shared/screen-routes.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
+import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { commentCount } from '../asks/use-move-asks.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
 import { isForNewChat } from './new-chat-box.ts'
@@ -10,33 +12,43 @@ import { isForNewChat } from './new-chat-box.ts'
 const MOST_SHOWN = 3
 
 /** The newest chats that were begun and not sent. */
-const unsentDrafts = (drafts: readonly Draft[], except?: string): Draft[] =>
+const unsentDrafts = (drafts: readonly Draft[], asksOf: (draft: Draft) => number, except?: string): Draft[] =>
   drafts
-    .filter((draft) => draft.id !== except && isForNewChat(draft) && (draft.words.trim() !== '' || draft.attached?.length))
+    .filter(
+      (draft) => draft.id !== except && isForNewChat(draft) && (draft.words.trim() !== '' || draft.attached?.length || asksOf(draft) > 0),
+    )
     .toSorted((one, other) => other.updatedAt - one.updatedAt)
     .slice(0, MOST_SHOWN)
 
+function nameOf({ attached, words }: Draft, asks: number): string {
+  if (words.trim()) return words.trim()
+  if (attached?.length) return attached.length === 1 ? 'One file' : `${attached.length} files`
+  return commentCount(asks)
+}
+
 /** Leads back to words that were left behind, under the box of a new chat. */
 export function UnsentDrafts({ except }: { except?: string }) {
-  const drafts = unsentDrafts(useAtomValue(draftsAtom), except)
+  const asks = useAtomValue(stagedAsksAtom)
+  const asksOf = ({ id }: Draft) => asks.filter((ask) => isFor(ask, { kind: 'draft', draftId: id })).length
+  const drafts = unsentDrafts(useAtomValue(draftsAtom), asksOf, except)
   const { navigate } = useStripActions()
   if (!drafts.length) return null
   return (
     <section aria-label="Not sent yet" className="mx-auto w-[min(var(--transcript-column)+26px,100%-24px)] pt-5 select-none">
       <h2 className="px-[13px] pb-1 text-xs text-muted-foreground">Not sent yet</h2>
       <ul className="divide-y divide-border">
-        {drafts.map(({ attached, id, words }) => (
-          <li key={id}>
+        {drafts.map((draft) => (
+          <li key={draft.id}>
             <button
               className="flex h-9 w-full min-w-0 items-center gap-2.5 px-[13px] text-left text-sm text-soft-foreground hover:bg-accent hover:text-foreground"
               onClick={() => {
-                navigate(draftHref(id))
+                navigate(draftHref(draft.id))
                 focusComposerWhenDrawn()
               }}
               type="button"
             >
               <PenLine className="shrink-0 text-muted-foreground" size={16} />
-              <span className="truncate">{words.trim() || (attached?.length === 1 ? 'One file' : `${attached?.length} files`)}</span>
+              <span className="truncate">{nameOf(draft, asksOf(draft))}</span>
             </button>
           </li>
         ))}

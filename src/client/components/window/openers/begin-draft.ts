@@ -6,9 +6,24 @@ import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 /** Makes a message of the words and things that somewhere else in the window are to go with it. Answers the address at which it is written. */
-export function beginDraft({ context, words = '' }: { context?: readonly DraftContext[]; words?: string }): string {
+export function beginDraft({
+  context,
+  projectId,
+  words = '',
+}: {
+  context?: readonly DraftContext[]
+  projectId?: string
+  words?: string
+}): string {
   const [id, now] = [ulid(), Date.now()]
-  const draft = { id, words, createdAt: now, updatedAt: now, ...(context && { context: Array.from(context) }) }
+  const draft = {
+    id,
+    words,
+    createdAt: now,
+    updatedAt: now,
+    ...(context && { context: Array.from(context) }),
+    ...(projectId !== undefined && { projectId, projectSource: 'chosen' as const }),
+  }
   getDefaultStore()
     .set(applyDraftOpsAtom, [{ type: 'create', draft }])
     .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))

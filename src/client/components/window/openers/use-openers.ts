@@ -10,6 +10,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { moveAsksToDraft } from '../asks/move-asks-to-draft.ts'
 import type { WindowContextValue } from '../context.ts'
+import { showProject } from '../projects/project-links.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { beginDraft } from './begin-draft.ts'
@@ -21,6 +22,10 @@ import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
 
 const openNamed: OpenersServices['openNamed'] = (kind, name) => {
+  if (kind === 'project') {
+    void showProject(name, () => rpcClient.workspace.projects.list.call())
+    return true
+  }
   if (kind !== 'setting' || !SHOWN_PARTS.settings) return false
   openSettings(settingsTargetOf(name))
   return true

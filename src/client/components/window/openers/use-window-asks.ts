@@ -1,5 +1,7 @@
 import { folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
+import { projectOfLink } from '../projects/project-links.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
 import { beginDraft } from './begin-draft.ts'
 import type { Openers } from './openers.ts'
@@ -14,9 +16,14 @@ export function useWindowAsks(openers: Openers): void {
 
 const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
-  newChatFromLink(words) {
-    if (!words) return openScreen(INBOX_HREF)
-    openScreen(beginDraft({ words }))
+  newChatFromLink(words, named) {
+    if (named === undefined) return openScreen(words ? beginDraft({ words }) : INBOX_HREF)
+    // A project that is gone is no reason to lose the words.
+    const begin = (projectId?: string) => openScreen(words || projectId !== undefined ? beginDraft({ projectId, words }) : INBOX_HREF)
+    rpcClient.workspace.projects.list.call().then(
+      (projects) => begin(projectOfLink(projects, named)?.id),
+      () => begin(),
+    )
   },
   openFile: (hostPath) => void openPath(hostPath),
   openScreen: (href) => openScreen(href),

@@ -35,6 +35,8 @@ import { PaneStart } from '../tab-content/pane-start.tsx'
 import { TabContent } from '../tab-content/tab-content.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useWindowGroupRouters } from '../tab-routers/use-group-tab-routers.ts'
+import { useRefreshProjectsOnChange } from '../../../lib/projects/projects-query.ts'
+import { ProjectModals, RailProjects } from '../projects/late-projects.ts'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
 import { useWindowDropFallback } from '../use-window-drop-fallback.ts'
@@ -95,6 +97,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   useWindowCommand('showTab', ({ href }) => showTabHere(href))
   useWindowAsks(openers)
   useRefetchOnWindowSwitch()
+  useRefreshProjectsOnChange()
   useWindowCommands({
     back: () => router.history.back(),
     forward: () => router.history.forward(),
@@ -135,9 +138,14 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                   )}
                 </TabScreens>
               }
-              rail={<AppRail current={current} foot={SHOWN_PARTS.settings && <RailUser />} onPlace={shell.goToPlace} />}
+              rail={
+                <AppRail current={current} foot={SHOWN_PARTS.settings && <RailUser />} onPlace={shell.goToPlace}>
+                  <RailProjects />
+                </AppRail>
+              }
             />
             <OstrelModals />
+            <ProjectModals />
             <CommandMenu />
             {menu.drawn}
             {alert.drawn}

@@ -4,6 +4,7 @@ import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { late } from '../../late.tsx'
 import { ChatTabsToggle } from '../chat-columns/chat-tabs.tsx'
 import { ChatName } from '../chat-list/name/chat-name.tsx'
+import { ChatProject } from '../projects/late-projects.ts'
 import { WrittenFolders } from './written-folders.tsx'
 
 const TaskBackgroundProcesses = late(async () => (await import('../../task/task-background-processes.tsx')).TaskBackgroundProcesses)
@@ -20,7 +21,10 @@ function HeadOfChat({ chat }: { chat: ChatId }) {
   const { data: row } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat) })
   return (
     <>
-      <div className="min-w-0 flex-1">{row && <ChatName chat={row} key={chat} />}</div>
+      <div className="group/head @container flex min-w-0 flex-1 items-center gap-1.5">
+        {row && <ChatName chat={row} key={chat} />}
+        {row && <ChatProject chat={row} />}
+      </div>
       <TaskBackgroundProcesses chatId={chat} />
       <WrittenFolders chat={chat} />
     </>

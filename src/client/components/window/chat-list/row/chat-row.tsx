@@ -5,6 +5,7 @@ import type { ClickGestures } from '../../../../hooks/open-files/click-gestures.
 import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { CLOCK_TIME } from '../../../../lib/format-time.ts'
+import { RowProject } from '../../projects/late-projects.ts'
 import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
 import { listedActionsOf, RowControl } from './row-actions.tsx'
@@ -72,6 +73,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
       >
         <RowDot chat={chat} density={density} />
         <span className={cn('flex w-full items-center gap-1.5', isRenaming && 'invisible')}>
+          {chat.project !== undefined && <RowProject project={chat.project} />}
           <span className={cn('min-w-0 flex-1 truncate text-sm', chat.unread ? 'font-semibold' : 'font-medium')} dir="auto">
             <Marked search={search} text={chat.title} />
           </span>

@@ -11,6 +11,7 @@ import { setUnread } from '../../../../lib/chat-actions/set-unread.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import type { MenuComponents } from '../../../ui/menu-components.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip.tsx'
+import { ProjectMenu } from '../../projects/late-projects.ts'
 import type { ListHandlers } from './chat-row.tsx'
 
 export type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
@@ -71,54 +72,58 @@ type ChatMenuItemsProps = {
 }
 
 /** A chat's menu, the same at its row and at its name. */
-export const ChatMenuItems = ({ actions, chat, client, menu: { Item, Separator }, onRename }: ChatMenuItemsProps) => (
-  <>
-    <Item onSelect={onRename}>
-      <PenLine />
-      Rename…
-    </Item>
-    <Item onSelect={() => void setStarred(client, chat, !chat.starred)}>
-      {chat.starred ? <StarOff /> : <Star />}
-      {chat.starred ? 'Remove star' : 'Star'}
-    </Item>
-    <Item onSelect={() => void setUnread(client, chat, !chat.unread)}>
-      {chat.unread ? <MailOpen /> : <Mail />}
-      {chat.unread ? 'Mark as read' : 'Mark as unread'}
-    </Item>
-    <Item
-      onSelect={() =>
-        void copying({
-          copy: () => navigator.clipboard.writeText(tesselwickAddress('chat', chat.id)),
-          done: 'Copied the link',
-          failed: 'Couldn’t copy the link',
-        })
-      }
-    >
-      <Link />
-      Copy link
-    </Item>
-    <Item
-      onSelect={() =>
-        void copying({
-          copy: async () => navigator.clipboard.writeText(await rpcClient.workspace.chats.handOff.call({ id: chat.id })),
-          done: 'Copied. Paste it to the other agent.',
-          failed: 'Couldn’t copy the chat',
-        })
-      }
-    >
-      <ArrowRightLeft />
-      Copy for another agent
-    </Item>
-    <Item onSelect={() => void exportChat(chat.id)}>
-      <FileDown />
-      Export as Markdown…
-    </Item>
-    <Separator />
-    {actions.map(({ icon, id, label, run }) => (
-      <Item key={id} onSelect={run}>
-        {icon}
-        {label}
+export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMenuItemsProps) => {
+  const { Item, Separator } = menu
+  return (
+    <>
+      <Item onSelect={onRename}>
+        <PenLine />
+        Rename…
       </Item>
-    ))}
-  </>
-)
+      <ProjectMenu chat={chat} menu={menu} />
+      <Item onSelect={() => void setStarred(client, chat, !chat.starred)}>
+        {chat.starred ? <StarOff /> : <Star />}
+        {chat.starred ? 'Remove star' : 'Star'}
+      </Item>
+      <Item onSelect={() => void setUnread(client, chat, !chat.unread)}>
+        {chat.unread ? <MailOpen /> : <Mail />}
+        {chat.unread ? 'Mark as read' : 'Mark as unread'}
+      </Item>
+      <Item
+        onSelect={() =>
+          void copying({
+            copy: () => navigator.clipboard.writeText(tesselwickAddress('chat', chat.id)),
+            done: 'Copied the link',
+            failed: 'Couldn’t copy the link',
+          })
+        }
+      >
+        <Link />
+        Copy link
+      </Item>
+      <Item
+        onSelect={() =>
+          void copying({
+            copy: async () => navigator.clipboard.writeText(await rpcClient.workspace.chats.handOff.call({ id: chat.id })),
+            done: 'Copied. Paste it to the other agent.',
+            failed: 'Couldn’t copy the chat',
+          })
+        }
+      >
+        <ArrowRightLeft />
+        Copy for another agent
+      </Item>
+      <Item onSelect={() => void exportChat(chat.id)}>
+        <FileDown />
+        Export as Markdown…
+      </Item>
+      <Separator />
+      {actions.map(({ icon, id, label, run }) => (
+        <Item key={id} onSelect={run}>
+          {icon}
+          {label}
+        </Item>
+      ))}
+    </>
+  )
+}

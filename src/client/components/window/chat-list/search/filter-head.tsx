@@ -12,6 +12,7 @@ import {
 } from '../../../ui/dropdown-menu.tsx'
 import { SearchField, type SearchToken } from '../../../ui/search-field.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { InboxProjectHead } from '../../projects/late-projects.ts'
 import { NO_FILTERS, type ChatFilters } from '../filters.ts'
 import { DENSITY_LABELS, ROW_DENSITIES, RowDensityIcon, type RowDensity } from '../row-density.tsx'
 import { chatSearchAskedAtom } from './search-asked.ts'
@@ -86,27 +87,30 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
         />
       ) : (
         <>
-          <DropdownMenu>
-            <DropdownMenuTrigger asChild>
-              <Button className="h-7 min-w-0 shrink gap-1 rounded-sm px-1.5 font-semibold" variant="ghost">
-                <span className="truncate">{picked.map(({ label }) => label).join(', ') || 'Inbox'}</span>
-                <ChevronDown size={12} />
-              </Button>
-            </DropdownMenuTrigger>
-            <DropdownMenuContent align="start">
-              <DropdownMenuRadioGroup
-                onValueChange={(id: string) => onFilters({ ...filters, ...narrowedBy([{ id, label: '' }]) })}
-                value={picked[0]?.id ?? 'inbox'}
-              >
-                <DropdownMenuRadioItem value="inbox">Inbox</DropdownMenuRadioItem>
-                {NARROWINGS.map(({ id, label }) => (
-                  <DropdownMenuRadioItem key={id} value={id}>
-                    {label}
-                  </DropdownMenuRadioItem>
-                ))}
-              </DropdownMenuRadioGroup>
-            </DropdownMenuContent>
-          </DropdownMenu>
+          {filters.project !== undefined && <InboxProjectHead project={filters.project} />}
+          {filters.project === undefined && (
+            <DropdownMenu>
+              <DropdownMenuTrigger asChild>
+                <Button className="h-7 min-w-0 shrink gap-1 rounded-sm px-1.5 font-semibold" variant="ghost">
+                  <span className="truncate">{picked.map(({ label }) => label).join(', ') || 'Inbox'}</span>
+                  <ChevronDown size={12} />
+                </Button>
+              </DropdownMenuTrigger>
+              <DropdownMenuContent align="start">
+                <DropdownMenuRadioGroup
+                  onValueChange={(id: string) => onFilters({ ...filters, ...narrowedBy([{ id, label: '' }]) })}
+                  value={picked[0]?.id ?? 'inbox'}
+                >
+                  <DropdownMenuRadioItem value="inbox">Inbox</DropdownMenuRadioItem>
+                  {NARROWINGS.map(({ id, label }) => (
+                    <DropdownMenuRadioItem key={id} value={id}>
+                      {label}
+                    </DropdownMenuRadioItem>
+                  ))}
+                </DropdownMenuRadioGroup>
+              </DropdownMenuContent>
+            </DropdownMenu>
+          )}
           <span className="flex-1" />
           <ToolbarTooltip label="Search chats">
             <Button onClick={open} size="icon" variant="ghost">

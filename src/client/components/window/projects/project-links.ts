@@ -1,17 +1,11 @@
-import { getDefaultStore } from 'jotai'
-import { ostrelModalAtom } from '../../atoms/ostrel-modal.ts'
-import { toast } from '../ui/toast/index.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { openProjectDetails } from './project-modals.ts'
 
-type NamedProject = { id: string; name: string; isRetired?: boolean }
-
-/** The project whose details are open. */
-export const projectDetailsModalAtom = ostrelModalAtom<{ projectId: string }>()
-
-export const openProjectDetails = (projectId: string): void => getDefaultStore().set(projectDetailsModalAtom, { projectId })
+type NamedProject = { id: string; name: string; retired?: boolean }
 
 /** The project that a link names, by its id or its name; none for one that was retired. */
 export function projectOfLink<Project extends NamedProject>(projects: readonly Project[], name: string): Project | undefined {
-  const active = projects.filter(({ isRetired }) => !isRetired)
+  const active = projects.filter(({ retired }) => !retired)
   return active.find(({ id }) => id === name) ?? active.find((project) => project.name === name)
 }
 

@@ -1,0 +1,79 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetWorkspaceServerPort, setWorkspaceServerPort } from '../server/server-url.ts'
+import { askDecisionModel, decisionModelAvailable } from './ask-decision-model.ts'
+
+const rows: { status: string }[] = []
+vi.mock('@tesselwick/workspace/lib/activity/requests/record-activity.ts', () => ({
+  recordActivity: (_: unknown, entry: { status: string }) => rows.push(entry),
+}))
+
+const config = (type: 'openrouter' | 'tesselwick' | 'openai') => ({ id: type, type }) as unknown as AIProviderConfig
+const both = [config('tesselwick'), config('openai'), config('openrouter')]
+const body = { state: { search: 'tax' }, questions: { a: { type: 'noul', instructions: 'Is it?' } } } as const
+const good = { answers: { a: { noul: 0.9 } }, model: 'served', usage: { input_tokens: 7 } }
+/** What each request is answered with, in order. */
+let answers: [status: number, body: unknown][]
+let asked: string[]
+
+const server = createServer((request, response) => {
+  asked.push(request.url?.split('/').at(-2) ?? '')
+  const [status, answer] = answers.shift() ?? [500, 'x'.repeat(1000)]
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer))
+})
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  rows.length = 0
+  asked = []
+  await new Promise<void>((listening) => void server.listen(0, '127.0.0.1', listening))
+  setWorkspaceServerPort((server.address() as AddressInfo).port)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  forgetWorkspaceServerPort((server.address() as AddressInfo).port)
+  server.closeAllConnections()
+  server.close()
+})
+const ask = (signal?: AbortSignal) => askDecisionModel({ activity: { purpose: 'test' }, body, configs: both, signal })
+
+test('who fails is followed by the next one, and an unknown model by another', async () => {
+  answers = [
+    [503, 'busy'],
+    [200, good],
+  ]
+  expect(await ask()).toMatchObject({ provider: 'tesselwick', response: good })
+  expect(asked).toEqual(['openrouter', 'tesselwick'])
+  expect(rows.map(({ status }) => status)).toEqual(['failed', 'finished'])
+  answers = [
+    [404, 'unknown'],
+    [200, good],
+  ]
+  expect((await ask())?.provider).toBe('openrouter')
+})
+
+test('when all failed nobody is asked for a minute, unless the question was at fault', async () => {
+  answers = [
+    [400, 'what?'],
+    [400, 'what?'],
+    [400, 'what?'],
+  ]
+  await expect(ask()).rejects.toThrow('No provider answered:')
+  expect(decisionModelAvailable(both)).toBe(true)
+  answers = []
+  const error = await ask().catch((thrown: Error) => thrown)
+  expect((error as Error).message.length).toBeLessThan(900)
+  expect(decisionModelAvailable(both)).toBe(false)
+  expect(await ask()).toBeUndefined()
+  vi.setSystemTime(Date.now() + 60_001)
+  expect(decisionModelAvailable(both)).toBe(true)
+  expect(decisionModelAvailable([config('openai')])).toBe(false)
+})
+
+test('whoever gives up is not kept waiting by the next provider', async () => {
+  vi.setSystemTime(Date.now() + 600_000)
+  answers = []
+  await expect(ask(AbortSignal.abort())).rejects.toThrow()
+  expect([asked, rows.map(({ status }) => status)]).toEqual([[], ['stopped']])
+})

@@ -1,0 +1,296 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { ORPCError } from '@orpc/client'
+import { ArrowUpRight, FolderPlus, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } from 'react'
+import { folderHref } from '../../../../shared/screen-routes.ts'
+import { nameProblem } from '../../../../shared/project-names.ts'
+import { cn } from '../../../lib/cn.ts'
+import { setProjectFolder, updateProject, deleteProject } from '../../../lib/projects/project-actions.ts'
+import { useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+  AlertDialogTrigger,
+} from '../../ui/alert-dialog.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
+import { Input } from '../../ui/input.tsx'
+import { Label } from '../../ui/label.tsx'
+import { Textarea } from '../../ui/textarea.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { useWindow } from '../context.ts'
+import { MarkPicker } from './mark/mark-picker.tsx'
+import { ProjectMark } from './mark/project-mark.tsx'
+
+/** A project's own page: whatever is changed there is kept as it is left. */
+export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string; onClose: () => void }) {
+  const project = useProjects().find(({ id, retired }) => id === projectId && !retired)
+  // Gone or retired elsewhere, it closes by itself.
+  return (
+    <Dialog onOpenChange={(open) => !open && onClose()} open={project !== undefined}>
+      {project && (
+        <DialogContent maxWidth="34rem">
+          <DialogHeader className="text-left">
+            <DialogTitle className="sr-only">{project.name}</DialogTitle>
+          </DialogHeader>
+          <Details key={project.id} onClose={onClose} project={project} />
+        </DialogContent>
+      )}
+    </Dialog>
+  )
+}
+
+function Details({ onClose, project }: { project: ListedProject; onClose: () => void }) {
+  const client = useQueryClient()
+  const { openScreen } = useWindow()
+  const others = useProjects().flatMap(({ id, name }) => (id === project.id ? [] : name))
+  const { id } = project
+  const save = (change: Omit<Parameters<typeof updateProject>[1], 'id'>) => updateProject(client, { id, ...change })
+  const openInFiles = () => {
+    onClose()
+    openScreen(folderHref(project.folder), { newTab: true })
+  }
+  return (
+    <DialogBody className="grid gap-5">
+      <div className="flex items-start gap-3">
+        <MarkPicker
+          onPick={(change) => void save(change).catch((cause: unknown) => toast.error('Couldn’t save the project', { cause }))}
+          project={project}
+        >
+          <button aria-label="Change the mark" className="rounded-lg hover:opacity-85" type="button">
+            <ProjectMark project={project} size="lg" />
+          </button>
+        </MarkPicker>
+        <KeptField
+          className="flex-1"
+          label="Name"
+          problemOf={(name) => nameProblem(name, others)}
+          save={(name) => save({ name })}
+          value={project.name}
+        >
+          {(field) => <Input {...field} className="text-base font-semibold" />}
+        </KeptField>
+      </div>
+      <KeptField label="What belongs here" save={(about) => save({ about })} value={project.about ?? ''}>
+        {(field) => <Input {...field} placeholder="A line on what it is for" />}
+      </KeptField>
+      <Instructions project={project} />
+      <Folders project={project} />
+      <ProjectOwnFolder onOpenInFiles={openInFiles} path={project.folder} />
+      <div>
+        <DeleteProjectButton
+          name={project.name}
+          onDelete={() => {
+            onClose()
+            void deleteProject(client, id)
+          }}
+        />
+      </div>
+    </DialogBody>
+  )
+}
+
+type FieldProps = {
+  id: string
+  value: string
+  'aria-invalid': boolean
+  'aria-describedby'?: string
+  onBlur: () => void
+  onChange: (event: { target: { value: string } }) => void
+}
+type KeptFieldProps = {
+  children: (field: FieldProps) => ReactNode
+  className?: string
+  label: string
+  problemOf?: (value: string) => string | undefined
+  save: (value: string) => Promise<unknown>
+  value: string
+}
+
+/** How long after the last letter a field is kept. */
+const REST_MS = 1000
+
+/** A field without a Save: it is kept when it is left, when its page closes, and when the typing rests. An untouched one follows its project. */
+function KeptField({ children, className, label, problemOf, save, value }: KeptFieldProps) {
+  const id = useId()
+  const [typed, setTyped] = useState<string>()
+  const [failure, setFailure] = useState<string>()
+  const problem = typed === undefined ? undefined : (problemOf?.(typed) ?? failure)
+  const keep = () => {
+    if (typed === undefined) return
+    if (typed === value) return setTyped(undefined)
+    if (problemOf?.(typed)) return
+    save(typed).then(
+      () => setTyped((now) => (now === typed ? undefined : now)),
+      (cause: unknown) => setFailure(`Couldn’t save the project. ${reasonOf(cause) ?? ''}`.trim()),
+    )
+  }
+  const keepAsItStands = useEffectEvent(keep)
+  useEffect(() => {
+    if (typed === undefined) return undefined
+    const timer = setTimeout(() => keepAsItStands(), REST_MS)
+    return () => clearTimeout(timer)
+  }, [typed])
+  useEffect(() => () => keepAsItStands(), [])
+  return (
+    <div className={cn('grid gap-1.5', className)}>
+      <Label htmlFor={id}>{label}</Label>
+      {children({
+        id,
+        value: typed ?? value,
+        'aria-invalid': problem !== undefined,
+        'aria-describedby': problem && `${id}-problem`,
+        onBlur: keep,
+        onChange({ target }) {
+          setFailure(undefined)
+          setTyped(target.value)
+        },
+      })}
+      {problem && (
+        <p className="text-xs text-destructive" id={`${id}-problem`} role="alert">
+          {problem}
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** The instructions lie in a file that others write too: nobody's words go over those of somebody else unseen. */
+function Instructions({ project }: { project: ListedProject }) {
+  const client = useQueryClient()
+  const standing = project.instructions ?? ''
+  /** What the file held as the person began to write. */
+  const began = useRef<string>(undefined)
+  const [theirs, setTheirs] = useState<string>()
+  const [round, setRound] = useState(0)
+  async function save(now: string, was = began.current ?? standing) {
+    try {
+      await updateProject(client, { id: project.id, instructions: { now, was } })
+      began.current = now.trim()
+      setTheirs(undefined)
+    } catch (error) {
+      if (!(error instanceof ORPCError) || error.code !== 'CONFLICT') throw error
+      setTheirs((error.data as { instructions: string }).instructions)
+      throw error
+    }
+  }
+  const mine = useRef('')
+  return (
+    <div className="grid gap-2">
+      <KeptField key={round} label="Instructions" save={(words) => save(words)} value={standing}>
+        {({ onChange, ...field }) => (
+          <Textarea
+            {...field}
+            aria-invalid={false}
+            className="max-h-80 min-h-28"
+            onChange={(event) => {
+              began.current ??= standing
+              mine.current = event.target.value
+              onChange(event)
+            }}
+            placeholder="What every chat here is to know and keep to"
+          />
+        )}
+      </KeptField>
+      {theirs !== undefined && (
+        <div className="flex flex-wrap items-center gap-2 text-sm" role="status">
+          <span className="flex-1">These were changed elsewhere while you wrote.</span>
+          <Button onClick={() => void save(mine.current, theirs).catch(() => {})} size="sm">
+            Keep mine
+          </Button>
+          <Button
+            onClick={() => {
+              began.current = undefined
+              setTheirs(undefined)
+              setRound(round + 1)
+            }}
+            size="sm"
+            variant="ghost"
+          >
+            Take theirs
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** The folders of this computer that the project's chats may use. */
+function Folders({ project: { folders = [], id } }: { project: ListedProject }) {
+  const client = useQueryClient()
+  async function add() {
+    const picked = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Add a folder' }).catch(() => undefined)
+    if (picked?.path) await setProjectFolder(client, id, picked.path, true)
+  }
+  return (
+    <section aria-labelledby={`${id}-folders`} className="grid gap-1.5">
+      <h3 className="text-sm font-medium" id={`${id}-folders`}>
+        Folders
+      </h3>
+      {folders.map(({ isMissing, path }) => (
+        <div className={cn('flex items-center gap-2 text-sm', isMissing && 'text-muted-foreground')} key={path}>
+          <span className="min-w-0 flex-1 truncate" title={path}>
+            {path}
+            {isMissing && ' · not there now'}
+          </span>
+          <Button
+            aria-label={`Take out ${path}`}
+            onClick={() => void setProjectFolder(client, id, path, false)}
+            size="icon-sm"
+            variant="ghost"
+          >
+            <X size={14} />
+          </Button>
+        </div>
+      ))}
+      <Button className="justify-self-start" onClick={() => void add()} size="sm">
+        <FolderPlus size={14} />
+        Add folder…
+      </Button>
+    </section>
+  )
+}
+
+export const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (
+  <section className="grid gap-1.5">
+    <h3 className="text-xs font-medium text-muted-foreground">Project folder</h3>
+    <button className="truncate text-left text-sm hover:underline" onClick={onOpenInFiles} title={path} type="button">
+      {path}
+    </button>
+    <p className="text-xs text-muted-foreground">Its instructions are saved here, along with anything else you keep for it.</p>
+    <Button className="w-full" onClick={onOpenInFiles}>
+      Open in Files
+      <ArrowUpRight size={14} />
+    </Button>
+  </section>
+)
+
+export const DeleteProjectButton = ({ name, onDelete }: { name: string; onDelete: () => void }) => (
+  <AlertDialog>
+    <AlertDialogTrigger asChild>
+      <Button className="text-destructive hover:text-destructive" variant="ghost">
+        Delete project
+      </Button>
+    </AlertDialogTrigger>
+    <AlertDialogContent>
+      <AlertDialogHeader>
+        <AlertDialogTitle>Delete “{name}”?</AlertDialogTitle>
+        <AlertDialogDescription>Your chats will stay. They just won’t be filed under “{name}” anymore.</AlertDialogDescription>
+      </AlertDialogHeader>
+      <AlertDialogFooter>
+        <AlertDialogCancel>Cancel</AlertDialogCancel>
+        <AlertDialogAction onClick={onDelete} variant="destructive">
+          Delete
+        </AlertDialogAction>
+      </AlertDialogFooter>
+    </AlertDialogContent>
+  </AlertDialog>
+)

@@ -1,0 +1,12 @@
+import { getDefaultStore } from 'jotai'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { ostrelModalAtom } from '../../../atoms/ostrel-modal.ts'
+
+/** The project whose details are open. */
+export const projectDetailsModalAtom = ostrelModalAtom<{ projectId: string }>()
+export const openProjectDetails = (projectId: string): void => getDefaultStore().set(projectDetailsModalAtom, { projectId })
+
+/** A project that is being made, with what was typed for its name and whom it is made for. */
+export type NewProjectAsked = { name: string; chat?: ChatId; draft?: string }
+export const newProjectModalAtom = ostrelModalAtom<NewProjectAsked>()
+export const askForNewProject = (asked: NewProjectAsked): void => getDefaultStore().set(newProjectModalAtom, asked)

@@ -1,0 +1,37 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { useAtomValue } from 'jotai'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { cn } from '../../../lib/cn.ts'
+import { projectColor, projectTint } from '../../../lib/projects/project-colors.ts'
+import { byNewestChat, inUse, useProjects } from '../../../lib/projects/projects-query.ts'
+import { chatFiltersAtom } from '../chat-list/filters.ts'
+import { ProjectMark } from './mark/project-mark.tsx'
+import { useProjectPlaces } from './open-project.ts'
+
+const MOST_SHOWN = 5
+const NONE: ChatListRow[] = []
+
+/** The projects that the person works in, in the order made: a mark must not move while one works. */
+export function RailProjects() {
+  const projects = useProjects()
+  const { data: chats = NONE } = useQuery(chatListOptions)
+  const { project: current } = useAtomValue(chatFiltersAtom)
+  const { openProject } = useProjectPlaces()
+  return byNewestChat(inUse(projects), chats)
+    .slice(0, MOST_SHOWN)
+    .toSorted((one, other) => one.created - other.created)
+    .map((project) => (
+      <button
+        aria-label={project.name}
+        aria-pressed={project.id === current}
+        className={cn('tint rounded-md', project.id === current && 'ring-2 ring-tint')}
+        key={project.id}
+        onClick={() => openProject(project.id)}
+        style={projectTint(projectColor(project))}
+        type="button"
+      >
+        <ProjectMark project={project} size="rail" />
+      </button>
+    ))
+}

@@ -1,0 +1,57 @@
+import type { QueryClient } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { toast } from '../../components/ui/toast/index.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
+import { changeChat } from '../chat-actions/change-chat.ts'
+import { projectsOptions, type ListedProject } from './projects-query.ts'
+
+/** Files a chat under a project, or with null under none. Its row shows it at once. */
+export const setChatProject = (client: QueryClient, id: ChatId, project: string | null): Promise<boolean> =>
+  changeChat(client, {
+    id,
+    shows: { project: project ?? undefined },
+    request: () => rpcClient.workspace.chats.setProject.call({ id, project }),
+    failed: 'Couldn’t file the chat',
+  })
+
+type NewProject = Parameters<typeof rpcClient.workspace.projects.create.call>[0]
+
+/** Makes a project and files chats under it. It is in the window's list before anybody opens it. */
+export async function createProject(client: QueryClient, input: NewProject, chats: readonly ChatId[]): Promise<ListedProject> {
+  const project = await rpcClient.workspace.projects.create.call(input)
+  client.setQueryData(projectsOptions.queryKey, (all: ListedProject[] = []) => [project, ...all.filter(({ id }) => id !== project.id)])
+  await Promise.all(chats.map((chat) => setChatProject(client, chat, project.id)))
+  return project
+}
+
+type Change = Parameters<typeof rpcClient.workspace.projects.update.call>[0]
+
+/** Keeps a change of a project. A name that can't be, and words that were changed elsewhere, are the caller's to show. */
+export async function updateProject(client: QueryClient, change: Change): Promise<ListedProject> {
+  const project = await rpcClient.workspace.projects.update.call(change)
+  showProject(client, project)
+  return project
+}
+
+const showProject = (client: QueryClient, project: ListedProject) =>
+  client.setQueryData(projectsOptions.queryKey, (all: ListedProject[] = []) => all.map((each) => (each.id === project.id ? project : each)))
+
+export async function setProjectFolder(client: QueryClient, id: string, path: string, isIn: boolean): Promise<void> {
+  try {
+    showProject(client, await rpcClient.workspace.projects.setFolder.call({ id, path, isIn }))
+  } catch (cause) {
+    toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined })
+  }
+}
+
+export async function deleteProject(client: QueryClient, id: string): Promise<boolean> {
+  try {
+    await rpcClient.workspace.projects.delete.call({ id })
+    await client.invalidateQueries({ queryKey: projectsOptions.queryKey })
+    return true
+  } catch (cause) {
+    toast.error('Couldn’t delete the project', { cause, description: reasonOf(cause) || undefined })
+    return false
+  }
+}

@@ -1,0 +1,31 @@
+import type { CSSProperties } from 'react'
+
+// A project gives its hue alone: its tile, its ink and its swatch are made from that in every theme (`.tint`).
+
+/** The pale family first, then the deep one, in the order of the rainbow. */
+const HUES = {
+  rose: 15,
+  apricot: 45,
+  honey: 82,
+  moss: 125,
+  mint: 160,
+  sky: 215,
+  iris: 268,
+  orchid: 325,
+  coral: 28,
+  amber: 62,
+  olive: 104,
+  green: 146,
+  teal: 185,
+  blue: 246,
+  violet: 295,
+  pink: 352,
+} as const
+export type ProjectColor = keyof typeof HUES
+export const PROJECT_COLORS = Object.keys(HUES) as ProjectColor[]
+
+/** The colour of a project; one without any still has one. */
+export const projectColor = ({ color }: { color?: string }): ProjectColor => PROJECT_COLORS.find((each) => each === color) ?? 'sky'
+
+/** For an element with the class `tint`. */
+export const projectTint = (color: ProjectColor): CSSProperties => ({ '--tint-hue': HUES[color] }) as CSSProperties

@@ -2,7 +2,7 @@ import '@excalidraw/excalidraw/index.css'
 import './excalidraw.css'
 import { CaptureUpdateAction, Excalidraw, MainMenu } from '@excalidraw/excalidraw'
 import type { ExcalidrawImperativeAPI, ExcalidrawInitialDataState, ExcalidrawProps } from '@excalidraw/excalidraw/types'
-import { useContext, useRef, useState, type MouseEvent, type RefObject } from 'react'
+import { useContext, useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type RefObject } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { OpenGesturesContext } from '../links/open-gestures.ts'
 import { useTheme } from '../theme-provider.tsx'
@@ -26,28 +26,51 @@ const ACTIONS: ExcalidrawProps['UIOptions'] = {
   canvasActions: { export: false, loadScene: false, saveAsImage: false, saveToActiveFile: false, toggleTheme: false },
 }
 
-/** The canvas itself, which measures in pixels of the screen and so stands outside the interface's zoom. */
+/** So wide are the canvas's tools beside its menu. */
+const TOOLS_WIDTH = 700
+
+/** The canvas itself. It measures in pixels of the screen, so it stands outside the interface's zoom, and its tools take as much as fits. */
 export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: DrawingBoardProps) {
   const zoom = useContext(AppZoomContext)
   const gesturesFor = useContext(OpenGesturesContext)
   const { resolvedTheme } = useTheme()
   const [initialData] = useState(() => initialDataOf(scene))
-  const fresh = useRef<ExcalidrawImperativeAPI>(undefined)
+  const canvas = useRef<ExcalidrawImperativeAPI>(undefined)
+  const isReady = useRef(false)
   const hear: Report = (...report) => {
     onChange(...report)
-    if (fresh.current) onReady(fresh.current)
-    fresh.current = undefined
+    if (!isReady.current && canvas.current) onReady(canvas.current)
+    isReady.current = true
   }
   const openLink: ExcalidrawProps['onLinkOpen'] = ({ link }, event) => {
     event.preventDefault()
     if (link) gesturesFor({ kind: 'page', url: link }).onClick(event.detail.nativeEvent as unknown as MouseEvent)
   }
+  const board = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const { current } = board
+    if (!current) return undefined
+    const observer = new ResizeObserver(() => {
+      const { height, width } = current.getBoundingClientRect()
+      const toolsZoom = Math.max(1, Math.min(zoom, width / TOOLS_WIDTH))
+      current.style.setProperty('--tools-zoom', `${toolsZoom}`)
+      current.style.setProperty('--tools-height', `${height / toolsZoom}px`)
+    })
+    observer.observe(current)
+    return () => observer.disconnect()
+  }, [zoom])
+  // Most keys are for drawing. Escape would otherwise close the file as well.
+  const keepKeys = (event: KeyboardEvent) => {
+    if (!event.altKey && !event.ctrlKey && !event.metaKey) event.stopPropagation()
+    // The list of keys has nothing in it that could take the keyboard, and so the key.
+    if (event.key === 'Escape' && canvas.current?.getAppState().openDialog) canvas.current.updateScene({ appState: { openDialog: null } })
+  }
   return (
-    <div className="absolute inset-0" style={{ zoom: 1 / zoom }}>
+    <div className="absolute inset-0" onKeyDown={keepKeys} ref={board} style={{ zoom: 1 / zoom }}>
       <Excalidraw
         UIOptions={ACTIONS}
         aiEnabled={false}
-        excalidrawAPI={(api) => void (fresh.current = api)}
+        excalidrawAPI={(api) => void (canvas.current = api)}
         initialData={initialData}
         langCode="en"
         name={name}

@@ -20,6 +20,15 @@ export function carryOver(before: string, now: string, source: string): string {
   return [...own.slice(0, head), ...changed, ...own.slice(own.length - tail)].join('\n')
 }
 
+/**
+ * Like `carryOver`, for a source in which a changed word is also the name that its link goes by: `[site]` goes on pointing where it
+ * did as `[sites][site]`.
+ */
+export function carryOverNames(before: string, now: string, source: string): string {
+  const named = source.replace(/\[([^[\]\\^]+)\](?![[(:])/g, '[$1][$1]')
+  return carryOver(before, now, named).replace(/\[([^[\]\\^]+)\]\[\1\]/g, '[$1]')
+}
+
 const carryLetters = (before: string, now: string, source: string) =>
   changesBetween(before, now).map(changesBetween(before, source)).apply(textOf(source)).toString()
 

@@ -126,6 +126,7 @@ describe('saving', () => {
       () => editor.view.dispatch(editor.view.state.tr.addMark(3, 6, editor.view.state.schema.marks.strong.create())),
       'ab(**c**)d\n',
     ],
+    ['a word that is the name of its link', 'a [site] [b]\n\n[site]: x\n', () => type('s', 'site'), 'a [sites][site] [b]\n\n[site]: x\n'],
     ['a split item', '+ ab\n+ c\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '+ a\n+ b\n+ c\n'],
     ['a removed block between two lists', '- a\n\nb\n\n- c\n', () => remove(1), '- a\n\n* c\n'],
     ['a removed block with a definition behind it', 'a [r]\n\nb\n\n[r]: x\n', () => remove(1), 'a [r]\n\n[r]: x\n'],

@@ -1,6 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { keyOf } from './block-keys.ts'
-import { carryOver } from './carry-over.ts'
+import type { carryOver } from './carry-over.ts'
 import type { Span } from './disk-state.ts'
 import { lcsMatch, pairUnmatched } from './lcs.ts'
 import { lineStart } from './source-groups.ts'
@@ -13,6 +13,7 @@ interface EditedList {
   text: string
   items: readonly Span[] | undefined
   write(blocks: readonly Node[]): string
+  carry: typeof carryOver
 }
 
 const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/
@@ -21,7 +22,7 @@ const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/
  * An edited list written over its source item by item: items that did not change keep their source. Nothing when the two are not
  * lists of one kind.
  */
-export function splicedList({ block, old, text, items, write }: EditedList): string | undefined {
+export function splicedList({ block, old, text, items, write, carry }: EditedList): string | undefined {
   if (!items || !block.type.name.endsWith('_list') || block.type !== old.type || items.length !== old.childCount) return undefined
   const indent = items.length ? text.length - text.trimStart().length : 0
   const spans = items.map((item) => ({ start: item.start + indent, end: item.end + indent }))
@@ -49,7 +50,7 @@ export function splicedList({ block, old, text, items, write }: EditedList): str
       result += numbered(written.replace(/^(?=.)/gm, ' '.repeat(indent)), i)
     } else {
       const source = text.slice(lineStart(text, spans[from].start), spans[from].end)
-      result += numbered(matches[i] >= 0 ? source : carryOver(alone(before[from]), alone(item), source), i)
+      result += numbered(matches[i] >= 0 ? source : carry(alone(before[from]), alone(item), source), i)
     }
     last = from
   })

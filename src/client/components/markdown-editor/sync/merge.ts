@@ -1,5 +1,6 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model'
 import type { Transaction } from '@milkdown/kit/prose/state'
+import { ReplaceStep } from '@milkdown/kit/prose/transform'
 import { keyOf, sameKeys, stripIds } from './block-keys.ts'
 import type { DiskState } from './disk-state.ts'
 import { type Contested, type MergeOp, planMerge } from './plan-merge.ts'
@@ -93,7 +94,13 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
     const overlap = Math.max(0, start - Math.min(end.a, end.b))
     const slice = ours.type.create(ours.attrs, Fragment.from(now)).slice(start, end.b + overlap)
     const place = starts[from]
-    tr.replace(place + start, place + end.a + overlap, slice)
+    // Taken as it is: a slice that is fitted in can shift the cells of a table.
+    const step = new ReplaceStep(place + start, place + end.a + overlap, slice)
+    if (tr.maybeStep(step).failed) {
+      tr.replaceWith(place, starts[to], now)
+      changes.push({ from: place, to: place + wanted.size, steps: tr.steps.length })
+      return
+    }
     changes.push({ from: place + start, to: place + end.b + overlap, steps: tr.steps.length })
   }
 

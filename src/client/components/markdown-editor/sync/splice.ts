@@ -1,7 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { keyOf, sameKeys, sameMeaning } from './block-keys.ts'
-import { carryOver } from './carry-over.ts'
+import { carryOver, carryOverNames } from './carry-over.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
 import { escapeSites, withoutEscapes } from './escapes.ts'
 import { lcsMatch } from './lcs.ts'
@@ -53,17 +53,22 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
     if (!group || !old) return readsAs(written, block, context) ? minimized(written, [block], context) : written
 
     const text = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
-    const listed = splicedList({ block, old, text, items: group.items, write })
-    if (listed !== undefined && readsAs(listed, block, context)) return listed
-    const carried = carryOver(write([writtenBlock(old) ?? old]), written, text)
-    const plain = carried.includes('\\') ? withoutNewEscapes(carried, text, editor) : carried
-    if (readsAs(plain, block, context)) return plain
-    if (plain !== carried && readsAs(carried, block, context)) return minimized(carried, [block], context)
+    const before = write([writtenBlock(old) ?? old])
+    let least: string | undefined
+    for (const carry of [carryOver, carryOverNames]) {
+      const listed = splicedList({ block, old, text, items: group.items, write, carry })
+      if (listed !== undefined && readsAs(listed, block, context)) return listed
+      const carried = carry(before, written, text)
+      const plain = carried.includes('\\') ? withoutNewEscapes(carried, text, editor) : carried
+      if (readsAs(plain, block, context)) return plain
+      if (plain !== carried && readsAs(carried, block, context)) return minimized(carried, [block], context)
+      least ??= listed ?? carried
+      if (!text.includes('[')) break
+    }
     if (readsAs(written, block, context)) return minimized(written, [block], context)
-    if (!sameMeaning(group.parsed ?? [], [old])) return listed ?? carried
-    // Markdown has no words for the block: then the least change that is read like all that the serializer has to say.
-    const [least, most] = [carried, written].map((trial) => reader.nodesForSlice(trial, context, false) ?? [])
-    return sameMeaning(least, most) ? carried : written
+    // Markdown has no words for the block: then the least change, unless it says less than the serializer can.
+    const saying = (trial: string) => reader.nodesForSlice(trial, context, false) ?? []
+    return least !== undefined && (!sameMeaning(group.parsed ?? [], [old]) || sameMeaning(saying(least), saying(written))) ? least : written
   }
 
   /** The text to save for some blocks, over the file they were last in step with. */

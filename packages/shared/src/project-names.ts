@@ -1,4 +1,4 @@
-import { foldCase, folderNameProblem, NOT_IN_A_FOLDER_NAME, NOT_IN_A_FOLDER_NAME_SAID } from '@tesselwick/shared/folder-names.ts'
+import { foldCase, folderNameProblem, NOT_IN_A_FOLDER_NAME, NOT_IN_A_FOLDER_NAME_SAID } from './folder-names.ts'
 
 /** Why a project can't have this name, or nothing. `others` are the names of the other projects. */
 export function nameProblem(given: string, others: readonly string[]): string | undefined {

@@ -1,6 +1,6 @@
 import { useEffect, useState, type ComponentType } from 'react'
 import { FileLoading } from '../states/file-loading.tsx'
-import { HeldView } from './held-view.tsx'
+import { HeldView } from '../states/held-view.tsx'
 import { loadEngine, onEngineEnd } from './load-engine.ts'
 import type { PdfDocumentProps } from './pdf-document.tsx'
 

@@ -1,9 +1,9 @@
-import { useQuery } from '@tanstack/react-query'
 import { ReactPptxViewer, type ParsedPresentation, type PptxViewerController, type PresentationSearchResult } from '@extend-ai/react-pptx'
 import '@extend-ai/react-pptx/styles.css'
 import { useMemo, useState } from 'react'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { FileLoading } from '../states/file-loading.tsx'
+import { WholeDocument } from '../states/whole-document.tsx'
 import { useFitWidth } from '../toolbar/use-fit-width.ts'
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
@@ -17,16 +17,11 @@ const VIEWPORT_STYLE = { background: 'var(--shell)', paddingInline: 0, scrollbar
 const [MIN_ZOOM, MAX_ZOOM] = [0.1, 4]
 
 /** A presentation, slide under slide. */
-export function PptxViewer({ url }: { url: string }) {
-  const { data, error } = useQuery({
-    queryKey: ['pptx-file', url],
-    queryFn: ({ signal }) => readPresentation(url, signal),
-    gcTime: 0,
-    retry: false,
-  })
-  if (error) throw error
-  return data ? <PptxSlides key={url} source={data} /> : <FileLoading />
-}
+export const PptxViewer = ({ url }: { url: string }) => (
+  <WholeDocument drawn="[data-rpv-slide-index]" kind="pptx-file" read={readPresentation} url={url}>
+    {(source) => <PptxSlides source={source} />}
+  </WholeDocument>
+)
 
 const readPresentation = async (url: string, signal: AbortSignal) =>
   (

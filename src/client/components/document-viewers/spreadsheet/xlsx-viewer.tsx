@@ -1,10 +1,10 @@
 import { useXlsxViewerController, XlsxViewer as XlsxSheets } from '@extend-ai/react-xlsx'
-import { useQuery } from '@tanstack/react-query'
 import { useCallback, useState } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { ReadOnlyNote } from '../states/editor-notes.tsx'
+import { WholeDocument } from '../states/whole-document.tsx'
 import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { readRange, selectedRange } from './cell-range.ts'
@@ -20,16 +20,11 @@ const MAX_FILE_BYTES = 300 * 1024 * 1024
 const MAX_COPIED_CELLS = 100_000
 
 /** An Excel workbook, to be read. */
-export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
-  const { data, error } = useQuery({
-    queryKey: ['xlsx-file', url],
-    queryFn: ({ signal }) => readWorkbook(url, signal),
-    gcTime: 0,
-    retry: false,
-  })
-  if (error) throw error
-  return data ? <XlsxWorkbook filename={filename} key={url} {...data} /> : <FileLoading />
-}
+export const XlsxViewer = ({ filename, url }: { filename: string; url: string }) => (
+  <WholeDocument drawn="canvas" kind="xlsx-file" read={readWorkbook} url={url}>
+    {(workbook) => <XlsxWorkbook filename={filename} {...workbook} />}
+  </WholeDocument>
+)
 
 async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: ArrayBuffer; isLarge: boolean }> {
   const { bytes, sizes } = await readOfficePackage({

@@ -2,17 +2,19 @@ import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
-import { useQuery } from '@tanstack/react-query'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { useFindHighlights } from '../../../lib/find-highlights.ts'
 import { FileLoading } from '../states/file-loading.tsx'
+import { WholeDocument } from '../states/whole-document.tsx'
 import { useFitWidth } from '../toolbar/use-fit-width.ts'
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
+import './docx-viewer.css'
 import { findInDocument, type DocumentMatch } from './find-in-document.ts'
+import { useReadPlace, type ReadPlace } from './use-read-place.ts'
 
 // A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
 setGoogleFontsEnabled(false)
@@ -22,17 +24,20 @@ const PAGE_MARGINS = 48
 
 /** A Word document, page under page. */
 export function DocxViewer({ url }: { url: string }) {
-  const { data, error } = useQuery({
-    queryKey: ['docx-file', url],
-    queryFn: async ({ signal }) => (await readOfficePackage({ mainPart: /^word\/document\d*\.xml$/, signal, url })).bytes,
-    gcTime: 0,
-    retry: false,
-  })
-  if (error) throw error
-  return data ? <DocxPages key={url} source={data} /> : <FileLoading />
+  const placeRef = useRef<ReadPlace>(undefined)
+  return (
+    <WholeDocument drawn="[data-page-number]" kind="docx-file" read={readWordFile} url={url}>
+      {(source) => <DocxPages placeRef={placeRef} source={source} />}
+    </WholeDocument>
+  )
 }
 
-function DocxPages({ source }: { source: Uint8Array<ArrayBuffer> }) {
+const readWordFile = async (url: string, signal: AbortSignal) =>
+  (await readOfficePackage({ mainPart: /^word\/document\d*\.xml$/, signal, url })).bytes
+
+type DocxPagesProps = { placeRef: RefObject<ReadPlace | undefined>; source: Uint8Array<ArrayBuffer> }
+
+function DocxPages({ placeRef, source }: DocxPagesProps) {
   const editor = useRef<DocxEditorRef>(null)
   const [host, setHost] = useState<HTMLElement | null>(null)
   const [failure, setFailure] = useState<Error>()
@@ -48,6 +53,7 @@ function DocxPages({ source }: { source: Uint8Array<ArrayBuffer> }) {
   useEffect(() => {
     if (pageCount) editor.current?.setZoom(zoom)
   }, [pageCount, zoom])
+  useReadPlace({ placeRef, scroller })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   useFindHighlights(scroller, words.trim(), Number.POSITIVE_INFINITY)
   if (failure) throw failure
@@ -93,7 +99,12 @@ function DocxPages({ source }: { source: Uint8Array<ArrayBuffer> }) {
             pages={host}
           />
         )}
-        <div className="relative min-w-0 flex-1 overflow-hidden dark:[&_.layout-page]:brightness-[0.88]" ref={setHost}>
+        <div
+          className="relative min-w-0 flex-1 overflow-hidden dark:[&_.layout-page]:brightness-[0.88]"
+          data-slot="docx-pages"
+          ref={setHost}
+          style={{ '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}
+        >
           <DocxEditor
             className="size-full"
             colorMode="light"

@@ -5,17 +5,21 @@ type LeftView = { place: Place; root: Element; scrolls: number[] }
 
 /** After this, a view that has drawn nothing yet is shown as it is. */
 const HOLD_LIMIT_MS = 2000
+/** A page that has come is filled, fitted and scrolled to its place within this. */
+const SETTLES_MS = 100
 /** Views that went in this very task of the window. */
 const leftViews = new Set<LeftView>()
 
 /**
  * Keeps the pages of the viewer before this one in sight until this one has drawn its first: stepping through files shows no blank
- * frame. `holdRef` is an empty layer over `rootRef`.
+ * frame. `holdRef` is an empty layer over `rootRef`. `drawn` selects what tells that the first page is there, if it is no picture.
  */
 export function useHeldView({
+  drawn,
   holdRef,
   rootRef,
 }: {
+  drawn?: string
   holdRef: RefObject<HTMLElement | null>
   rootRef: RefObject<HTMLElement | null>
 }): void {
@@ -27,9 +31,17 @@ export function useHeldView({
     const left = Array.from(leftViews).find((view) => isSamePlace(view.place, place))
     let held: Element | undefined
     let limit: ReturnType<typeof setTimeout> | undefined
+    let settling: typeof limit
+    const changes = new MutationObserver(() => {
+      if (!Array.from(root.querySelectorAll(drawn!)).some((element) => !layer.contains(element))) return
+      changes.disconnect()
+      settling = setTimeout(release, SETTLES_MS)
+    })
     const release = () => {
       held = undefined
       clearTimeout(limit)
+      clearTimeout(settling)
+      changes.disconnect()
       layer.replaceChildren()
       root.removeEventListener('load', onLoad, true)
     }
@@ -41,18 +53,21 @@ export function useHeldView({
       held = left.root
       layer.replaceChildren(held)
       scrollersIn(held).forEach((scroller, index) => (scroller.scrollTop = left.scrolls[index] ?? 0))
-      root.addEventListener('load', onLoad, true)
+      if (drawn) changes.observe(root, { childList: true, subtree: true })
+      else root.addEventListener('load', onLoad, true)
       limit = setTimeout(release, HOLD_LIMIT_MS)
     }
     return () => {
       const showing = held ?? root
       const view = { place: placeOf(root), root: showing, scrolls: scrollersIn(showing).map(({ scrollTop }) => scrollTop) }
       clearTimeout(limit)
+      clearTimeout(settling)
+      changes.disconnect()
       root.removeEventListener('load', onLoad, true)
       leftViews.add(view)
       setTimeout(() => leftViews.delete(view))
     }
-  }, [holdRef, rootRef])
+  }, [drawn, holdRef, rootRef])
 }
 
 function placeOf(element: Element): Place {

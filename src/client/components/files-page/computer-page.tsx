@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai'
-import { useState, type MouseEvent } from 'react'
+import { useCallback, useState, type MouseEvent } from 'react'
 import { nameOf } from '../../../shared/host-path.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
@@ -66,6 +66,20 @@ export function ComputerPage(props: ComputerPageProps) {
       const hostPath = filesPage.hostPathOf(entry)
       if (hostPath !== undefined) show?.(entry, hostPath, element)
     }
+  const { arriveAt } = page
+  const { refusalOf, reread } = folders
+  // The rows of a large folder are put together anew with each other function.
+  const renderUnreadable = useCallback<NonNullable<FileSystemProps['renderUnreadable']>>(
+    (path, place) => {
+      const refused = refusalOf(path)
+      if (!refused) return null
+      if (place === 'inline') return refusalLine(refused.reason)
+      return (
+        <NotPermitted key={refused.path} onGranted={(granted, isInside) => (isInside ? reread() : arriveAt(granted))} refused={refused} />
+      )
+    },
+    [arriveAt, refusalOf, reread],
+  )
   const { actions, current, folderOnScreenPath } = filesPage
   const { error } = folders
   const body =
@@ -95,18 +109,7 @@ export function ComputerPage(props: ComputerPageProps) {
         quickLookOpen={props.quickLookOpen}
         renderHeader={isAlone ? (header) => <InSlot slot={slots.tail}>{toolbar(header)}</InSlot> : undefined}
         renderStage={menus.stageOf}
-        renderUnreadable={(path, place) => {
-          const refused = folders.refusalOf(path)
-          if (!refused) return null
-          if (place === 'inline') return refusalLine(refused.reason)
-          return (
-            <NotPermitted
-              key={refused.path}
-              onGranted={(granted, isInside) => (isInside ? folders.reread() : page.arriveAt(granted))}
-              refused={refused}
-            />
-          )
-        }}
+        renderUnreadable={renderUnreadable}
         rootTitle={filesPage.isRecents ? 'Recents' : nameOf(page.rootHostPath ?? root)}
         scrollOffsets={scrollOffsetsOf(way.go, root)}
         search={way.step.query ?? ''}

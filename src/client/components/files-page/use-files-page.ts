@@ -125,12 +125,18 @@ export function useFilesPage(props: ComputerPageProps) {
   const { changes, page, pasting } = held
 
   /** Goes somewhere in a way that the listing has not gone by itself. */
-  function bringTo(intent: Parameters<typeof go>[0]) {
-    go(intent)
-    bring()
-  }
-  const arriveAt = (to: string, selectThere?: string) =>
-    bringTo({ type: 'arrive', root: to, view: arrivalViewOf(to, ''), ...(selectThere !== undefined && { select: selectThere }) })
+  const bringTo = useCallback(
+    (intent: Parameters<typeof go>[0]) => {
+      go(intent)
+      bring()
+    },
+    [go],
+  )
+  const arriveAt = useCallback(
+    (to: string, selectThere?: string) =>
+      bringTo({ type: 'arrive', root: to, view: arrivalViewOf(to, ''), ...(selectThere !== undefined && { select: selectThere }) }),
+    [bringTo],
+  )
   function leaveRoot() {
     if (rootHostPath === undefined) return
     const above = rootAbove(rootHostPath)

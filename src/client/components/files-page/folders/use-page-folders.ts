@@ -52,7 +52,8 @@ export function usePageFolders(root: string, current: string) {
   })
 
   const itemsOf = useItemsOf()
-  const [lastItems] = useState(() => keepLast())
+  const [lastItems] = useState(() => keepLast<ListingItem[]>())
+  const [lastRefusals] = useState(() => keepLast<(path: string) => RefusedFolder | undefined>())
   const folders = reads.map(({ data }) => data)
   const { data: recentFiles } = recents
   const recentItems = useMemo(() => recentFiles?.map((file) => itemsOf.recent(file)) ?? [], [itemsOf, recentFiles])
@@ -80,10 +81,11 @@ export function usePageFolders(root: string, current: string) {
     /** The folder on screen is no longer there, or never was. */
     isGone: onScreen?.error instanceof ORPCError && onScreen.error.code === 'NOT_FOUND',
     error: isRecents ? recents.error : onScreen?.error,
-    refusalOf(path: string): RefusedFolder | undefined {
+    /** Another function only once a folder changes. */
+    refusalOf: lastRefusals([...prefixes, ...folders], () => (path) => {
       const folder = folders[prefixes.indexOf(path)]
       return folder?.kind === 'refused' ? folder : undefined
-    },
+    }),
     asksFirst,
 
     /** A folder unfolds, or folds again. */
@@ -165,11 +167,11 @@ export function useWorkspaceFolder(): string | undefined {
   return data?.path ?? undefined
 }
 
-/** The same list for the same folders, as any number of them. */
-function keepLast() {
-  let last: { from: readonly unknown[]; items: ListingItem[] } | undefined
-  return (from: readonly unknown[], make: () => ListingItem[]): ListingItem[] => {
-    if (last?.from.length !== from.length || from.some((one, at) => one !== last?.from[at])) last = { from, items: make() }
-    return last!.items
+/** What was made of the same things before, as any number of them. */
+function keepLast<Made>() {
+  let last: { from: readonly unknown[]; made: Made } | undefined
+  return (from: readonly unknown[], make: () => Made): Made => {
+    if (last?.from.length !== from.length || from.some((one, at) => one !== last?.from[at])) last = { from, made: make() }
+    return last!.made
   }
 }

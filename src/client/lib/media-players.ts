@@ -29,6 +29,16 @@ export function joinPlayers(media: HTMLMediaElement, { autoPlay }: { autoPlay: b
   }
 }
 
+/** Gives an element its address. One that had another goes on from the same moment, and plays if it did. */
+export function playFrom(media: HTMLMediaElement, src: string): void {
+  const { currentTime, paused } = media
+  const isNext = media.hasAttribute('src')
+  media.src = src
+  if (!isNext) return
+  media.currentTime = currentTime
+  if (!paused) play(media)
+}
+
 function pauseOtherPlayers(playing: HTMLMediaElement): void {
   for (const media of players) if (media !== playing) media.pause()
 }
@@ -48,10 +58,12 @@ export function togglePlayerIn(root: Element): boolean {
  */
 export function readUnknownDuration(media: HTMLMediaElement): void {
   if (Number.isFinite(media.duration)) return
+  // The beginning, unless this is the next version of what was being played.
+  const { currentTime } = media
   const onChange = () => {
     if (!Number.isFinite(media.duration)) return
     media.removeEventListener('durationchange', onChange)
-    media.currentTime = 0
+    media.currentTime = currentTime
   }
   media.addEventListener('durationchange', onChange)
   media.currentTime = Number.MAX_SAFE_INTEGER

@@ -215,6 +215,8 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
 
   /** A picture that is zoomed in keeps its size on screen while its pane changes. */
   function measure() {
+    // A pane that is put away for a while comes back as it was.
+    if (!pane.offsetWidth) return
     const before = box
     box = measured()
     const isKept = isZoomedIn(view) && before.width > 0 && box.width > 0

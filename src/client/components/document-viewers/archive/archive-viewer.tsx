@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { ChevronRight } from 'lucide-react'
 import { useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
@@ -32,6 +32,8 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
       return { isCut, top: archiveTree(members) }
     },
     gcTime: 0,
+    // The next version of the archive comes into the same tree, whose folders stay open.
+    placeholderData: keepPreviousData,
     retry: false,
     structuralSharing: false,
   })
@@ -71,6 +73,8 @@ function ArchiveTree({ top }: { top: ArchiveFolder }) {
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set())
   const [active, setActive] = useState(0)
   const rows = useMemo(() => rowsOf(top, open), [open, top])
+  // There may be fewer rows than when it was chosen.
+  const current = Math.min(active, rows.length - 1)
   const viewport = useRef<HTMLDivElement>(null)
   const drawn = useVirtualWindow({ count: rows.length, itemStride: ROW_PX, viewportRef: viewport })
   const id = useId()
@@ -92,26 +96,26 @@ function ArchiveTree({ top }: { top: ArchiveFolder }) {
   }
   /** True for a key that the tree has used. */
   function take(key: string): boolean {
-    const row = rows[active]
+    const row = rows[current]
     const isOpen = open.has(row.node.path)
     const isFolder = row.node.kind === 'folder'
     const page = Math.floor((viewport.current?.clientHeight ?? 0) / ROW_PX) - 1
-    if (key === 'ArrowDown') goTo(active + 1)
-    else if (key === 'ArrowUp') goTo(active - 1)
-    else if (key === 'PageDown') goTo(active + page)
-    else if (key === 'PageUp') goTo(active - page)
+    if (key === 'ArrowDown') goTo(current + 1)
+    else if (key === 'ArrowUp') goTo(current - 1)
+    else if (key === 'PageDown') goTo(current + page)
+    else if (key === 'PageUp') goTo(current - page)
     else if (key === 'Home') goTo(0)
     else if (key === 'End') goTo(rows.length - 1)
     else if (key === 'Enter' || (key === 'ArrowRight' && isFolder && !isOpen) || (key === 'ArrowLeft' && isFolder && isOpen)) toggle(row)
-    else if (key === 'ArrowRight' && isFolder) goTo(active + 1)
-    else if (key === 'ArrowLeft') goTo(rows.findLastIndex(({ depth }, index) => index < active && depth < row.depth))
+    else if (key === 'ArrowRight' && isFolder) goTo(current + 1)
+    else if (key === 'ArrowLeft') goTo(row.depth ? rows.findLastIndex(({ depth }, index) => index < current && depth < row.depth) : current)
     else return false
     return true
   }
 
   return (
     <div
-      aria-activedescendant={`${id}${active}`}
+      aria-activedescendant={`${id}${current}`}
       aria-label="Files in the archive"
       className="min-h-0 flex-1 overflow-y-auto p-2 outline-none focus-visible:outline-3 focus-visible:-outline-offset-3 focus-visible:outline-ring/50"
       onKeyDown={(event: KeyboardEvent) => {
@@ -130,9 +134,10 @@ function ArchiveTree({ top }: { top: ArchiveFolder }) {
             <Row
               id={`${id}${index}`}
               index={index}
-              isActive={index === active}
+              isActive={index === current}
               isOpen={open.has(row.node.path)}
-              key={row.node.path}
+              // An archive may hold two files of one path.
+              key={index}
               onPress={() => {
                 setActive(index)
                 toggle(row)

@@ -72,6 +72,25 @@ test('one player plays at a time, keys from outside reach the first, and what is
   await expect.poll(() => gone!.evaluate((audio) => [(audio as HTMLAudioElement).paused, audio.hasAttribute('src')])).toEqual([true, false])
 })
 
+test('the next version of a recording goes on where the person was', async () => {
+  const page = await openScene(import.meta.url, 'Players')
+  const { film, song } = await makeMedia(page)
+  const copyOf = (address: string) => page.evaluate(async (url) => URL.createObjectURL(await (await fetch(url)).blob()), address)
+  await page.evaluate((shown) => window.players.show(shown), { film, song })
+  const place = (tag: 'audio' | 'video') =>
+    page.locator(tag).evaluate((media: HTMLMediaElement) => Number.isFinite(media.duration) && !media.seeking && media.currentTime)
+  await expect.poll(() => place('video')).toBe(0)
+  await page.locator('video').evaluate((video: HTMLVideoElement) => (video.currentTime = 1))
+  await page.locator('audio').evaluate((audio: HTMLAudioElement) => {
+    audio.currentTime = 5
+    return audio.play()
+  })
+  await page.evaluate((shown) => window.players.show(shown), { film: await copyOf(film), song: await copyOf(song) })
+  await expect.poll(() => place('video')).toBe(1)
+  await expect.poll(() => place('audio')).toBeGreaterThan(5)
+  expect(await states(page)).toEqual(['still', 'plays'])
+})
+
 test('a film asks for the pictures of its timeline once the pointer is over it', async () => {
   const page = await openScene(import.meta.url, 'Players')
   const media = await makeMedia(page)

@@ -28,7 +28,7 @@ const WATCHED_SECONDS = 10
 type PlayerProps = { autoPlay: boolean; onError: () => void; src: string }
 
 export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & { hostPath: string }) {
-  const media = usePlayerSession<HTMLVideoElement>({ autoPlay })
+  const media = usePlayerSession<HTMLVideoElement>({ autoPlay, src })
   const [wantsPreviews, setWantsPreviews] = useState(false)
   const captions = useSiblingCaptions(hostPath)
   const previews = useStoryboardTrack(hostPath, wantsPreviews)
@@ -61,7 +61,6 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
           playsInline
           ref={media}
           slot="media"
-          src={src}
         >
           {captions && <track default kind="captions" label={captions.label} src={captions.src} />}
           {previews && <track default kind="metadata" label="thumbnails" src={previews} />}
@@ -90,20 +89,14 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
 }
 
 export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { name: string }) {
-  const media = usePlayerSession<HTMLAudioElement>({ autoPlay })
+  const media = usePlayerSession<HTMLAudioElement>({ autoPlay, src })
   return (
     <div className="@container absolute inset-0 grid place-items-center p-6">
       <div className="flex w-full max-w-120 min-w-0 flex-col items-center gap-4">
         <FileTypeIcon className="size-12" fileName={name} />
         <p className="max-w-full text-center text-base font-medium wrap-anywhere">{name}</p>
         <MediaController audio className="w-full rounded-2xl bg-card p-1 shadow-sm" data-preset="" style={AUDIO_SKIN}>
-          <audio
-            onError={onError}
-            onLoadedMetadata={({ currentTarget }) => readUnknownDuration(currentTarget)}
-            ref={media}
-            slot="media"
-            src={src}
-          />
+          <audio onError={onError} onLoadedMetadata={({ currentTarget }) => readUnknownDuration(currentTarget)} ref={media} slot="media" />
           <MediaControlBar className="w-full">
             <MediaPlayButton />
             <MediaTimeRange style={STILL} />

@@ -33,6 +33,7 @@ onmessage = async ({ data }: MessageEvent<PictureRequest>) => {
     const part = drawn.transferToImageBitmap()
     answer({ part, turn: data.turn }, part)
   } catch (error) {
-    answer({ failed: String(error) })
+    // Without its own pixels a picture is still shown by its copy.
+    if ('file' in data) answer({ failed: String(error) })
   }
 }

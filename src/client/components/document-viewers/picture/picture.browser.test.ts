@@ -175,3 +175,20 @@ test('a picture of very many pixels is moved as a copy, and shows its own where 
   await open(page, 'small.png')
   expect(await page.locator('canvas').count()).toBe(0)
 })
+
+test('a picture whose pane is put away comes back as closely as it was looked at', async () => {
+  const page = await openPictures()
+  for (const name of ['wide.png', 'large.jpg']) {
+    await open(page, name)
+    await page.mouse.click(300, 400)
+    const near = await boxOf(page)
+    expect(near.width).toBeGreaterThan(3000)
+    const root = page.locator('#root')
+    await root.evaluate((element) => (element.style.display = 'none'))
+    await page.waitForTimeout(300)
+    await root.evaluate((element) => (element.style.display = ''))
+    await page.waitForTimeout(300)
+    expect(await boxOf(page)).toEqual(near)
+  }
+  expect(await page.evaluate(() => window.picture.failed)).toEqual([])
+})

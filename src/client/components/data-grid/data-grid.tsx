@@ -17,6 +17,7 @@ import { Button } from '../ui/button.tsx'
 import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { BodyCell, CellEditor, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
 import { toClipboard } from './clipboard-text.ts'
+import { isAskChord } from '../window/asks/ask-chord.ts'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
 import { clampPosition, movedSelection, resolveRange, type Bounds, type Position, type Selection } from './selection.ts'
@@ -63,7 +64,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
   useFollowedRows(view.rows, edit?.outsideChanges, (placeOf) => {
-    const follow = ({ column, row }: Position) => ({ column, row: placeOf(row) })
+    const follow = ({ column, row }: Position) => ({ column, row: placeOf(row) ?? row })
     select((before) => before && { anchor: follow(before.anchor), focus: follow(before.focus) })
     editing.followRows(placeOf)
   })
@@ -82,8 +83,19 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
     return withHeaders ? [block.columns.map((column) => names[column] ?? ''), ...values] : values
   }
 
+  const askAboutBlock =
+    onAsk &&
+    (() => {
+      const block = selectedBlock()
+      if (block) onAsk(block, { getBoundingClientRect: () => drawnBox(view) })
+    })
+
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
     if (event.target !== event.currentTarget || !shown.rowCount || !shown.columnCount) return
+    if (isAskChord(event) && askAboutBlock) {
+      event.preventDefault()
+      return askAboutBlock()
+    }
     const isCommand = commandKeyHeld(event)
     const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey) || (event.key === 'ArrowDown' && event.altKey)
     if (isMenuKey && selection) {
@@ -244,16 +256,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
           </div>
         </div>
         {empty && <EmptyNote {...empty} />}
-        {bounds && onAsk && !written && !isOneCell(bounds) && (
-          <AskAboutBlock
-            bounds={bounds}
-            onAsk={() => {
-              const block = selectedBlock()
-              if (block) onAsk(block, { getBoundingClientRect: () => drawnBox(view) })
-            }}
-            view={view}
-          />
-        )}
+        {bounds && onAsk && !written && !isOneCell(bounds) && <AskAboutBlock bounds={bounds} onAsk={() => askAboutBlock?.()} view={view} />}
       </div>
       <div className="flex h-7 flex-none items-center gap-3 border-t border-border px-3 text-xs text-muted-foreground tabular-nums">
         <span className="truncate">{countOf(view, rows.length)}</span>

@@ -10,7 +10,13 @@ export type GridColumn = {
 /** A row's values by column; null is a database's NULL, which is no empty text. Its place in the list is its row number. */
 export type GridRow = readonly (string | null)[]
 
-export type GridChange = { row: number; column: number; value: string }
+export type GridChange = {
+  row: number
+  column: number
+  value: string
+  /** What the person saw in the cell, where others may have changed it since. */
+  before?: string
+}
 
 /** What a caller hears who lets the person edit. Cells are named by `row:column`, header cells by `h:column`. */
 export type GridEditing = {

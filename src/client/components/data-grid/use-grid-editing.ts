@@ -3,14 +3,15 @@ import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { fromClipboard } from './clipboard-text.ts'
 import { clampPosition, only, type Bounds, type Position, type Selection } from './selection.ts'
 import type { GridChange, GridEditing } from './types.ts'
+import type { PlaceOf } from './use-followed-rows.ts'
 import type { GridView } from './use-grid-view.ts'
 
 /** The row of the header, while a column's name is being written. */
 export const HEADER_ROW = -1
 
 /**
- * The cell being written: where it is on screen, what it is in the table, and what it held at the start. Its change goes to the caller of
- * that moment, as rows may come and go meanwhile.
+ * The cell being written: where it is on screen, what it is in the table, and what it held at the start. Its change goes to the caller who
+ * gave these rows, as others may come and go meanwhile.
  */
 type Written = Position & { rowNumber: number; source: number; before: string; draft: string; edit: GridEditing }
 
@@ -40,13 +41,13 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     view.scrollTo(target)
   }
 
-  const tellDraft = ({ draft, edit: caller, row, rowNumber, source }: Written) => {
-    if (row !== HEADER_ROW) caller.onDraft?.({ row: rowNumber, column: source, value: draft })
+  const tellDraft = ({ before, draft, edit: caller, row, rowNumber, source }: Written) => {
+    if (row !== HEADER_ROW) caller.onDraft?.({ row: rowNumber, column: source, value: draft, before })
   }
   function handOver({ before, draft, edit: caller, row, rowNumber, source }: Written) {
     if (draft !== before) {
       if (row === HEADER_ROW) caller.onRenameColumn(source, draft)
-      else caller.onChange([{ row: rowNumber, column: source, value: draft }])
+      else caller.onChange([{ row: rowNumber, column: source, value: draft, before }])
     }
     caller.onDraft?.(undefined)
   }
@@ -145,9 +146,11 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     commitEdit,
     onEditingKey,
     /** The field goes along with its row. */
-    followRows: (placeOf: (row: number) => number) => {
+    followRows(placeOf: PlaceOf) {
       const { current: field } = current
-      if (field && field.row !== HEADER_ROW) write({ ...field, row: placeOf(field.row) })
+      const row = field && field.row !== HEADER_ROW ? placeOf(field.row) : undefined
+      const now = row === undefined ? undefined : rows[row]
+      if (edit && field && row !== undefined && now) write({ ...field, row, rowNumber: now.index, edit })
     },
     setDraft(draft: string) {
       const { current: field } = current

@@ -157,18 +157,18 @@ const refOf = (doc: ParsedCsv, record: number) => ({ record, key: recordKey(doc,
 
 /** What the person does to the grid, as edits of the version that it shows. */
 function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flashed'> {
-  const change = (record: number, column: number, value: string) => ({
+  const change = (record: number, column: number, value: string, before?: string) => ({
     ref: refOf(doc, record),
     column,
     header: doc.values[doc.headerRecord]?.[column] ?? '',
-    before: doc.values[record]?.[column] ?? '',
+    before: before ?? doc.values[record]?.[column] ?? '',
     value,
   })
   const editOf = (changes: readonly GridChange[]): TableEdit => ({
     kind: 'cells',
-    cells: changes.flatMap(({ column, row, value }) => {
+    cells: changes.flatMap(({ before, column, row, value }) => {
       const record = doc.rowRecords[row]
-      return record === undefined ? [] : [change(record, column, value)]
+      return record === undefined ? [] : [change(record, column, value, before)]
     }),
   })
   return {

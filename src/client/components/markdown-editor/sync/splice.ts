@@ -45,30 +45,36 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
       : text
   const write = (blocks: readonly Node[]) => editor.serialize(blocks).replace(/\n+$/, '')
 
+  /** The drafts of a changed block, the closest to the source it had first. None is known to read right. */
+  function* drafts(block: Node, disk: DiskState, group: SourceGroup | undefined): Generator<string, undefined> {
+    const old = group?.size === 1 ? disk.nodes[group.first].node : undefined
+    if (!group || !old) return undefined
+    const text = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
+    for (const carry of text.includes('[') ? [carryOver, carryOverNames] : [carryOver]) {
+      const listed = splicedList({ block, old, text, items: group.items, write, carry })
+      if (listed !== undefined) yield listed
+      const carried = carry(write([writtenBlock(old) ?? old]), write([block]), text)
+      const plain = withoutNewEscapes(carried, text, editor)
+      yield plain
+      if (plain !== carried) yield minimized(carried, [block], disk.context)
+    }
+    return undefined
+  }
+
   /** The source of a changed block, as close to the one it had as reads right. */
   function rewrite(block: Node, disk: DiskState, group: SourceGroup | undefined): string {
     const { context } = disk
-    const written = write([block])
-    const old = group?.size === 1 ? disk.nodes[group.first].node : undefined
-    if (!group || !old) return readsAs(written, block, context) ? minimized(written, [block], context) : written
-
-    const text = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
-    const before = write([writtenBlock(old) ?? old])
-    let least: string | undefined
-    for (const carry of [carryOver, carryOverNames]) {
-      const listed = splicedList({ block, old, text, items: group.items, write, carry })
-      if (listed !== undefined && readsAs(listed, block, context)) return listed
-      const carried = carry(before, written, text)
-      const plain = carried.includes('\\') ? withoutNewEscapes(carried, text, editor) : carried
-      if (readsAs(plain, block, context)) return plain
-      if (plain !== carried && readsAs(carried, block, context)) return minimized(carried, [block], context)
-      least ??= listed ?? carried
-      if (!text.includes('[')) break
+    let closest: string | undefined
+    for (const draft of drafts(block, disk, group)) {
+      if (readsAs(draft, block, context)) return draft
+      closest ??= draft
     }
-    if (readsAs(written, block, context)) return minimized(written, [block], context)
+    const written = write([block])
+    if (closest === undefined || !group || readsAs(written, block, context)) return minimized(written, [block], context)
     // Markdown has no words for the block: then the least change, unless it says less than the serializer can.
     const saying = (trial: string) => reader.nodesForSlice(trial, context, false) ?? []
-    return least !== undefined && (!sameMeaning(group.parsed ?? [], [old]) || sameMeaning(saying(least), saying(written))) ? least : written
+    const wasSaid = sameMeaning(group.parsed ?? [], [disk.nodes[group.first].node])
+    return !wasSaid || sameMeaning(saying(closest), saying(written)) ? closest : written
   }
 
   /** The text to save for some blocks, over the file they were last in step with. */
@@ -78,7 +84,11 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
 
     const lineBreak = breakOf(disk)
     const inFile = (text: string, group?: SourceGroup) => text.replaceAll('\n', group ? breakOf(disk, group) : lineBreak)
-    let parts = partsOf(disk, blocks, (block, group) => inFile(rewrite(block, disk, group), group))
+    // Mostly the first draft reads right, which is then found out together with what stands around it.
+    let parts = partsOf(disk, blocks, (block, group) => {
+      const { value } = drafts(block, disk, group).next()
+      return inFile(value ?? rewrite(block, disk, group), group)
+    })
     const record = (note: string): SpliceRecord => {
       const serialized = parts.filter((part) => part.nodes.length && part.text !== undefined).length
       return { note, preserved: blocks.length - serialized, serialized }
@@ -90,7 +100,13 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
           ? { ...part, text: markedApart(sourceOf(disk, part), sourceOf(disk, before), editor) }
           : part
       })
-    parts = partLists((part, before) => part.group?.index !== (before.group?.index ?? -2) + 1)
+    const isNew = (part: Part, before: Part) => part.group?.index !== (before.group?.index ?? -2) + 1
+    parts = partLists(isNew)
+    const quick = settle(disk, joined(disk, parts, lineBreak, false), true)
+    if (quick) return { analysis: quick, record: record('spliced') }
+
+    parts = partsOf(disk, blocks, (block, group) => inFile(rewrite(block, disk, group), group))
+    parts = partLists(isNew)
     const close = settle(disk, joined(disk, parts, lineBreak, false))
     if (close) return { analysis: close, record: record('spliced') }
     // Something reads on into its neighbour: part them with blank lines, and then write the neighbours as well.
@@ -115,9 +131,9 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
 
   /**
    * What a text to save reads as, with the document's own blocks. What Markdown has no words for stays the block it was while the
-   * editor is open. Nothing when a part reads on into the next.
+   * editor is open, unless every block has to read right. Nothing when one does not, or when a part reads on into the next.
    */
-  function settle(disk: DiskState, { body, placed }: { body: string; placed: PlacedPart[] }): BodyAnalysis | undefined {
+  function settle(disk: DiskState, { body, placed }: { body: string; placed: PlacedPart[] }, isStrict = false): BodyAnalysis | undefined {
     let read: BodyAnalysis
     try {
       read = readBody(disk, body)
@@ -141,20 +157,14 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
       const found = read.groups.slice(from, at)
       const last = found.at(-1)
       if (!last || found[0].start < part.start || last.ownEnd > part.end) return undefined
-      const isKept = part.text === undefined && part.group
-      if (
-        isKept &&
-        !sameKeys(
-          found.flatMap((group) => group.parsed ?? []),
-          isKept.parsed ?? [],
-        )
-      )
-        return undefined
+      const parsed = found.length === 1 ? found[0].parsed : found.flatMap((group) => group.parsed ?? [])
+      const known = part.text === undefined ? part.group?.parsed : undefined
+      if (known && known !== parsed && !sameKeys(parsed ?? [], known)) return undefined
+      if (isStrict && part.text !== undefined && !sameMeaning(parsed ?? [], part.nodes)) return undefined
       if (found.length === 1 && found[0].size === part.nodes.length) add(found[0], part.nodes)
       else if (part.nodes.length > 1) return undefined
       else {
         const [{ start }] = found
-        const parsed = found.flatMap((group) => group.parsed ?? [])
         add({ ...last, start, parsed, items: undefined, defs: found.flatMap((group) => group.defs), size: 1 }, part.nodes)
       }
     }
@@ -286,6 +296,7 @@ function withoutNewEscapes(text: string, before: string, editor: SyncEditor): st
   while (start < shorter && text[start] === before[start]) start++
   let end = 0
   while (end < shorter - start && text.at(-1 - end) === before.at(-1 - end)) end++
+  if (!text.slice(start, text.length - end).includes('\\')) return text
   const sites = escapeSites(text, editor.parseTree(text)).filter((site) => site >= start && site < text.length - end)
   return sites.reduceRight((left, site) => left.slice(0, site) + left.slice(site + 1), text)
 }

@@ -1,16 +1,26 @@
 import { File, Folder } from 'lucide-react'
 import { useContext, type ReactNode } from 'react'
+import { computerFileBeside, hostPathOfComputerFileUrl } from '../../../shared/app-files.ts'
 import { readsAsFolder } from '../../lib/typed-path/paths-in-text.ts'
 import { ChipBody, ChipButton, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
 import { useOpenGestures } from '../links/open-gestures.ts'
-import { FilePiecesContext, MarkdownChatContext } from './contexts.ts'
+import { FilePiecesContext, LinkBaseContext, MarkdownChatContext, MarkdownSurfaceContext } from './contexts.ts'
 
 type FileLinkProps = { children?: ReactNode; className?: string; path: string }
 
 /** A link to a file or a folder. Where the chat's files are known it is theirs to draw. */
-export function ChatFileLink(props: FileLinkProps) {
+export function ChatFileLink({ path, ...props }: FileLinkProps) {
   const { FileLink: Known = FileLink } = useContext(FilePiecesContext)
-  return <Known {...props} />
+  const { documentUrl } = useContext(MarkdownSurfaceContext)
+  const base = useContext(LinkBaseContext) ?? documentUrl
+  return <Known {...props} path={base === undefined ? path : pathBeside(base, path)} />
+}
+
+/** A path as the file at an address means it. */
+function pathBeside(documentUrl: string, path: string): string {
+  if (/^(?:[/\\~]|[a-z]:)/i.test(path)) return path
+  const beside = computerFileBeside(documentUrl, path.split('/').map(encodeURIComponent).join('/'))
+  return (beside && hostPathOfComputerFileUrl(beside)) ?? path
 }
 
 export function FileLink({ children, className, path }: FileLinkProps) {

@@ -3,6 +3,7 @@ import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-f
 import { useElement } from '../../../hooks/use-element.ts'
 import { languageName } from '../../../../shared/syntax-highlight-names.ts'
 import { LinkServicesContext } from '../../links/link-services.ts'
+import { LinkBaseContext } from '../../markdown/contexts.ts'
 import { useTextFind } from '../../markdown/document/use-text-find.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { ViewerFindControl, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
@@ -18,7 +19,9 @@ export function NotebookViewer({ url }: { url: string }) {
   if (!notebook) return <FileLoading />
   return (
     <LinkServicesContext value={quietServices}>
-      <NotebookDocument notebook={notebook} />
+      <LinkBaseContext value={url.replace(/\?.*/, '')}>
+        <NotebookDocument notebook={notebook} />
+      </LinkBaseContext>
     </LinkServicesContext>
   )
 }

@@ -23,7 +23,7 @@ async function openNotebook(options?: SceneOptions) {
     page,
     write: (content: string | readonly object[]) => {
       text = typeof content === 'string' ? content : JSON.stringify({ cells: content })
-      return page.evaluate((url) => window.openNotebook(url), `https://files.test/a.ipynb?version=${++version}`)
+      return page.evaluate((url) => window.openNotebook(url), `https://files.test/at/computer-file/tour/notes/a.ipynb?version=${++version}`)
     },
   }
 }
@@ -108,6 +108,15 @@ test('an empty notebook says so, and a broken one has the card of a file that is
   await expect.poll(() => shown.textContent(), { timeout: 10_000 }).toBe('Not shown')
   await write([markdown('Whole again')])
   await expect.poll(() => shown.textContent()).toContain('Whole again')
+})
+
+test('a notebook’s links to files are meant from its folder', async () => {
+  const { page, write } = await openNotebook()
+  await write([markdown('[costs](../all%20costs.csv) [coaches](data/coaches.csv) [all](/desk/all.csv)')])
+  const links = cells(page).locator('[title]')
+  await expect
+    .poll(() => links.evaluateAll((all) => all.map((link) => link.getAttribute('title'))))
+    .toEqual(['/tour/all costs.csv', '/tour/notes/data/coaches.csv', '/desk/all.csv'])
 })
 
 test('a narrow notebook gives the room of the counts to its cells', async () => {

@@ -1,9 +1,11 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import { provideAppFilesBase } from '../../../../shared/app-files.ts'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import { NotebookViewer } from './notebook-viewer.tsx'
 
+provideAppFilesBase('https://files.test')
 const queries = new QueryClient()
 
 /** A notebook from an address that the test answers. */

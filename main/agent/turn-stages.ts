@@ -1,4 +1,6 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { fileVersionsOfTurns } from '../projects/file-versions/of-turns.ts'
+import { setupChangesOfTurns } from '../projects/turn-changes/of-turns.ts'
 import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'
 import { chatChangesOfTurns } from '../agent-tools/chat-commands/turn-chat-changes.ts'
 import { requestTelemetry } from '../base/request-telemetry.ts'
@@ -16,7 +18,7 @@ const turnPurpose = ({ chatId, sessionId }: OfSession) => (sessionOfChat(chatId)
 export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
   return {
     agent: createAgent(),
-    hooks: [signInWaiters, chatChangesOfTurns, ...hooks],
+    hooks: [signInWaiters, chatChangesOfTurns, setupChangesOfTurns, fileVersionsOfTurns, ...hooks],
     messageArrived: (sessionId) => endWaits(sessionId),
     prepareModelMessages: createPrepareMessages(fitting && { fitting }),
     shouldContinue: shouldContinueAfterHandingOff,

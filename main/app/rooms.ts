@@ -11,6 +11,7 @@ import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
+import { chatPathServices } from './rpc/chat-paths.ts'
 import { onceStarted } from './not-started.ts'
 import { appRoom } from './room.ts'
 import { chatOperations } from './start/chat-operations.ts'
@@ -23,7 +24,7 @@ import { workspaceBrowserDir } from './workspaces/run.ts'
 export const ROOMS = [
   appRoom,
   diagnosticsRoom,
-  projectsRoom({ leaveProject }),
+  projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),

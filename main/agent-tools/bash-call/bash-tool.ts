@@ -32,6 +32,7 @@ import { callShell } from './call-shell.ts'
 import { followBrowser } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
+import { holdOriginals } from './originals-ahead.ts'
 import { bashServices } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
@@ -91,7 +92,10 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     filedProjectFolder(chatId),
     bashServices().lastLoadedSkillDir?.(call),
   ])
-  const watch = await watchChatFolders(chatId, command, (hostPath) => reachOf(layout.rules, hostPath, 'read').level === 'allow')
+  const mayRead = (hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow'
+  const watch = await watchChatFolders(chatId, command, mayRead)
+  const keepOriginal = bashServices().keepOriginal?.(call)
+  const ahead = await holdOriginals(command, watch, keepOriginal, mayRead)
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** What a call touched is told beside it; that it could not be told fails no call. */
   const settleFacts = (output: string) =>
@@ -100,12 +104,15 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
         captureFor('file-touches')(error)
         return { files: [] }
       })
-      .then((touched) => settleStepFacts(partId, touched))
+      .then(async (touched) => {
+        await ahead?.settle(touched.files).catch(captureFor('file-versions'))
+        return settleStepFacts(partId, touched)
+      })
 
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
   const shell = callShell(
     { ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
-    { keepOriginal: bashServices().keepOriginal?.(call), remainingYieldMs },
+    { keepOriginal, remainingYieldMs },
   )
   const { handle, left } = startCallRun({ command, explanation, shell, signal })
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())

@@ -1,6 +1,7 @@
 import { fail, type Result } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { bashServices } from '../bash-call/bash-services.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
@@ -9,10 +10,12 @@ import { sessionLayout } from '../../shell/paths/session-layout.ts'
  * disk or the rules refuse ends the call with their sentence.
  */
 export async function onFile<Output>(
-  { chatId, input, partId, sessionId }: Pick<ToolCall<{ filePath: string }>, 'chatId' | 'input' | 'partId' | 'sessionId'>,
+  call: Pick<ToolCall<{ filePath: string }>, 'chatId' | 'input' | 'messageId' | 'partId' | 'sessionId'>,
   work: (disk: ToolFs, resolved: string) => Promise<Result<Output>>,
 ): Promise<ToolResult<Output>> {
-  const disk = await toolFs(await sessionLayout({ chatId, partId, sessionId }))
+  const { chatId, input, partId, sessionId } = call
+  const keep = bashServices().keepOriginal?.(call)
+  const disk = await toolFs(await sessionLayout({ chatId, partId, sessionId }), keep && { keep })
   const resolved = disk.resolve(input.filePath)
   if (!resolved.ok) return fail(resolved.error)
   try {

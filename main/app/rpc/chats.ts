@@ -28,10 +28,12 @@ import type { OfSession } from '../../agent/contracts.ts'
 import { undoChatChange } from '../../agent-tools/chat-commands/undo-chat-change.ts'
 import { outputFolderPath } from '../../permissions/places/output-folder.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
-import { procedure, toProcedureError } from '../../base/procedures.ts'
+import { procedure, toProcedureError, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
+import { RestoreRefusal, restoreFileVersion, undoableReplies, undoReplyFiles } from '../../projects/file-versions/restore.ts'
+import { fileVersionHistory } from '../../projects/file-versions/version-history.ts'
 import { undoCard } from '../../projects/turn-changes/undo-card.ts'
 import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
@@ -58,6 +60,15 @@ const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change:
 
 const placesOf = async ({ chatId, filePaths }: z.infer<typeof ofPaths>) =>
   Array.from(await resolvePlaces({ chatId, filePaths }, chatPathServices()))
+
+/** Why a file was not restored is told to the person as it stands. */
+async function refusable<Answer>(errors: Pick<ErrorMakers, 'FILE_SYSTEM_ERROR'>, work: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await work()
+  } catch (error) {
+    throw error instanceof RestoreRefusal ? errors.FILE_SYSTEM_ERROR({ message: error.message, cause: error }) : error
+  }
+}
 
 /** Hears of what is written into a chat, but not of what only streams. */
 const recordsOf =
@@ -86,6 +97,18 @@ export const chats = {
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
       undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
     ),
+  /** Every version that the chat kept of a file; null for none. */
+  fileVersions: procedure
+    .input(ofChat.extend({ path: z.string() }))
+    .handler(({ input: { id: chatId, path } }) => fileVersionHistory({ chatId, path })),
+  restoreFileVersion: procedure
+    .input(ofChat.extend({ copy: z.string(), file: z.string() }))
+    .handler(({ errors, input: { id: chatId, ...version } }) => refusable(errors, () => restoreFileVersion({ chatId, ...version }))),
+  /** The replies whose changes of files can be taken back here. */
+  undoableReplies: procedure.input(ofChat).handler(({ input: { id } }) => undoableReplies(id)),
+  undoReplyFiles: procedure
+    .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
+    .handler(({ errors, input: { id: chatId, messageId } }) => refusable(errors, () => undoReplyFiles({ chatId, messageId }))),
   /** The model that the chat goes on with. */
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),

@@ -3,14 +3,14 @@ import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { attendChatArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import type { WrittenOn } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { computerName } from '../../agent-tools/asks/drawn-asks.ts'
+import { withCopiesHere, withVersionNumbers } from '../../projects/file-versions/version-records.ts'
 import type { TranscriptReads } from '../../transcript/transcript-reads.ts'
 
 /** How windows read the open workspace's chats. */
 export const transcriptReads: TranscriptReads = {
   transcript: (of) => ChatReads.transcript(of),
-  // Kept copies of files and their versions come with the room that keeps them.
-  withCopiesHere: (messages) => messages,
-  withVersionNumbers: (_, messages) => messages,
+  withCopiesHere,
+  withVersionNumbers,
   async writtenOnFor(chatId, messages) {
     const written = new Map<string, WrittenOn>()
     if (!messages.some(({ role }) => role === 'user')) return written

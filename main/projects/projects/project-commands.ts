@@ -3,7 +3,7 @@ import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { z } from 'zod'
 import { CapabilityFailure, defineCapability, type Where } from '../../agent-tools/capabilities/capability.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { recordProjectChange, type ProjectLook } from '../turn-changes/setup-changes.ts'
+import { recordProjectChange } from '../turn-changes/setup-changes.ts'
 import { updateProjectNow } from './change-projects.ts'
 import type { Project } from './project.ts'
 import { readProjects } from './read-projects.ts'
@@ -76,12 +76,6 @@ function projectNamed(projects: readonly Project[], named: string, word: string)
 }
 
 const FIELDS = ['name', 'about', 'color', 'emoji', 'icon'] as const
-const lookOf = ({ color, emoji, icon, name }: Project): ProjectLook => ({
-  name,
-  ...(color && { color }),
-  ...(emoji && { emoji }),
-  ...(icon && { icon }),
-})
 
 /** Notes with the running turn what a command changed, and says it to the agent. */
 export function recordedChange(before: Project, after: Project): string {
@@ -90,7 +84,7 @@ export function recordedChange(before: Project, after: Project): string {
     { field: 'retired' as const, before: before.retired === true, after: after.retired === true },
   ].filter((change) => change.before !== change.after)
   if (!changes.length) return `${after.name} already was that; nothing changed.`
-  recordProjectChange({ id: after.id, before: lookOf(before), after: lookOf(after) }, changes)
+  recordProjectChange({ id: after.id, before, after }, changes)
   return `Changed ${after.name}: ${changes.map(saidChange).join(', ')}.`
 }
 

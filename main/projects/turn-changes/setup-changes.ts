@@ -36,10 +36,18 @@ function runningTracker(): Tracker | undefined {
   return tracker
 }
 
+const lookOf = ({ color, emoji, icon, name }: ProjectLook): ProjectLook => ({
+  name,
+  ...(color && { color }),
+  ...(emoji && { emoji }),
+  ...(icon && { icon }),
+})
+
 /** `before` is absent for a project that the command made. */
 export type ProjectLooks = { id: string; before?: ProjectLook; after: ProjectLook }
 
-export function recordProjectChange({ after, before, id }: ProjectLooks, changes: readonly ProjectFieldChange[]): void {
+export function recordProjectChange(given: ProjectLooks, changes: readonly ProjectFieldChange[]): void {
+  const [after, before, id] = [lookOf(given.after), given.before && lookOf(given.before), given.id]
   const tracker = runningTracker()
   if (!tracker) return
   const { fields, looks, renamedFrom, touched } = tracker

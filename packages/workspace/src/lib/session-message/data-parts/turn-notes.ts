@@ -41,6 +41,8 @@ export const FileVersionSchema = z.object({
   copy: z.string().optional(),
   /** The version that was put back. */
   from: z.number().optional(),
+  /** Of an original: what the turn left in its place, null where it left no file. */
+  left: z.string().nullable().optional(),
 })
 export const FileVersionsDataPartSchema = z.object({
   device: z.string(),

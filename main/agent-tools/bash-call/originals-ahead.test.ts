@@ -1,0 +1,67 @@
+import { readFileSync } from 'node:fs'
+import { ok } from '@tesselwick/shared/result.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../../shell/worker/start-worker.ts'
+import { callTool } from '../model-tools/call-tool.fixture.ts'
+import { installBashServices } from './bash-services.ts'
+import { BashTool } from './bash-tool.ts'
+
+setBashWorkerFactory(startBashWorker)
+
+/** A folder of the person's with twelve texts, and what is kept of them before they are written over. */
+function openFolder() {
+  const disk = createChatDisk()
+  const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
+  const kept = new Map<string, string | undefined>()
+  installBashServices({
+    keepOriginal: () => async (bytes, hostPath) => {
+      if (!kept.has(hostPath)) kept.set(hostPath, bytes && Buffer.from(bytes).toString())
+      return true
+    },
+  })
+  onTestFinished(() => {
+    savePart.mockRestore()
+    installBashServices({})
+  })
+  const folder = disk.at('Tesselwick/Files/tour')
+  const files = Array.from({ length: 12 }, (_, at) => disk.write(`${folder}/${at}.txt`, `old ${at}\n`))
+  const run = (command: string) => callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tries it' })
+  const texts = () => files.map((file) => kept.get(file))
+  return { disk, files, folder, kept, run, texts }
+}
+const OLD = Array.from({ length: 12 }, (_, at) => `old ${at}\n`)
+
+test.each([
+  ['a loop over a pattern', 'for f in *.txt; do sed -i s/old/new/ "$f"; done'],
+  ['a variable', 'n=txt; for f in $(ls *.$n); do echo new > "$f"; done'],
+  ['another program', `python3 -c "import glob; [open(f,'w').write('new') for f in glob.glob('*.txt')]"`],
+  ['find', String.raw`find . -name '*.txt' -exec sh -c 'echo new | tee "$1" >/dev/null' _ {} \;`],
+  ['what the app’s shell runs itself', 'for f in *.txt; do tesselwick --help > $f; done'],
+  ['a removal', 'rm *.txt'],
+])('what %s writes over is kept as it was', async (_, command) => {
+  const { files, run, texts } = openFolder()
+  expect(await run(command)).toMatchObject({ output: { exitCode: 0 } })
+  expect(texts()).toEqual(OLD)
+  expect(files.some((file) => readIfThere(file) === OLD[0])).toBe(false)
+})
+
+test('only looking reads nothing ahead, and what the turn made itself is not the person’s', async () => {
+  const { folder, kept, run } = openFolder()
+  await run('ls; cat 1.txt 2>/dev/null | grep old; sed -n 1p 2.txt; find . -name x')
+  expect(kept.size).toBe(0)
+  await run("python3 -c \"open('made.txt','w').write('one')\"")
+  await run('echo two | cat > made.txt')
+  expect(kept.get(`${folder}/made.txt`)).toBeUndefined()
+  expect(kept.has(`${folder}/made.txt`)).toBe(true)
+})
+
+function readIfThere(file: string) {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,162 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
+import { ok } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { keepVersion } from './keep-version.ts'
+import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { restoreFileVersion, undoableReplies, undoReplyFiles } from './restore.ts'
+import { trimVersions } from './trim-versions.ts'
+import { fileVersionHistory } from './version-history.ts'
+import { installVersionPaths, numberInOrder, versionRecords, type VersionRecord } from './version-records.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let folder: string
+const at = (name: string) => path.join(folder, name)
+const read = (name: string) => readFileSync(at(name), 'utf8')
+
+/** The agent's only tool writes a text into files, as the shell and the file tools do. */
+async function write(names: string) {
+  for (const name of names.split(' ')) {
+    const file = at(name)
+    await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
+    writeFileSync(file, `by the agent ${turns.provider.requests.length}`)
+  }
+  return ok({ done: names })
+}
+
+beforeEach(async () => {
+  installVersionPaths(() => ({
+    absoluteOnDisk: async (given) => given,
+    filesFolder: folder,
+    hostPathOf,
+    movedOutputOf: () => undefined,
+    shellPath,
+    toldEnvironments: async () => ({ told: [] }),
+  }))
+  turns = await openTurns(await startProvider(), {
+    tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
+    stages: { hooks: [fileVersionsOfTurns] },
+  })
+  folder = path.join(turns.root, 'person')
+  mkdirSync(folder)
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
+})
+afterEach(() => turns.close())
+
+async function turn(writes: string, handsOver: string) {
+  const paths = handsOver.split(' ').map(at).join('\n')
+  turns.provider.answer({ parts: [{ tool: 'write', input: { name: writes } }] }, `Done.\n\n\`\`\`files\n${paths}\n\`\`\``)
+  await turns.say('Change them')
+  await turns.rest()
+}
+
+test('one press takes back what a reply changed, and leaves what the person changed since', async () => {
+  await turn('a.txt b.txt c.txt new.txt', 'a.txt new.txt')
+  writeFileSync(at('b.txt'), 'mine')
+  const [reply, ...others] = await undoableReplies(turns.chatId)
+  expect(others).toEqual([])
+  expect(reply.back.map(({ file }) => path.basename(file))).toEqual(['a.txt', 'c.txt'])
+  expect(reply.stay.toSorted()).toEqual(['b.txt', 'new.txt'])
+  expect(await undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })).toEqual({ restored: ['a.txt', 'c.txt'] })
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
+  expect(await undoableReplies(turns.chatId)).toEqual([])
+  expect(await undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })).toEqual({ restored: [] })
+})
+
+test('each version of a file can be read and put back, and that again', async () => {
+  await turn('a.txt', 'a.txt')
+  await turn('a.txt', 'a.txt')
+  const history = async (file = at('a.txt')) => (await fileVersionHistory({ chatId: turns.chatId, path: file }))!
+  const { versions } = await history()
+  expect(versions.map(({ kind, label, now, number }) => [number, kind, label, now])).toEqual([
+    [3, 'reply', 'Change them', true],
+    [2, 'reply', 'Change them', false],
+    [1, 'original', '', false],
+  ])
+  const [, , first] = versions
+  const { replaced } = await restoreFileVersion({ chatId: turns.chatId, copy: first.copy!, file: at('a.txt') })
+  expect([read('a.txt'), replaced]).toEqual(['old a.txt', versions[0].copy])
+  expect((await history(replaced)).viewing?.number).toBe(3)
+  expect((await history()).versions[0]).toMatchObject({ from: 1, kind: 'restored', now: true, number: 4 })
+  await restoreFileVersion({ chatId: turns.chatId, copy: replaced!, file: at('a.txt') })
+  expect(read('a.txt')).toMatch(/^by the agent/)
+  expect(await fileVersionHistory({ chatId: turns.chatId, path: at('c.txt') })).toBeNull()
+})
+
+test('a file that can’t be restored stays as it is, and nothing is left of the attempt', async () => {
+  await turn('a.txt', 'a.txt')
+  const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
+  const copy = versions.at(-1)!.copy!
+  const restore = (file = at('a.txt'), of = copy) => restoreFileVersion({ chatId: turns.chatId, copy: of, file })
+  const copies = () => readdirSync(path.dirname(copy))
+  await expect(restore(at('b.txt'))).rejects.toThrow('not a version this chat kept')
+  const before = copies()
+  writeFileSync(at('a.txt'), 'edited since')
+  // The copy is gone between the look and the write.
+  renameSync(copy, `${copy}.away`)
+  await expect(restore()).rejects.toThrow()
+  expect([read('a.txt'), readdirSync(folder).toSorted()]).toEqual(['edited since', ['a.txt', 'b.txt', 'c.txt']])
+  renameSync(`${copy}.away`, copy)
+  expect(copies()).toEqual(before)
+  renameSync(at('a.txt'), at('real.txt'))
+  symlinkSync(at('real.txt'), at('a.txt'))
+  await expect(restore()).rejects.toThrow("now a link, so it can't be restored")
+  rmSync(at('a.txt'))
+  chmodSync(folder, 0o755)
+  expect(await restore()).not.toHaveProperty('replaced')
+  expect(read('a.txt')).toBe('old a.txt')
+})
+
+test('copies are numbered, reused and trimmed, the oldest first', async () => {
+  const store = path.join(folder, '.versions')
+  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, ...more })
+  const one = (await keep())!
+  expect(path.relative(store, one.copy!)).toBe('a.txt/v1.txt')
+  expect(await keep({ kept: [one] })).toEqual(one)
+  expect((await keep({ fresh: true, kept: [one] }))!.number).toBe(2)
+  writeFileSync(one.copy!, 'edited')
+  expect((await keep({ kept: [one] }))!.number).toBe(3)
+  mkdirSync(at('other'))
+  writeFileSync(at('other/a.txt'), 'another of that name')
+  const other = (await keepVersion({ file: at('other/a.txt'), folder: store }))!
+  expect(path.relative(store, other.copy!)).toBe('a.txt 2/v1.txt')
+  utimesSync(other.copy!, 1, 1)
+  const size = ['a.txt/v1.txt', 'a.txt/v2.txt', 'a.txt/v3.txt'].reduce((sum, name) => sum + readFileSync(path.join(store, name)).length, 0)
+  await trimVersions([store], size)
+  expect(readdirSync(store)).toEqual(['a.txt'])
+  expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()
+})
+
+test('two computers number alike, whatever each of them still holds', () => {
+  const record = (hash: string, kind = 'reply', number?: number) => ({ file: 'a', hash, kind, ...(number && { number }) }) as VersionRecord
+  const numbers = numberInOrder([record('x'), record('x'), record('y'), record('x', 'restored'), record('z', 'reply', 9), record('q')])
+  expect(numbers.map(({ number }) => number)).toEqual([1, 1, 2, 3, 9, 10])
+})
+
+test('a reply’s versions are written once, and what lies in the chat’s own folder has no original', async () => {
+  const inWork = path.join(workDir(turns.chatId), 'scratch.txt')
+  mkdirSync(path.dirname(inWork), { recursive: true })
+  writeFileSync(inWork, 'scratch')
+  await turn(`../${path.relative(path.dirname(folder), inWork)}`, `../${path.relative(path.dirname(folder), inWork)}`)
+  const kinds = (await versionRecords(turns.chatId)).map(({ kind }) => kind)
+  expect(kinds).toEqual(['reply'])
+  const messages = (await ChatReads.transcript({ ...turns, live: false })) as { ok: true; value: never[] }
+  await fileVersionsOfTurns.ends?.({ ...turns, messages: messages.value })
+  expect(await versionRecords(turns.chatId)).toHaveLength(1)
+})

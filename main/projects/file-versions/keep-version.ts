@@ -1,0 +1,139 @@
+import { createHash } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, mkdir, readFile, stat, utimes, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { Stats } from 'node:fs'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+
+// Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg.
+
+/** Larger files are neither copied nor read for their digest. */
+export const MAX_COPIED_BYTES = 10 * 1024 * 1024
+
+/** A version that is known of the same file; `copy` only where it was made on this computer. */
+export type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
+export type KeptVersion = {
+  hash: string
+  number: number
+  size: number
+  /** None of a file too large to copy. */
+  copy?: string
+}
+/** What is known of a file when a version of it is kept. */
+export type Known = {
+  /** The oldest first. Other computers' count too, so that all number alike. */
+  kept?: readonly EarlierVersion[]
+  /** Names in the folder that belong to other files. */
+  taken?: ReadonlySet<string>
+}
+type Keeping = Known & {
+  file: string
+  /** The folder of all versions. */
+  folder: string
+  /** Put back by the person: it is a new version, whatever it holds. */
+  fresh?: boolean
+  /** Reads it by the chat's own rules. */
+  read?: () => Promise<Uint8Array>
+}
+
+/** Keeps a version of a file. Answers nothing for what is no file, or may not be read. */
+export async function keepVersion({ file, folder, fresh = false, kept = [], read, taken }: Keeping): Promise<KeptVersion | undefined> {
+  const stats = await stat(file).catch(() => undefined)
+  if (!stats?.isFile()) return undefined
+  const newest = kept.at(-1)
+  const top = Math.max(0, ...kept.map(({ number }) => number))
+  const numberOf = (hash: string) => (!fresh && newest?.hash === hash ? newest.number : undefined)
+  if (stats.size > MAX_COPIED_BYTES) {
+    const hash = statHash(stats)
+    return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
+  }
+  const bytes = read ? await read().catch(() => undefined) : undefined
+  if (read && !bytes) return undefined
+  const hash = bytes ? digest(bytes) : await hashOfFile(file)
+  const size = bytes?.length ?? stats.size
+  const matching = numberOf(hash)
+  const reused = matching === undefined ? undefined : await copyOf({ hash, kept, number: matching })
+  if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
+
+  const own = await folderFor({ file, folder, kept, taken })
+  const ending = path.extname(file)
+  const source = bytes ?? file
+  if (matching !== undefined) {
+    const copy = await copyAs(source, own, matching, ending)
+    if (copy) return { copy, hash, number: matching, size }
+  }
+  for (let number = top + 1; ; number++) {
+    const copy = await copyAs(source, own, number, ending)
+    if (copy) return { copy, hash, number, size }
+  }
+}
+
+const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
+export const hashOfFile = async (file: string): Promise<string> => digest(await readFile(file))
+
+/** Tells a large file that changed from one that did not, without reading it. */
+export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
+
+/** What a file holds now, as its versions are compared; nothing where there is none. */
+export async function currentHash(file: string): Promise<string | undefined> {
+  try {
+    const stats = await stat(file)
+    if (!stats.isFile()) return undefined
+    return stats.size > MAX_COPIED_BYTES ? statHash(stats) : await hashOfFile(file)
+  } catch {
+    return undefined
+  }
+}
+
+/** A copy of that version that nobody has edited since. */
+async function copyOf({ hash, kept, number }: { hash: string; kept: readonly EarlierVersion[]; number: number }) {
+  for (const { copy, number: each } of kept.toReversed()) {
+    if (copy !== undefined && each === number && (await hashOfFile(copy).catch(() => undefined)) === hash) return copy
+  }
+  return undefined
+}
+
+/** Bundles that look like one file to a person. Their versions' folder must not look like one too. */
+const PACKAGES = new Set(['.app', '.band', '.bundle', '.key', '.keynote', '.numbers', '.pages', '.rtfd'])
+
+export const versionsFolderName = (file: string): string => {
+  const { base, ext, name } = path.parse(file)
+  return PACKAGES.has(ext.toLowerCase()) ? name : base
+}
+
+/** The folder in which a file's versions lie. Two keepers at the same moment never share a new one. */
+export async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
+  const known = kept.findLast(({ copy }) => copy !== undefined && path.dirname(path.dirname(copy)) === folder)?.copy
+  if (known !== undefined) {
+    await mkdir(path.dirname(known), { recursive: true })
+    return path.dirname(known)
+  }
+  await mkdir(folder, { recursive: true })
+  const wanted = versionsFolderName(file)
+  for (let number = 1; ; number++) {
+    const name = number === 1 ? wanted : `${wanted} ${number}`
+    if (taken.has(name)) continue
+    try {
+      await mkdir(path.join(folder, name))
+      return path.join(folder, name)
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** Writes `v3.svg` from a file or from bytes; nothing where there is one already. */
+export async function copyAs(source: string | Uint8Array, folder: string, number: number, ending: string): Promise<string | undefined> {
+  const target = path.join(folder, `v${number}${ending}`)
+  try {
+    if (typeof source === 'string') await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    else await writeFile(target, source, { flag: 'wx' })
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return undefined
+    throw error
+  }
+  // A clone keeps its source's time, by which an old file's newest copy would be the first to go.
+  const now = new Date()
+  await utimes(target, now, now)
+  return target
+}

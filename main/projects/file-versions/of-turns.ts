@@ -1,0 +1,23 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { TurnHook } from '../../agent/contracts.ts'
+import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
+import { beginTurnFileVersions, keepOriginal } from './originals.ts'
+import { keepTurnFileVersions } from './turn-versions.ts'
+import { keptOf, versionRecords, type VersionRecord } from './version-records.ts'
+
+/** Keeps what a turn's files held before it, and how it leaves those that it hands over. */
+export const fileVersionsOfTurns: TurnHook = {
+  begins({ chatId, sessionId }) {
+    // The records are read with the first file that is written; most turns write none.
+    let records: Promise<VersionRecord[]> | undefined
+    beginTurnFileVersions(sessionId, async (file, folder) => keptOf(await (records ??= versionRecords(chatId)), file, folder))
+  },
+  ends: ({ chatId, messages, sessionId }) => keepTurnFileVersions({ chatId, messages, sessionId }),
+}
+
+/** For the shell and the file tools: what they are about to write over. */
+export const keepOriginalOf =
+  ({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): KeepOriginal =>
+  (bytes, hostPath) =>
+    keepOriginal({ bytes, chatId, hostPath, sessionId })

@@ -1,0 +1,70 @@
+import path from 'node:path'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { keepVersion, type Known } from './keep-version.ts'
+import { VERSIONS_FOLDER } from './trim-versions.ts'
+
+// What files held before a running turn first wrote them. Only with that can the turn's changes be taken back.
+
+export type VersionEntry = DataParts['fileVersions']['files'][number]
+
+export const MOST_ORIGINALS = 500
+export const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
+
+type TurnOriginals = {
+  files: VersionEntry[]
+  bytes: number
+  seen: Set<string>
+  /** What the chat's records know of a file. */
+  knownOf: (file: string, folder: string) => Promise<Known>
+}
+const turns = new Map<SessionId, TurnOriginals>()
+
+export function beginTurnFileVersions(sessionId: SessionId, knownOf: TurnOriginals['knownOf']): void {
+  turns.set(sessionId, { bytes: 0, files: [], knownOf, seen: new Set() })
+}
+
+/** Ends a turn's tracking, and hands over what it kept. */
+export function takeOriginals(sessionId: SessionId): VersionEntry[] {
+  const files = turns.get(sessionId)?.files ?? []
+  turns.delete(sessionId)
+  return files
+}
+
+/** Whether the running turn has decided about a file already. */
+export const isDecided = (sessionId: SessionId, hostPath: string): boolean => turns.get(sessionId)?.seen.has(hostPath) ?? true
+
+type Original = {
+  /** Nothing for what was no file, or is too large. */
+  bytes?: Uint8Array
+  chatId: ChatId
+  hostPath: string
+  sessionId: SessionId
+}
+
+/** Keeps what a file held before the turn's first write to it. Answers whether the turn takes more; never fails a write. */
+export async function keepOriginal({ bytes, chatId, hostPath, sessionId }: Original): Promise<boolean> {
+  const turn = turns.get(sessionId)
+  if (!turn) return false
+  const takesMore = () => turn.files.length < MOST_ORIGINALS && turn.bytes < MOST_ORIGINAL_BYTES
+  if (turn.seen.has(hostPath)) return takesMore()
+  turn.seen.add(hostPath)
+  const work = workDir(chatId)
+  if (!bytes || isAtOrIn(work, hostPath) || !takesMore() || turn.bytes + bytes.length > MOST_ORIGINAL_BYTES) return takesMore()
+  // Reserved at once: several files are kept at the same time.
+  turn.bytes += bytes.length
+  try {
+    const folder = path.join(work, VERSIONS_FOLDER)
+    const kept = await keepVersion({ file: hostPath, folder, read: async () => bytes, ...(await turn.knownOf(hostPath, folder)) })
+    if (kept?.copy) turn.files.push({ ...kept, hostPath, path: path.basename(hostPath) })
+    else turn.bytes -= bytes.length
+  } catch (error) {
+    turn.bytes -= bytes.length
+    captureFor('file-versions')(error)
+  }
+  return takesMore()
+}

@@ -1,0 +1,37 @@
+import { readdir, rm, rmdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { VERSIONS_FOLDERS } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+
+/** What a chat's copies may take on one computer. */
+export const MOST_KEPT_BYTES = 500 * 1024 * 1024
+
+export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
+export { VERSIONS_FOLDERS }
+
+export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLDERS.map((name) => path.join(workFolder, name))
+
+/** Removes the oldest copies until the rest fits. Whoever names one that is gone looks whether it is there. */
+export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
+  const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.mtimeMs - other.mtimeMs)
+  let total = copies.reduce((sum, { size }) => sum + size, 0)
+  for (const { file, size } of copies) {
+    if (total <= most) return
+    await rm(file, { force: true })
+    await rmdir(path.dirname(file)).catch(() => {})
+    total -= size
+  }
+}
+
+async function filesIn(folder: string): Promise<{ file: string; mtimeMs: number; size: number }[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const files = entries.filter((entry) => entry.isFile()).map(({ name, parentPath }) => path.join(parentPath, name))
+  const found = await Promise.all(
+    files.map((file) =>
+      stat(file).then(
+        ({ mtimeMs, size }) => [{ file, mtimeMs, size }],
+        () => [],
+      ),
+    ),
+  )
+  return found.flat()
+}

@@ -1,0 +1,81 @@
+import path from 'node:path'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { EndedTurn, TurnHook } from '../../agent/contracts.ts'
+import { turnKey, withTurnContext } from '../../base/call-context.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { isMemoryFileName, listMemories, memoryFolder, memoryNamed } from '../memories/memories.ts'
+import { PROJECTS_FOLDER_NAME, type Project } from '../projects/project.ts'
+import { readProjects } from '../projects/read-projects.ts'
+import { consumeSetupChanges, recordMemoryChange, recordProjectChange, recordSetupTouch } from './setup-changes.ts'
+
+// The agent makes and edits projects, memories and skills as files too. What its steps touched of them is told on the turn's card
+// like what its commands changed.
+
+/** What there was as a turn began. */
+type Setup = { projects: Project[]; memories: Map<string, string> }
+const setups = new Map<string, Promise<Setup>>()
+
+async function readSetup(): Promise<Setup> {
+  const [projects, memories] = await Promise.all([readProjects(getWorkspaceConfig().rootDir), listMemories(memoryFolder())])
+  return { projects, memories: new Map(memories.map(({ name, text }) => [name, text])) }
+}
+
+export const setupChangesOfTurns: TurnHook = {
+  async begins(turn) {
+    const setup = readSetup()
+    setups.set(turnKey(turn), setup)
+    await setup
+  },
+  async ends(turn) {
+    const { chatId, lastStep, sessionId } = turn
+    const before = await setups.get(turnKey(turn))
+    setups.delete(turnKey(turn))
+    const now = await readProjects(getWorkspaceConfig().rootDir)
+    if (before) await recordTouched(turn, before, now)
+    const changes = await consumeSetupChanges(turn, async ({ kind, name }) => {
+      if (kind === 'project') return now.some((project) => project.name === name)
+      if (kind === 'memory') return (await memoryNamed(memoryFolder(), name)) !== undefined
+      return true
+    })
+    if (!changes.length || !lastStep) return
+    const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
+    const saved = await ChatWrites.savePart({ type: 'data-setupChanges', data: { changes }, metadata }, chatId)
+    if (!saved.ok) throw saved.error
+  },
+}
+
+/** The files of the person's setup that the turn's steps wrote, by the folder that they lie in. */
+function touchedIn(messages: readonly SessionMessage[]): { folder: string; name: string; created: boolean }[] {
+  const { rootDir } = getWorkspaceConfig()
+  const steps = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+  return steps.flatMap(({ parts }) =>
+    parts.flatMap((part) => {
+      if (part.type !== 'data-stepFacts') return []
+      return part.data.files.flatMap(({ change, path: file }) => {
+        const [folder, name] = path.relative(rootDir, file).split(path.sep)
+        return change === 'read' || !name ? [] : [{ created: change === 'created', folder, name }]
+      })
+    }),
+  )
+}
+
+async function recordTouched(turn: EndedTurn, before: Setup, now: readonly Project[]): Promise<void> {
+  for (const { created, folder, name } of touchedIn(turn.messages)) {
+    if (folder === PROJECTS_FOLDER_NAME) {
+      const was = before.projects.find((project) => project.name === name)
+      const is = now.find((project) => project.name === name) ?? was
+      if (is) withTurnContext(turn, () => recordProjectChange({ after: is, id: is.id, ...(was && { before: was }) }, []))
+    }
+    if (folder === MEMORY_FOLDER_NAME && isMemoryFileName(name)) {
+      const memory = name.slice(0, -'.md'.length)
+      const after = (await memoryNamed(memoryFolder(), memory))?.text ?? null
+      withTurnContext(turn, () => recordMemoryChange(memory, { after, before: before.memories.get(memory) ?? null }))
+    }
+    if (folder === SKILLS_FOLDER_NAME) {
+      withTurnContext(turn, () => recordSetupTouch({ existedBefore: !created, kind: 'skill', name }))
+    }
+  }
+}

@@ -13,12 +13,12 @@ export function workedMs(): number {
 
 /**
  * How much longer a piece of work takes for an input sixteen times as long as `size`. It counts the processor's time of this thread
- * alone, and the best of three runs, so that a busy machine changes nothing.
+ * alone, and the best of three runs, so that a busy machine changes nothing. The long input is run again only while it takes too long.
  */
 export async function growthOf(work: (size: number) => unknown, size = 12_500): Promise<number> {
-  const timeOf = async (length: number) => {
+  const timeOf = async (length: number, enough = 0) => {
     let best = Infinity
-    for (let run = 0; run < 3; run++) {
+    for (let run = 0; run < 3 && best >= enough; run++) {
       const before = workedMs()
       await work(length)
       best = Math.min(best, workedMs() - before)
@@ -26,5 +26,5 @@ export async function growthOf(work: (size: number) => unknown, size = 12_500): 
     return Math.max(LEAST_MS, best)
   }
   const small = await timeOf(size)
-  return (await timeOf(size * TIMES)) / small
+  return (await timeOf(size * TIMES, small * LINEAR_GROWTH)) / small
 }

@@ -105,7 +105,12 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
     const quick = settle(disk, joined(disk, parts, lineBreak, false), true)
     if (quick) return { analysis: quick, record: record('spliced') }
 
-    parts = partsOf(disk, blocks, (block, group) => inFile(rewrite(block, disk, group), group))
+    parts = partsOf(disk, blocks, (block, group) => inFile(rewrite(block, disk, group), group)).map((part) => {
+      // A definition right behind a block that has become words would be read as more of them.
+      const tail = part.text === undefined ? '' : tailOf(disk, part.group)
+      const isClose = part.nodes.length > 0 && tail && !hasRoom(/^\s*/.exec(tail)?.[0] ?? '')
+      return isClose ? { ...part, text: `${part.text?.slice(0, -tail.length)}${lineBreak}${tail}` } : part
+    })
     parts = partLists(isNew)
     const close = settle(disk, joined(disk, parts, lineBreak, false))
     if (close) return { analysis: close, record: record('spliced') }
@@ -114,7 +119,10 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
     const roomy = joined(disk, parts, lineBreak, true)
     const apart = settle(disk, roomy)
     if (apart) return { analysis: apart, record: record('spliced with more room') }
-    const isEdge = (i: number) => [parts[i - 1], parts[i + 1]].some((next) => next?.text !== undefined)
+    const isEdge = (i: number) =>
+      [parts[i - 1], parts[i + 1]].some((next) => next?.text !== undefined) ||
+      (i > 0 && isNew(parts[i], parts[i - 1])) ||
+      (i < parts.length - 1 && isNew(parts[i + 1], parts[i]))
     parts = parts.map((part, i) => {
       const [node] = part.nodes
       return part.text === undefined && part.nodes.length === 1 && isEdge(i)
@@ -140,6 +148,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
     } catch {
       return undefined
     }
+    if (isStrict && read.context !== disk.context) return undefined
     const groups: SourceGroup[] = []
     const nodes: DiskBlock[] = []
     let at = 0

@@ -80,9 +80,10 @@ function sayable<T extends Nodes>(node: T): T {
       else if (last?.type === 'paragraph') last.children.push(part)
       else parts.push({ ...child, children: [part] })
     }
-    return parts.length ? parts.map(withoutEndSpace) : [child]
+    return parts.length ? parts.map(sayable) : [child]
   })
-  return { ...node, children: children.flatMap((child, i) => markedAlone(child, children[i - 1], children[i + 1])) }
+  const marked = children.flatMap((child, i) => markedAlone(child, children[i - 1], children[i + 1]))
+  return { ...node, children: node.type === 'paragraph' || node.type === 'heading' ? withoutEndSpace(marked) : marked }
 }
 
 /**
@@ -111,9 +112,20 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
 const markerOf = (node: RootContent) => (node as { marker?: string }).marker ?? '*'
 const wordsOf = (node: RootContent | undefined) => (node?.type === 'text' ? node.value : '')
 
-/** White space at the end says nothing, but keeps the serializer from escaping what stands before it. */
-function withoutEndSpace(node: RootContent): RootContent {
-  const last = node.type === 'paragraph' ? node.children.at(-1) : undefined
-  if (last?.type === 'text') last.value = last.value.replace(/[ \t]+$/, '')
-  return node.type === 'paragraph' ? sayable(node) : node
+/** White space at the ends of lines says nothing, and would be written as a character reference. */
+function withoutEndSpace(words: readonly RootContent[]): RootContent[] {
+  const merged: RootContent[] = []
+  for (const word of words) {
+    const last = merged.at(-1)
+    if (word.type === 'text' && last?.type === 'text') last.value += word.value
+    else merged.push(word.type === 'text' ? { ...word } : word)
+  }
+  const isEnd = (word: RootContent | undefined) => !word || word.type === 'break'
+  return merged.filter((word, i) => {
+    if (word.type !== 'text') return true
+    word.value = word.value.replace(/[ \t]*\n[ \t]*/g, '\n')
+    if (isEnd(merged[i - 1])) word.value = word.value.replace(/^[ \t\n]+/, '')
+    if (isEnd(merged[i + 1])) word.value = word.value.replace(/[ \t\n]+$/, '')
+    return word.value
+  })
 }

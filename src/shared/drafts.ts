@@ -35,6 +35,8 @@ export const DraftSchema = z.object({
   /** What the draft's own folder holds, as last read. */
   inFolder: z.array(DraftPathSchema).optional(),
   folder: z.string().optional(),
+  /** Something that lies elsewhere goes with it: it is kept also without words. */
+  holdsMore: z.boolean().optional(),
 })
 export type Draft = z.infer<typeof DraftSchema>
 

@@ -68,6 +68,12 @@ test('a batch that could not be written says so; its words stay and are written 
   await vi.waitFor(() => expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/))
 })
 
+test('a draft that something elsewhere goes with is kept without words', async () => {
+  const { apply, rootDir } = await open()
+  apply({ type: 'create', draft: { ...draft('a'), holdsMore: true } })
+  expect((await open(rootDir)).held('a')?.words).toBe('')
+})
+
 test('an empty draft has no folder until something is pasted into it, under a name that leads nowhere else', async () => {
   const { store, apply, draftsDir, folderOf } = await open()
   apply({ type: 'create', draft: draft('a') })

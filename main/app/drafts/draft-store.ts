@@ -321,7 +321,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   function make(draft: Draft, forced: boolean): OnDisk | undefined {
     const { folder: _none, ...rest } = draft
     const form = draftFileOf(rest, rootDir)
-    if (!forced && isEmptyDraft(form)) return undefined
+    if (!forced && !draft.holdsMore && isEmptyDraft(form)) return undefined
     const { folder, file } = makeDraftFolder({ draft: form, root: rootDir, timeZone })
     const made: OnDisk = { dir: folder, file, folder: folderKeyOf([]), text: textOf(form) }
     onDisk.set(draft.id, made)

@@ -176,6 +176,15 @@ function useAsk(hostPath: string, session: CodeSession | undefined) {
   const mark = useAskMarks(hostPath, session)
   const { canMove } = useMoveAsks()
   const ask = ({ from, lines, quote, reference, to }: AskedSelection) =>
-    begin({ excerpt: quote, onStaged: (id) => mark(id, { from, quote, to }), reference, target: linesLabel(lines) })
+    begin({
+      excerpt: quote,
+      onStaged(id) {
+        mark(id, { from, quote, to })
+        // The mark shows the words from now on.
+        session?.view.dispatch({ selection: { anchor: to } })
+      },
+      reference,
+      target: linesLabel(lines),
+    })
   return { ask: canMove ? ask : undefined, card }
 }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
-import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { isAskChord } from '../../window/asks/ask-chord.ts'
 import { useAskRevealer } from '../../window/asks/ask-revealers.ts'
 import { useAskCard } from '../../window/asks/use-ask-card.tsx'
 import { useMoveAsks } from '../../window/asks/use-move-asks.ts'
@@ -47,19 +47,21 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
   usePageSelection({ content, locate, present })
 
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const isChord = commandKeyHeld(event) && event.shiftKey && !event.altKey && event.key.toLowerCase() === 'a'
     const at = document.activeElement
-    if (!isChord || event.defaultPrevented || !isUp || !content.current) return
-    if (at && at !== document.body && !content.current.contains(at)) return
+    if (!isAskChord(event) || !isUp || !content.current) return
+    // The keyboard is in the document, or in nothing closer than what stands around it.
+    if (at && !content.current.contains(at) && !at.contains(content.current)) return
     const asked = offer ?? viewer.current.offerByKey?.() ?? offerOfPage(content.current)
     if (!asked) return
     event.preventDefault()
+    event.stopPropagation()
     offers.ask(asked)
   })
   useEffect(() => {
     const hear = (event: KeyboardEvent) => onKey(event)
-    document.addEventListener('keydown', hear)
-    return () => document.removeEventListener('keydown', hear)
+    // Before the viewers' components, which keep keys to themselves.
+    document.addEventListener('keydown', hear, { capture: true })
+    return () => document.removeEventListener('keydown', hear, { capture: true })
   }, [])
   useAskRevealer(
     path,
@@ -84,5 +86,12 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
 /** Who uses the keyboard alone can select nothing in such a document, and asks about the page that they read. */
 function offerOfPage(content: Element): SelectionOffer | undefined {
   const page = pageInView(content)
-  return page && { location: page.location, quote: Promise.resolve(''), reference: page.element }
+  if (!page) return undefined
+  const { element, location } = page
+  // Beside its first line in view, and not over its edge.
+  const getBoundingClientRect = () => {
+    const { left, top, width } = element.getBoundingClientRect()
+    return new DOMRect(left + width / 8, Math.max(top, innerHeight / 4), 0, 0)
+  }
+  return { location, quote: Promise.resolve(''), reference: { contextElement: element, getBoundingClientRect } }
 }

@@ -98,7 +98,7 @@ function PptxSlides({ source }: { source: Uint8Array<ArrayBuffer> }) {
           />
         )}
         <ReactPptxViewer
-          className="min-w-0 flex-1 dark:[&_[data-rpv-slide-index]]:brightness-[0.88]"
+          className="min-w-0 flex-1 select-text dark:[&_[data-rpv-slide-index]]:brightness-[0.88]"
           fitMode="none"
           height="100%"
           onError={setFailure}

@@ -46,11 +46,12 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
       requestAnimationFrame(() => setTimeout(() => offer(released.reference())))
     }
     grid.addEventListener('pointerdown', onPress, { capture: true })
-    window.addEventListener('pointerup', onRelease)
+    // The component keeps it to itself.
+    window.addEventListener('pointerup', onRelease, { capture: true })
     return () => {
       released.stop()
       grid.removeEventListener('pointerdown', onPress, { capture: true })
-      window.removeEventListener('pointerup', onRelease)
+      window.removeEventListener('pointerup', onRelease, { capture: true })
       present()
     }
   }, [grid, present])

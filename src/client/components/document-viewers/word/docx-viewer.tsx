@@ -100,7 +100,7 @@ function DocxPages({ placeRef, source }: DocxPagesProps) {
           />
         )}
         <div
-          className="relative min-w-0 flex-1 overflow-hidden dark:[&_.layout-page]:brightness-[0.88]"
+          className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
           data-slot="docx-pages"
           ref={setHost}
           style={{ '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}

@@ -4,20 +4,24 @@ import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions, hasMoreChatsOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { Button } from '../../ui/button.tsx'
 import { AskPill } from './ask-pills.tsx'
-import { numbered, useFileAsks, type StagedAsk } from './staged-asks.ts'
+import { numbered, stagedAsksAtom, useFileAsks, type StagedAsk } from './staged-asks.ts'
 import { useMoveAsks } from './use-move-asks.ts'
 
 /** What waits beside a file that is open, under its viewer. */
 export function AskTray({ hostPath }: { hostPath: string }) {
-  const asks = useFileAsks(hostPath)
-  return asks.length > 0 && <WaitingAsks asks={asks} />
+  const hasAsks = useFileAsks(hostPath).length > 0
+  return hasAsks && <WaitingAsks hostPath={hostPath} />
 }
 
-function WaitingAsks({ asks }: { asks: readonly StagedAsk[] }) {
+function WaitingAsks({ hostPath }: { hostPath: string }) {
+  const asks = useAtomValue(stagedAsksAtom)
   const isWaiting = useIsWaiting()
   const { canMove, label, move } = useMoveAsks()
   const waiting = numbered(asks, ({ path }) => path).filter(({ ask }) => isWaiting(ask))
-  if (!waiting.length) return null
+  const ofFile = waiting.filter(({ ask }) => ask.path === hostPath)
+  // Who went from file to file sends what they said in all of them together.
+  const elsewhere = waiting.length - ofFile.length
+  if (!ofFile.length) return null
   return (
     <div
       aria-label="Comments on this file"
@@ -26,10 +30,11 @@ function WaitingAsks({ asks }: { asks: readonly StagedAsk[] }) {
       role="group"
     >
       <div className="flex max-h-full min-w-0 flex-1 flex-wrap gap-1.5 self-stretch overflow-y-auto">
-        {waiting.map(({ ask, n }) => (
+        {ofFile.map(({ ask, n }) => (
           <AskPill ask={ask} key={ask.id} n={n} />
         ))}
       </div>
+      {elsewhere > 0 && <span className="shrink-0 text-xs text-muted-foreground">and {elsewhere} in other files</span>}
       {canMove && (
         <Button onClick={() => move(waiting.map(({ ask }) => ask.id))} size="sm" variant="secondary">
           {label(waiting.length)}

@@ -1,7 +1,9 @@
 import type { createStore } from 'jotai'
-import { draftHref, matchScreen } from '../../../../shared/screen-routes.ts'
+import { ulid } from 'ulid'
+import { draftHref } from '../../../../shared/screen-routes.ts'
 import { draftOfGroup } from '../../../../shared/tab-groups.ts'
-import { beginDraft } from '../openers/begin-draft.ts'
+import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
+import { toast } from '../../ui/toast/index.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { focusComposerAtEnd } from './focus-composer.ts'
 import { stagedAsksAtom } from './staged-asks.ts'
@@ -12,13 +14,16 @@ type Neighbours = { openScreen: (href: string) => void; store: Pick<ReturnType<t
 export function moveAsksToDraft(askIds: readonly string[], { openScreen, store }: Neighbours): void {
   const group = store.get(groupOnScreenAtom)
   const up = group === undefined ? undefined : draftOfGroup(group)
-  const href = up === undefined ? beginDraft({}) : draftHref(up)
-  const screen = matchScreen(href)
-  const draftId = screen.kind === 'inbox' ? screen.draft : undefined
-  if (draftId === undefined) return
+  const draftId = up ?? ulid()
+  if (up === undefined) {
+    const now = Date.now()
+    store
+      .set(applyDraftOpsAtom, [{ type: 'create', draft: { id: draftId, words: '', createdAt: now, updatedAt: now, holdsMore: true } }])
+      .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
+  }
   store.set(stagedAsksAtom, (asks) =>
     asks.map((ask) => (askIds.includes(ask.id) ? { ...ask, destination: { kind: 'draft', draftId } } : ask)),
   )
-  if (up === undefined) openScreen(href)
+  if (up === undefined) openScreen(draftHref(draftId))
   focusComposerAtEnd()
 }

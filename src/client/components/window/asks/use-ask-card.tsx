@@ -21,8 +21,10 @@ export function useAskCard(path: string): { begin: (place: PendingPlace) => void
     setLeft(kept?.trim() ? { instruction: kept, target } : undefined)
   }
   const submit = (instruction: string) => {
-    const stageWith = (words?: string) =>
-      onStaged?.(stage({ instruction, path, target, ...(words !== undefined && { excerpt: words }) })) ?? undefined
+    const stageWith = (words?: string) => {
+      const id = stage({ instruction, path, target, ...(words && { excerpt: words }) })
+      onStaged?.(id)
+    }
     if (excerpt instanceof Promise) void settledWithin(excerpt, READ_WITHIN_MS).then(stageWith)
     else stageWith(excerpt)
     close()

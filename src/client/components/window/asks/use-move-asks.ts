@@ -12,7 +12,8 @@ function useChatBeside(): ChatId | undefined {
   return group === undefined ? undefined : chatOfGroup(group)
 }
 
-const commentCount = (count: number): string => (count === 1 ? '1 comment' : `${count} comments`)
+/** The person knows asks as comments. */
+export const commentCount = (count: number): string => (count === 1 ? '1 comment' : `${count} comments`)
 
 /** Takes asks from beside their file into the composer that is nearest: the chat's beside it, or that of a new chat. */
 export function useMoveAsks(): { canMove: boolean; label: (count: number) => string; move: (ids: readonly string[]) => void } {

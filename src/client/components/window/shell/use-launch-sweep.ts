@@ -5,6 +5,7 @@ import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 
 /** Has the first window of a launch clear out the drafts that nothing keeps, with their tabs. */
@@ -15,7 +16,9 @@ export function useLaunchSweep(): void {
   useEffect(() => {
     async function sweep() {
       if (!(await rpcClient.window.takeLaunchSweep.call())) return
-      const left = store.get(draftsAtom).filter((draft) => draft.chatId === undefined && !holdsSomething(draft))
+      const asks = store.get(stagedAsksAtom)
+      const hasAsks = ({ id }: Draft) => asks.some((ask) => isFor(ask, { kind: 'draft', draftId: id }))
+      const left = store.get(draftsAtom).filter((draft) => draft.chatId === undefined && !holdsSomething(draft) && !hasAsks(draft))
       for (const { id } of left) dropGroup(draftGroupOf(id))
       await store.set(
         applyDraftOpsAtom,

@@ -62,11 +62,15 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
   // Most keys are for drawing. Escape would otherwise close the file as well.
   const keepKeys = (event: KeyboardEvent) => {
     if (!event.altKey && !event.ctrlKey && !event.metaKey) event.stopPropagation()
-    // The list of keys has nothing in it that could take the keyboard, and so the key.
-    if (event.key === 'Escape' && canvas.current?.getAppState().openDialog) canvas.current.updateScene({ appState: { openDialog: null } })
+  }
+  // The list of keys has nothing in it that could take the keyboard, and so the key.
+  const closeHelp = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || canvas.current?.getAppState().openDialog?.name !== 'help') return
+    event.stopPropagation()
+    canvas.current.updateScene({ appState: { openDialog: null } })
   }
   return (
-    <div className="absolute inset-0" onKeyDown={keepKeys} ref={board} style={{ zoom: 1 / zoom }}>
+    <div className="absolute inset-0" onKeyDown={keepKeys} onKeyDownCapture={closeHelp} ref={board} style={{ zoom: 1 / zoom }}>
       <Excalidraw
         UIOptions={ACTIONS}
         aiEnabled={false}

@@ -75,6 +75,9 @@ export type FolderPatch =
   | { kind: 'snapshot'; folder: FolderListing }
   | { kind: 'patch'; head: Omit<ListedFolder, 'entries'>; removed: string[]; upserts: ComputerEntry[] }
 
+/** Sent before a very large folder: the entries that stand at its top by name, to be shown until it is there. */
+export type FolderTopEvent = { kind: 'top'; folder: ListedFolder }
+
 /** By name alone, so that an entry keeps its place when only the file changes. */
 export const compareEntries = (one: ComputerEntry, other: ComputerEntry): number => compareNames(one.name, other.name)
 

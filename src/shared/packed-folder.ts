@@ -1,4 +1,4 @@
-import type { ComputerEntry, FileEntry, FolderListing, FolderPatch, ListedFolder } from './computer-folder-patch.ts'
+import type { ComputerEntry, FileEntry, FolderListing, FolderPatch, FolderTopEvent, ListedFolder } from './computer-folder-patch.ts'
 import { joinHostPath } from './host-path.ts'
 
 // A large folder on its way to a window. Written entry by entry, fifty thousand files are ten megabytes that both sides walk through
@@ -13,7 +13,7 @@ const BETWEEN_NAMES = '/'
 
 export type PackedFolder = { kind: 'packed'; head: Omit<ListedFolder, 'entries'>; parts: string[] }
 /** What a live listing sends. */
-export type SentFolderPatch = FolderPatch | PackedFolder
+export type SentFolderPatch = FolderPatch | FolderTopEvent | PackedFolder
 
 /** Of each entry one value a column; what does not fit stands whole in `others`, by its place. */
 const FOLDER = -1
@@ -30,7 +30,7 @@ type Columns = {
   others: Record<number, Omit<ComputerEntry, 'path'>>
 }
 
-export async function packFolder(event: FolderPatch, rest: () => Promise<unknown>): Promise<SentFolderPatch> {
+export async function packFolder(event: FolderPatch | FolderTopEvent, rest: () => Promise<unknown>): Promise<SentFolderPatch> {
   if (event.kind !== 'snapshot' || event.folder.kind !== 'listing' || event.folder.entries.length < PACKED_FROM) return event
   const { entries, ...head } = event.folder
   const parts: string[] = []
@@ -41,7 +41,7 @@ export async function packFolder(event: FolderPatch, rest: () => Promise<unknown
   return { kind: 'packed', head, parts }
 }
 
-export function unpackFolder(event: SentFolderPatch): FolderPatch {
+export function unpackFolder(event: SentFolderPatch): FolderPatch | FolderTopEvent {
   if (event.kind !== 'packed') return event
   const entries: ComputerEntry[] = []
   const start = joinHostPath(event.head.path, '-').slice(0, -1)

@@ -22,7 +22,7 @@ test('a folder is told by name, with what its links lead to, and cut to the newe
   symlinkSync('gone', path.join(folder, 'nowhere'))
   const rowsOf = async (most: number) => {
     const parts: Row[][] = []
-    const { total } = await disk.look('list', { folder, most }, (rows) => void parts.push(rows))
+    const { total } = await disk.look('list', { folder, most }, (part) => void (Array.isArray(part) && parts.push(part)))
     return { rows: parts.flat(), total }
   }
   const all = await rowsOf(100)

@@ -54,19 +54,44 @@ type ListedFolder = {
   total: number
 }
 
-/** The entries of a folder by name, told in parts; of too many names, those of the entries changed last. */
-async function list({ folder, most }: { folder: string; most: number }, tell: (rows: Row[]) => void = () => {}): Promise<ListedFolder> {
+/** What a window shows first of a very large folder, before the others are looked at. */
+export type FolderTop = { top: Row[]; realPath: string; total: number }
+const TOP_FROM = 10_000
+const TOP_ROWS = 200
+
+/**
+ * The entries of a folder by name, told in parts; of too many names, those of the entries changed last. With very many, those that
+ * stand at the top are told before: of folders and files apart where the system has folders first.
+ */
+async function list(
+  { folder, foldersFirst = false, most }: { folder: string; foldersFirst?: boolean; most: number },
+  tell: (part: Row[] | FolderTop) => void = () => {},
+): Promise<ListedFolder> {
   const realPath = realpathSync.native(folder)
   const found = foundOf(statSync(realPath))
   const all = readdirSync(realPath, { withFileTypes: true })
   const kept = (all.length > most ? newestOf(realPath, all, most) : all).toSorted((one, other) => compareNames(one.name, other.name))
   const links = await lookThrough(kept.flatMap((entry) => (entry.isSymbolicLink() ? [path.join(realPath, entry.name)] : [])))
+  if (all.length >= TOP_FROM) {
+    const isFolder = (entry: Dirent) => entry.isDirectory() || links.get(path.join(realPath, entry.name))?.isDirectory() === true
+    const shown = foldersFirst ? [...kept.filter(isFolder), ...kept.filter((entry) => !isFolder(entry))] : kept
+    const top = topOf(shown).map((entry) => rowOf(entry.name, statsOf(path.join(realPath, entry.name), links)))
+    tell({ top, realPath, total: all.length })
+    await nextTurn()
+  }
   for (let at = 0; at < kept.length; at += STAT_BATCH) {
     const batch = kept.slice(at, at + STAT_BATCH)
     tell(batch.map((entry) => rowOf(entry.name, statsOf(path.join(realPath, entry.name), links))))
     await nextTurn()
   }
   return { found, realPath, total: all.length }
+}
+
+/** Enough for a screen, with or without those that are hidden by their names. */
+function topOf(entries: Dirent[]): Dirent[] {
+  let left = TOP_ROWS
+  const end = entries.findIndex(({ name }) => !name.startsWith('.') && left-- === 0)
+  return entries.slice(0, end < 0 ? undefined : end)
 }
 
 /** The entries changed last, whatever a window sorts by: what a person looks for in a very large folder came in lately. */

@@ -34,6 +34,20 @@ test('a window hears of a folder once, and then of each change', async () => {
   expect(await waiting).toEqual({ done: true, value: undefined })
 })
 
+test('of a very large folder a window first hears what stands at its top, folders before files', async () => {
+  const disk = createHome()
+  const { at } = disk
+  mkdirSync(at('many'))
+  for (let number = 0; number < 10_000; number++) writeFileSync(at(`many/file ${number}`), '')
+  for (const name of ['.git', 'zoo']) mkdirSync(at(`many/${name}`))
+  const { events } = follow('~/many', disk)
+  const top = (await events.next()).value
+  const whole = (await events.next()).value
+  const names = top?.kind === 'top' ? top.folder.entries.map(({ name }) => name) : []
+  expect([names.length, ...names.slice(0, 4), names.at(-1)]).toEqual([201, '.git', 'zoo', 'file 0', 'file 1', 'file 198'])
+  expect(whole).toMatchObject({ kind: 'snapshot', folder: { total: 10_002 } })
+})
+
 test('a log that grows all the time is told of now and then', async () => {
   const disk = createHome()
   const log = disk.at('log')

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { diffFolder, type FolderPatch } from '../../../src/shared/computer-folder-patch.ts'
+import { diffFolder, type FolderPatch, type FolderTopEvent, type ListedFolder } from '../../../src/shared/computer-folder-patch.ts'
 import { folderStat, watchFolder, type FolderChange } from './folder-watch.ts'
 import { followedPath, readComputerFolder, type FolderAsk, type FolderRead } from './read-folder.ts'
 import { reread } from './reread.ts'
@@ -10,12 +10,12 @@ const REST_MS = 400
 /** Programs put a new folder in an old one's place, and for a moment there is none. */
 const REPLACED_MS = 500
 
-/** A folder first, and then what changes in it, until the signal aborts. Fails once the folder is gone. */
+/** A folder first, after the top of a very large one, and then what changes in it, until the signal aborts. Fails once it is gone. */
 export async function* followComputerFolder(
   ask: FolderAsk,
   services: FolderServices,
   signal: AbortSignal,
-): AsyncGenerator<FolderPatch, void, void> {
+): AsyncGenerator<FolderPatch | FolderTopEvent, void, void> {
   const path = await followedPath(ask.path, services)
   // The disk answers for it before it is watched. Why it may not, the reading tells.
   await folderStat(path, services).catch(() => undefined)
@@ -23,7 +23,13 @@ export async function* followComputerFolder(
   const watch = watchFolder(path, services)
   signal.addEventListener('abort', watch.end, { once: true })
   try {
-    let read = await readComputerFolder(ask, services)
+    const top = Promise.withResolvers<ListedFolder | undefined>()
+    const reading = readComputerFolder({ ...ask, onTop: top.resolve }, services)
+    const noTop = () => top.resolve(undefined)
+    reading.then(noTop, noTop)
+    const folder = await top.promise
+    if (folder) yield { kind: 'top', folder }
+    let read = await reading
     watch.readAs(read.found)
     yield { kind: 'snapshot', folder: read.folder }
     for (let change = await watch.next(); change; change = await watch.next()) {

@@ -10,9 +10,10 @@ import {
   type RefusedFolder,
 } from '../../../src/shared/computer-folder-patch.ts'
 import { displayHostPath, folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
+import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
 import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../permissions/places/icloud.ts'
 import { isAtOrIn, pathsOf } from '../../permissions/places/host-paths.ts'
-import type { Found, Row } from '../disk/looks.ts'
+import type { FolderTop, Found, Row } from '../disk/looks.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 import { resolveThroughAliases } from './aliases.ts'
@@ -29,11 +30,17 @@ export type FolderRead = {
   /** The folder itself, as it was just before it was read. */
   found?: Found
 }
-export type FolderAsk = { path: string; chatId: string; maxEntries?: number }
+export type FolderAsk = {
+  path: string
+  chatId: string
+  maxEntries?: number
+  /** Told of a very large folder before the rest of it is read: what stands at its top, by name. */
+  onTop?: (folder: ListedFolder) => void
+}
 
 /** One reading of a folder: its entries, or why it cannot be read. Rejects where there is no folder. */
 export async function readComputerFolder(
-  { chatId, maxEntries = MAX_ENTRIES, path: asked }: FolderAsk,
+  { chatId, maxEntries = MAX_ENTRIES, onTop, path: asked }: FolderAsk,
   services: FolderServices,
 ): Promise<FolderRead> {
   const { accessOf, disk, home, platform, viewRule } = services
@@ -48,18 +55,31 @@ export async function readComputerFolder(
   const waiting: Row[][] = []
   let known: KnownBeside | undefined
   /** The rows that the disk has told so far, while it looks at the next ones. */
-  function describeWaiting({ notes, targets }: KnownBeside) {
-    for (const row of waiting.shift() ?? []) {
-      const entry = describeEntry(path, row, notes, targets.get(row[0]))
-      if (!isAppData(entry, rule, platform)) entries.push(entry)
-    }
+  const describeWaiting = (beside: KnownBeside) => entries.push(...describe(waiting.shift() ?? [], beside))
+  const describe = (rows: Row[], { notes, targets }: KnownBeside) =>
+    rows.map((row) => describeEntry(path, row, notes, targets.get(row[0]))).filter((entry) => !isAppData(entry, rule, platform))
+  const showTop = ({ realPath: from, top, total }: FolderTop, beside: KnownBeside) => {
+    if (isRefusedByName(from, rule, platform)) return
+    onTop?.({ kind: 'listing', ...place, entries: describe(top, beside), total, truncated: total > maxEntries })
   }
+  let waitingTop: FolderTop | undefined
+  const { foldersFirst } = osConventionsFor(platform).files
   const reading = Promise.all([
-    disk.look('list', { folder: path, most: maxEntries }, (rows) => {
-      waiting.push(rows)
+    // Asked first: it is little, and the rows are described by it.
+    knownBeside(path, services).then((all) => {
+      known = all
+      if (waitingTop) showTop(waitingTop, all)
+      return all
+    }),
+    disk.look('list', { folder: path, foldersFirst, most: maxEntries }, (part) => {
+      if (!Array.isArray(part)) {
+        if (known) showTop(part, known)
+        else waitingTop = part
+        return
+      }
+      waiting.push(part)
       if (known) describeWaiting(known)
     }),
-    knownBeside(path, services).then((all) => (known = all)),
   ])
   let read: Awaited<typeof reading>
   try {
@@ -67,7 +87,7 @@ export async function readComputerFolder(
   } catch (error) {
     return { folder: await refusalFor(place, error, services), notes: NO_NOTES }
   }
-  const [{ found, realPath, total }, beside] = read
+  const [beside, { found, realPath, total }] = read
   // A link may lead where no name would.
   if (isRefusedByName(realPath, rule, platform)) return ofApp
   while (waiting.length) {

@@ -44,6 +44,7 @@ export type FileSystemProps = {
   select?: string | null
   /** How far each folder was scrolled, kept by a host that draws the listing anew. */
   scrollOffsets?: Map<string, number>
+  /** The folder on screen is not there yet, or only the top of it. */
   isLoading?: boolean
   className?: string
 

@@ -223,7 +223,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
         />
         <StagePreviews elements={listing.stageElements} entryAt={entryAt} paths={previews.paths} Stage={LISTING_VIEWS.stage} />
       </div>
-      <ListingCount listing={listing} partialFolder={props.partialFolder} selection={selected} />
+      <ListingCount isLoading={props.isLoading} listing={listing} partialFolder={props.partialFolder} selection={selected} />
     </div>
   )
 }
@@ -321,12 +321,12 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
   return <View key={viewName === 'table' || viewName === 'list' ? `${viewName}:${folder}` : viewName} {...view} />
 }
 
-type CountProps = Pick<FileSystemProps, 'partialFolder'> & { listing: Listing; selection: ReadonlySet<string> }
+type CountProps = Pick<FileSystemProps, 'isLoading' | 'partialFolder'> & { listing: Listing; selection: ReadonlySet<string> }
 
 /** Counts the rows that the view on screen draws, which it may unfold by itself. */
-function ListingCount({ listing, partialFolder, selection }: CountProps) {
+function ListingCount({ isLoading = false, listing, partialFolder, selection }: CountProps) {
   const rows = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows)
   let selected = 0
   if (selection.size) for (const { path } of rows) if (selection.has(path)) selected++
-  return <FileSystemStatusBar count={rows.length} partialFolder={partialFolder} selected={selected} />
+  return <FileSystemStatusBar count={isLoading ? undefined : rows.length} partialFolder={partialFolder} selected={selected} />
 }

@@ -140,7 +140,7 @@ export class Listing {
       this.#awaited = select
       this.update({ columnsFrom: drawn.folder, selection: selectOnly(select) })
     }
-    this.nav.standIn(`${drawn.view}:${drawn.folder}`, drawn.props.scrollOffsets)
+    this.nav.standIn(`${drawn.view}:${drawn.folder}`, drawn.props.scrollOffsets, { isWhole: !drawn.props.isLoading })
     this.#revealAwaited()
     this.keepKeyboard()
   }

@@ -1,4 +1,4 @@
-import { useAtom } from 'jotai'
+import { useAtom, useAtomValue } from 'jotai'
 import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { currentOs, osConventions } from '../../../shared/os-conventions.ts'
@@ -40,7 +40,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const folderOnScreenPath = hostPathIn(root, current)
   const isUp = useIsActiveTab()
   const workspace = useWorkspaceFolder()
-  const folders = usePageFolders(root, current)
+  const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view) })
   const { ask, dialog } = useClashQuestions()
   const [held] = useState(createHeld)
   const [frame, setFrame] = useState<HTMLElement | null>(null)
@@ -346,6 +346,12 @@ function useEntryAt(items: readonly ListingItem[]) {
       return item && entryOf(item)
     }
   }, [items])
+}
+
+/** Whether a folder shows its rows by name alone. In columns, the folders beside it have a say. */
+function useIsByName(root: string, folder: string, view: FolderLook['view']): boolean {
+  const { group, sort } = useAtomValue(folderLooksAtom)[folderKeyOf(root, folder)] ?? { sort: FIRST_SORT }
+  return view !== 'columns' && !group && sort.key === 'name' && sort.direction === 'asc'
 }
 
 /** How the folder on screen is sorted and grouped. In columns, what holds for one holds for all until the person goes elsewhere. */

@@ -1,6 +1,7 @@
-import { queryOptions, skipToken, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
+import { hashKey, queryOptions, skipToken, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { FOLDER_STALE_MS, shareEntries, type FolderListing } from '../../../shared/computer-folder-patch.ts'
+import { useSyncExternalStore } from 'react'
+import { FOLDER_STALE_MS, shareEntries, type FolderListing, type ListedFolder } from '../../../shared/computer-folder-patch.ts'
 import { unpackFolder } from '../../../shared/packed-folder.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { rpcClient } from '../../rpc/client.ts'
@@ -9,7 +10,7 @@ import { createFolderReads } from './read-folder.ts'
 const { list, live } = rpcClient.workspace.computer
 type FolderAsked = Parameters<typeof list.call>[0]
 
-const { isKeptUp, readFolder } = createFolderReads(async (input: FolderAsked, signal) => {
+const { isKeptUp, onTop, readFolder, topOf } = createFolderReads(async (input: FolderAsked, signal) => {
   const events = await live.list.call(input, { signal })
   return {
     async next() {
@@ -39,6 +40,12 @@ export function useComputerFolder(hostPath: string | undefined): UseQueryResult<
   const isUp = useIsActiveTab()
   const input = hostPath === undefined ? skipToken : { id: WINDOW_ID, path: hostPath }
   return useQuery({ ...computerFolderOptions(input), enabled: isUp && input !== skipToken })
+}
+
+/** What stands at the top of a very large folder, by name, while that is read for the first time. */
+export function useFolderTop(hostPath: string | undefined): ListedFolder | undefined {
+  const hash = hostPath === undefined ? '' : hashKey(computerFolderOptions({ id: WINDOW_ID, path: hostPath }).queryKey)
+  return useSyncExternalStore(onTop, () => topOf(hash))
 }
 
 /** When a file was changed last, as any folder that the window has read tells it: the same number that the file's own watch answers. */

@@ -1,6 +1,6 @@
-import { QueryClient, QueryObserver } from '@tanstack/react-query'
+import { hashKey, QueryClient, QueryObserver } from '@tanstack/react-query'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { FileEntry, FolderListing, FolderPatch, ListedFolder } from '../../../shared/computer-folder-patch.ts'
+import type { FileEntry, FolderListing, FolderPatch, FolderTopEvent, ListedFolder } from '../../../shared/computer-folder-patch.ts'
 import { createFolderReads } from './read-folder.ts'
 
 const file = (name: string, size = 1): FileEntry => ({ kind: 'file', name, path: `/d/${name}`, size })
@@ -9,16 +9,17 @@ const snapshot = (...entries: FileEntry[]): FolderPatch => ({ kind: 'snapshot', 
 const patch = (...upserts: FileEntry[]): FolderPatch => ({ kind: 'patch', head, removed: [], upserts })
 const refused: FolderPatch = { kind: 'snapshot', folder: { kind: 'refused', path: '/d', display: '/d', reason: 'account' } }
 
+type Told = FolderPatch | FolderTopEvent | Error
 /** A main process whose folder changes when the test says so; `open` holds the streams that are being read. */
 function computer() {
-  const open: ((event: FolderPatch | Error) => void)[] = []
-  let now = snapshot(file('a'))
+  const open: ((event: Told) => void)[] = []
+  let now: FolderPatch | FolderTopEvent = snapshot(file('a'))
   let reads = 0
-  async function* liveList(_: unknown, signal: AbortSignal): AsyncGenerator<FolderPatch, void, void> {
+  async function* liveList(_: unknown, signal: AbortSignal): AsyncGenerator<FolderPatch | FolderTopEvent, void, void> {
     reads++
-    const events = [now] as (FolderPatch | Error)[]
+    const events = [now] as Told[]
     let wake = () => {}
-    const tell = (event: FolderPatch | Error) => {
+    const tell = (event: Told) => {
       events.push(event)
       wake()
     }
@@ -35,7 +36,7 @@ function computer() {
       open.splice(open.indexOf(tell), 1)
     }
   }
-  const { isKeptUp, readFolder } = createFolderReads(async (input: string, signal) => liveList(input, signal))
+  const { isKeptUp, onTop, readFolder, topOf } = createFolderReads(async (input: string, signal) => liveList(input, signal))
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
   const options = {
     queryKey: ['folder'],
@@ -46,10 +47,12 @@ function computer() {
   return {
     client,
     options,
+    onTop,
+    top: () => topOf(hashKey(options.queryKey)),
     open,
     reads: () => reads,
-    becomes: (event: FolderPatch) => void (now = event),
-    tell: (event: FolderPatch | Error) => open.forEach((tellOne) => tellOne(event)),
+    becomes: (event: FolderPatch | FolderTopEvent) => void (now = event),
+    tell: (event: Told) => open.forEach((tellOne) => tellOne(event)),
     follow: (enabled = true) => {
       const reader = new QueryObserver<FolderListing>(client, { ...options, enabled })
       const leave = reader.subscribe(() => {})
@@ -113,6 +116,20 @@ test('a folder is followed by who comes, or comes back, while it is being read',
   tell(patch(file('b')))
   await vi.waitFor(() => expect(listed()).toBe('a 1,b 1'))
   expect([open.length, reads()]).toEqual([1, 1])
+})
+
+test('the top of a very large folder is there before the folder, and goes with it', async () => {
+  const { becomes, follow, listed, onTop, tell, top } = computer()
+  const told: unknown[] = []
+  onTop(() => told.push(top()))
+  const folder: ListedFolder = { ...head, entries: [file('a')] }
+  becomes({ kind: 'top', folder })
+  follow()
+  await vi.waitFor(() => expect(told).toEqual([folder]))
+  expect(listed()).toBeUndefined()
+  tell(snapshot(file('a'), file('b')))
+  await vi.waitFor(() => expect(listed()).toBe('a 1,b 1'))
+  await vi.waitFor(() => expect(top()).toBeUndefined())
 })
 
 test('a reading ahead leaves no stream', async () => {

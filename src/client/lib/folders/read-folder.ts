@@ -1,13 +1,22 @@
 import type { QueryClient, QueryFunctionContext, QueryKey } from '@tanstack/react-query'
-import { applyFolderPatch, type FolderListing, type FolderPatch } from '../../../shared/computer-folder-patch.ts'
+import {
+  applyFolderPatch,
+  type FolderListing,
+  type FolderPatch,
+  type FolderTopEvent,
+  type ListedFolder,
+} from '../../../shared/computer-folder-patch.ts'
 
-type FolderEvents = AsyncIterator<FolderPatch, unknown, void>
+type FolderEvents = AsyncIterator<FolderPatch | FolderTopEvent, unknown, void>
 
 export type FolderReads<Input> = {
   /** The read of a folder's entry in the query cache. The entry then stays current for as long as an enabled reader follows it. */
   readFolder: (input: Input) => (read: Pick<QueryFunctionContext, 'client' | 'queryKey' | 'signal'>) => Promise<FolderListing>
   /** Whether a stream keeps that entry current. */
   isKeptUp: (hash: string) => boolean
+  /** What stands at the top of a very large folder, for as long as that entry is still being read for the first time. */
+  topOf: (hash: string) => ListedFolder | undefined
+  onTop: (listener: () => void) => () => void
 }
 
 /**
@@ -18,6 +27,14 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
   /** By the hash of the entry that each keeps current. */
   const streams = new Map<string, AbortController>()
   const watchedCaches = new WeakSet<QueryClient>()
+  const tops = new Map<string, ListedFolder>()
+  const topListeners = new Set<() => void>()
+
+  function showTop(folder: ListedFolder, { client, hash, queryKey }: Pick<KeptUp, 'client' | 'hash' | 'queryKey'>) {
+    tops.set(hash, folder)
+    for (const listener of topListeners) listener()
+    void answered(client, queryKey).then(() => tops.delete(hash))
+  }
 
   function endStream(hash: string) {
     streams.get(hash)?.abort()
@@ -42,6 +59,7 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
       while (!stream.signal.aborted && isFollowed(client, queryKey)) {
         const { done, value: event } = await events.next()
         if (done || stream.signal.aborted || !isFollowed(client, queryKey)) break
+        if (event.kind === 'top') continue
         const folder = applyFolderPatch(client.getQueryData<FolderListing>(queryKey), event)
         if (!folder) {
           void client.invalidateQueries({ exact: true, queryKey })
@@ -61,6 +79,11 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
 
   return {
     isKeptUp: (hash) => streams.has(hash),
+    topOf: (hash) => tops.get(hash),
+    onTop: (listener) => {
+      topListeners.add(listener)
+      return () => void topListeners.delete(listener)
+    },
     readFolder: (input) => async (read) => {
       const { client, queryKey } = read
       watchCache(client)
@@ -71,15 +94,19 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
       read.signal.addEventListener('abort', giveUp, { once: true })
       try {
         const events = await liveList(input, stream.signal)
-        const { done, value: first } = await events.next()
-        if (done || first.kind !== 'snapshot') {
+        let first = await events.next()
+        if (!first.done && first.value.kind === 'top') {
+          showTop(first.value.folder, { client, hash, queryKey })
+          first = await events.next()
+        }
+        if (first.done || first.value.kind !== 'snapshot') {
           stream.abort()
           close(events)
           throw new Error("A folder's live listing sent no folder first")
         }
         streams.set(hash, stream)
         void keepUp({ client, events, hash, queryKey, stream })
-        return first.folder
+        return first.value.folder
       } finally {
         // Later the cache may abort a read that has long been answered.
         read.signal.removeEventListener('abort', giveUp)

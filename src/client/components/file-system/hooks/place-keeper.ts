@@ -51,8 +51,8 @@ export function createPlaceKeeper(
       return () => void listeners.delete(listener)
     },
 
-    /** Tells which folder is on screen, and in which view. */
-    standIn(next: string, kept: Map<string, number> | undefined) {
+    /** Tells which folder is on screen, in which view, and whether all of its rows are there. */
+    standIn(next: string, kept: Map<string, number> | undefined, { isWhole }: { isWhole: boolean }) {
       if (kept) offsets = kept
       if (next !== place) {
         place = next
@@ -63,7 +63,7 @@ export function createPlaceKeeper(
       if (edited() === null) room.close()
       // The browser would move what it takes for the same rows once more.
       if (viewport.current) viewport.current.style.overflowAnchor = 'none'
-      if (awaited === null || !viewport.current || !nav?.rows.length) return
+      if (awaited === null || !viewport.current || !nav?.rows.length || (awaited > 0 && !isWhole)) return
       viewport.current.scrollTop = awaited
       awaited = null
     },

@@ -7,12 +7,13 @@ export function FileSystemStatusBar({
   partialFolder,
   selected,
 }: {
-  count: number
+  /** Nothing while a folder is being read. */
+  count: number | undefined
   selected: number
   partialFolder?: FileSystemProps['partialFolder']
 }) {
-  const listed = `${count.toLocaleString()} ${count === 1 ? 'item' : 'items'}`
-  const isPartial = !selected && partialFolder
+  const listed = count !== undefined && `${count.toLocaleString()} ${count === 1 ? 'item' : 'items'}`
+  const isPartial = count !== undefined && !selected && partialFolder
   return (
     <div
       data-file-system-status
@@ -20,11 +21,13 @@ export function FileSystemStatusBar({
     >
       {/* Of one row that is selected, the row itself tells. */}
       <span aria-live={selected === 1 ? 'off' : 'polite'} className="truncate" role="status">
-        {selected
-          ? `${selected.toLocaleString()} of ${count.toLocaleString()} selected`
-          : partialFolder
-            ? `${count.toLocaleString()} most recent of ${partialFolder.total.toLocaleString()} items`
-            : listed}
+        {count === undefined
+          ? null
+          : selected
+            ? `${selected.toLocaleString()} of ${count.toLocaleString()} selected`
+            : partialFolder
+              ? `${count.toLocaleString()} most recent of ${partialFolder.total.toLocaleString()} items`
+              : listed}
       </span>
       {isPartial && (
         <Button className="h-5 text-xs" size="xs" variant="ghost" onClick={partialFolder.action.onPress}>

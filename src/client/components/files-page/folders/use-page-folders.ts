@@ -5,7 +5,7 @@ import { useCallback, useMemo, useState } from 'react'
 import type { ComputerEntry, RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
-import { computerFolderOptions } from '../../../lib/folders/computer-folder.ts'
+import { computerFolderOptions, useFolderTop } from '../../../lib/folders/computer-folder.ts'
 import { useComputerPlaces } from '../../../lib/folders/computer-places.ts'
 import { macosAsksFirst } from '../../../lib/folders/macos-asks-first.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
@@ -31,7 +31,7 @@ export function prefixesOf(path: string): string[] {
 }
 
 /** The rows of a page: of the folder on screen, those above it and those that the listing has opened, each kept up as it changes. */
-export function usePageFolders(root: string, current: string) {
+export function usePageFolders(root: string, current: string, { isByName }: { isByName: boolean }) {
   const isUp = useIsActiveTab()
   const client = useQueryClient()
   const [opened, setOpened] = useState<Opened>({ root, prefixes: [] })
@@ -54,7 +54,9 @@ export function usePageFolders(root: string, current: string) {
   const itemsOf = useItemsOf()
   const [lastItems] = useState(() => keepLast<ListingItem[]>())
   const [lastRefusals] = useState(() => keepLast<(path: string) => RefusedFolder | undefined>())
-  const folders = reads.map(({ data }) => data)
+  const onScreen = reads[prefixes.indexOf(current)]
+  const top = useFolderTop(onScreen?.isPending && isByName ? hostPathIn(root, current) : undefined)
+  const folders = reads.map((read) => (read === onScreen ? (read.data ?? top) : read.data))
   const { data: recentFiles } = recents
   const recentItems = useMemo(() => recentFiles?.map((file) => itemsOf.recent(file)) ?? [], [itemsOf, recentFiles])
   const items = isRecents
@@ -69,7 +71,6 @@ export function usePageFolders(root: string, current: string) {
       client.getQueryData(computerFolderOptions({ id: WINDOW_ID, path: hostPath }).queryKey) === undefined,
     [client],
   )
-  const onScreen = reads[prefixes.indexOf(current)]
   const listing = onScreen?.data
   const { refetch: askRecents } = recents
 

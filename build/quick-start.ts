@@ -21,6 +21,7 @@ const LIBRARIES = [
 
 const REACT_DOM = /react-dom-client\.production\.js$/
 const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
+const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
 
 /** Lays the window's files and its page out so that the frame is drawn soon, and the interface soon after it. */
 export const quickStart: Plugin = {
@@ -37,16 +38,9 @@ export const quickStart: Plugin = {
       },
     },
   }),
-  // Two libraries make errors as they load, and never throw them. For the stack of one, the browser reads its whole file a second time.
   transform: {
-    filter: { id: [REACT_DOM, EDITOR_MODEL] },
-    handler: (code, id) => ({
-      code: REACT_DOM.test(id)
-        ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
-        : // It tells the engine by the form of a stack.
-          code.replace('new Error("/")', '{ stack: "Error\\n at /" }'),
-      map: null,
-    }),
+    filter: { id: [REACT_DOM, EDITOR_MODEL, SCHEMAS] },
+    handler: (code, id) => ({ code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }),
   },
   transformIndexHtml: {
     order: 'post',
@@ -58,6 +52,22 @@ export const quickStart: Plugin = {
       }),
   },
 }
+
+/** Two libraries make errors as they load, and never throw them. For the stack of one, the browser reads its whole file a second time. */
+const withoutStacks = (code: string, id: string) =>
+  REACT_DOM.test(id)
+    ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
+    : // It tells the engine by the form of a stack.
+      code.replace('new Error("/")', '{ stack: "Error\\n at /" }')
+
+/** Every schema brings what describes it to a model as JSON. Windows only check with them. */
+const withoutJsonSchemas = (code: string) =>
+  code
+    .replaceAll(/^ *inst\._zod\.processJSONSchema = .*;$/gm, '')
+    .replace(/^import \{ createStandardJSONSchemaMethod, createToJSONSchemaMethod \} from .*$/m, () => {
+      const refuse = `() => () => { throw new Error('A window describes no schema') }`
+      return `const createStandardJSONSchemaMethod = ${refuse}, createToJSONSchemaMethod = createStandardJSONSchemaMethod`
+    })
 
 /**
  * With its styles in it, the page's first frame waits for no file. The scripts stand behind it, since fetching and reading them slows

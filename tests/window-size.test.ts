@@ -1,0 +1,17 @@
+import { readFileSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+
+const CLIENT = path.resolve(import.meta.dirname, '../dist/client')
+/** Each further 100 KB keeps the first picture waiting for about a twentieth longer. */
+const MOST_BYTES = 1_950_000
+
+test('a window’s first picture waits for no more than it needs', () => {
+  const page = readFileSync(path.join(CLIENT, 'index.html'), 'utf8')
+  const scripts = Array.from(page.matchAll(/<script [^>]*src="([^"]+)"/g), ([, file]) => file)
+  expect(scripts.length).toBeGreaterThan(1)
+  const sizes = Object.fromEntries(scripts.map((file) => [file, statSync(path.join(CLIENT, file)).size]))
+  const whole = Object.values(sizes).reduce((sum, size) => sum + size, page.length)
+  // What is not in the first picture comes by `late()` or `whenShown()`.
+  expect(whole, JSON.stringify(sizes, null, 2)).toBeLessThan(MOST_BYTES)
+})

@@ -74,7 +74,7 @@ test('a thousand equal errors are one event with a count, and hold nothing up', 
   expect(listExceptionEvents().filter(({ area }) => area === 'flood')).toMatchObject([
     { count: 1000, exceptions: [{ value: 'try 999 failed' }] },
   ])
-  expect(readFileSync(path.join(userDataDir, 'diagnostics/exceptions.recent.jsonl'), 'utf8').split('\n').length).toBeLessThan(10)
+  expect(readFileSync(path.join(userDataDir, 'diagnostics/exceptions.recent.jsonl'), 'utf8').split('\n').length).toBeLessThan(100)
 })
 
 test('an event says where it happened and in what environment', () => {

@@ -79,8 +79,8 @@ function increasing(pairs: { a: number; b: number }[]) {
     ends[low] = at
   })
   const run: { a: number; b: number }[] = []
-  for (let at = ends.at(-1) ?? -1; at >= 0; at = before[at]) run.unshift(pairs[at])
-  return run
+  for (let at = ends.at(-1) ?? -1; at >= 0; at = before[at]) run.push(pairs[at])
+  return run.reverse()
 }
 
 /**

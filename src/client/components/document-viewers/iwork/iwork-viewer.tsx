@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Info } from 'lucide-react'
-import { useCallback } from 'react'
+import { useCallback, useState } from 'react'
 import { readArchiveMember } from '../../../lib/archive-member.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 
@@ -16,9 +16,10 @@ const APP_NAMES: ReadonlyMap<string, string> = new Map([
 /** The picture of its first page that such a document carries; the document itself only its own app can read. */
 export function IWorkViewer({ filename, url }: { filename: string; url: string }) {
   const { data: preview, error } = useQuery({ queryKey: ['iwork-preview', url], queryFn: () => readPreview(url), retry: false })
+  const [broken, setBroken] = useState<Blob>()
   if (error) throw error
   if (preview === undefined) return <FileLoading />
-  if (preview) return <PreviewImage blob={preview} filename={filename} />
+  if (preview && preview !== broken) return <PreviewImage blob={preview} filename={filename} onBroken={() => setBroken(preview)} />
   return (
     <div className="grid size-full place-items-center p-6 text-sm text-muted-foreground">
       <p className="flex max-w-96 gap-2">
@@ -29,7 +30,7 @@ export function IWorkViewer({ filename, url }: { filename: string; url: string }
   )
 }
 
-function PreviewImage({ blob, filename }: { blob: Blob; filename: string }) {
+function PreviewImage({ blob, filename, onBroken }: { blob: Blob; filename: string; onBroken: () => void }) {
   const show = useCallback(
     (image: HTMLImageElement | null) => {
       if (!image) return undefined
@@ -41,7 +42,7 @@ function PreviewImage({ blob, filename }: { blob: Blob; filename: string }) {
   )
   return (
     <div className="grid min-h-full place-items-center bg-shell p-4">
-      <img alt={`Preview of ${filename}`} className="max-w-full bg-white shadow-sm dark:brightness-[0.88]" ref={show} />
+      <img alt={`Preview of ${filename}`} className="max-w-full bg-white shadow-sm dark:brightness-[0.88]" onError={onBroken} ref={show} />
     </div>
   )
 }

@@ -1,6 +1,5 @@
 import type { XlsxCellStyleContext, XlsxViewerController } from '@extend-ai/react-xlsx'
-import { useEffect, useRef } from 'react'
-import { readRange, selectedRange } from './cell-range.ts'
+import { useCallback, useLayoutEffect, useRef } from 'react'
 
 const NUMBER = /^[-+(]?\p{Sc}?\s?\d[\d.,\s/:-]*[%)]?(?:\s?(?:\p{Sc}|[A-Z]{3}))?$/u
 
@@ -10,26 +9,28 @@ export const alignNumbers = ({ resolvedStyle, value }: XlsxCellStyleContext) =>
 
 export const isNumber = (value: string): boolean => NUMBER.test(value)
 
-const [ROWS_MEASURED, COLUMNS_MEASURED] = [40, 40]
 const [DIGIT_WIDTH, CELL_PADDING] = [8, 10]
 
-/** Widens the columns whose numbers would lose a digit: 37,096 reads as 7,096 there. */
-export function useWholeNumbers(controller: XlsxViewerController): void {
-  const widened = useRef(new Set<number>())
-  const { activeSheet } = controller
-  useEffect(() => {
-    if (!activeSheet || widened.current.has(activeSheet.workbookSheetIndex)) return
-    const selection = { start: { col: 0, row: 0 }, end: { col: COLUMNS_MEASURED - 1, row: ROWS_MEASURED - 1 } }
-    const range = selectedRange({ activeCell: null, activeSheet, selection })
-    if (!range) return
-    widened.current.add(activeSheet.workbookSheetIndex)
-    void readRange(controller, range).then((rows) => {
-      for (let col = 0; col <= range.lastCol; col++) {
-        const digits = Math.max(0, ...rows.map((row) => (isNumber(row[col] ?? '') ? row[col]!.length : 0)))
-        const width = digits * DIGIT_WIDTH + CELL_PADDING
-        const shown = activeSheet.colWidthOverridesPx[col] ?? activeSheet.defaultColWidthPx
-        if (width > shown && shown > 0) controller.resizeColumn(col, width)
-      }
-    })
-  }, [activeSheet, controller])
+/**
+ * Widens the columns whose numbers would lose a digit: 37,096 reads as 7,096 there. Answers what must be told of each cell as it is
+ * drawn, since the longest numbers of a sheet often stand at its end.
+ */
+export function useWholeNumbers(controller: XlsxViewerController): (cell: Pick<XlsxCellStyleContext, 'cell' | 'value'>) => void {
+  const latest = useRef(controller)
+  useLayoutEffect(() => {
+    latest.current = controller
+  })
+  /** By sheet and column, so that one which the person has narrowed since stays so. */
+  const widened = useRef(new Map<string, number>())
+  return useCallback(({ cell: { col }, value }) => {
+    const { activeSheet } = latest.current
+    if (!activeSheet || !isNumber(value)) return
+    const width = value.length * DIGIT_WIDTH + CELL_PADDING
+    const shown = activeSheet.colWidthOverridesPx[col] ?? activeSheet.defaultColWidthPx
+    const column = `${activeSheet.workbookSheetIndex}:${col}`
+    if (width <= Math.max(shown, widened.current.get(column) ?? 0) || shown <= 0) return
+    widened.current.set(column, width)
+    // Not while the sheet is being drawn.
+    requestAnimationFrame(() => widened.current.get(column) === width && latest.current.resizeColumn(col, width))
+  }, [])
 }

@@ -1,15 +1,18 @@
-import { useXlsxViewerController, XlsxViewer as XlsxSheets } from '@extend-ai/react-xlsx'
+import { useXlsxViewerController, XlsxViewer as XlsxSheets, type XlsxCellStyleContext } from '@extend-ai/react-xlsx'
 import { useCallback, useState } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
+import { MATCH_COLOR } from '../../../lib/find-highlights.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { readRange, selectedRange } from './cell-range.ts'
+import { showsWords } from './find-in-sheets.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { relativeTargets } from './relative-targets.ts'
+import { SheetFind } from './sheet-find.tsx'
 import { useSheetAsks } from './use-sheet-asks.ts'
 import { SheetTabs } from './sheet-tabs.tsx'
 
@@ -58,7 +61,16 @@ export function XlsxWorkbook({ file, filename, isLarge }: { file: ArrayBuffer; f
   }, [controller])
   useCopyShortcut({ container: grid, onCopy })
   useSheetAsks(controller, grid)
-  useWholeNumbers(controller)
+  const keepWhole = useWholeNumbers(controller)
+  const [words, setWords] = useState('')
+  const wanted = words.trim()
+  const styleCell = useCallback(
+    (cell: XlsxCellStyleContext) => {
+      keepWhole(cell)
+      return { ...alignNumbers(cell), ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }) }
+    },
+    [keepWhole, wanted],
+  )
   const { error, setZoomScale, zoomScale } = controller
   if (error) throw error
   return (
@@ -73,12 +85,13 @@ export function XlsxWorkbook({ file, filename, isLarge }: { file: ArrayBuffer; f
           onZoomChange={(zoom) => setZoomScale(Math.round(zoom * 100))}
           zoom={zoomScale / 100}
         />
+        <SheetFind controller={controller} grid={grid} onWords={setWords} words={words} />
       </ViewerToolbar>
       {isLarge && <ReadOnlyNote>This workbook is large, so its pictures and shapes are left out.</ReadOnlyNote>}
       <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
         <XlsxSheets
           controller={controller}
-          getCellStyle={alignNumbers}
+          getCellStyle={styleCell}
           height="100%"
           loadingState={<FileLoading />}
           readOnly

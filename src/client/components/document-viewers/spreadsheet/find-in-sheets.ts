@@ -1,0 +1,39 @@
+import type { XlsxViewerController } from '@extend-ai/react-xlsx'
+
+export type SheetMatch = { col: number; row: number; /** The place of its sheet's tab. */ tab: number }
+
+/** A common letter in a large workbook would fill the window's memory. */
+export const MAX_SHEET_MATCHES = 10_000
+const ROWS_READ_AT_ONCE = 5000
+
+export type Sheets = Pick<XlsxViewerController, 'getRowsBatchAsync' | 'sheets' | 'tabs'>
+type Row = { cells?: readonly { col: number; value?: unknown }[]; index: number }
+
+type Search = {
+  /** Told of all that was found so far, after each part of the workbook that held more. */
+  onMatches: (matches: readonly SheetMatch[]) => void
+  signal: AbortSignal
+  words: string
+}
+
+export const showsWords = (value: unknown, words: string): boolean =>
+  value !== null && value !== undefined && String(value).toLowerCase().includes(words.toLowerCase())
+
+/** Finds the cells of all sheets that show the words, in any case. A workbook of 200,000 rows is read in parts, so that it can be ended. */
+export async function findInSheets({ getRowsBatchAsync, sheets, tabs }: Sheets, { onMatches, signal, words }: Search): Promise<void> {
+  let matches: readonly SheetMatch[] = []
+  for (const { index: tab, workbookSheetIndex } of tabs) {
+    const sheet = sheets.find((one) => one.workbookSheetIndex === workbookSheetIndex)
+    for (let from = 0; sheet && from <= sheet.maxUsedRow; from += ROWS_READ_AT_ONCE) {
+      const rows = (await getRowsBatchAsync?.(sheet.workbookSheetIndex, from, ROWS_READ_AT_ONCE)) as Row[] | null | undefined
+      if (signal.aborted) return
+      const found = (rows ?? []).flatMap(({ cells = [], index: row }) =>
+        cells.filter(({ value }) => showsWords(value, words)).map(({ col }) => ({ col, row, tab })),
+      )
+      if (!found.length) continue
+      matches = [...matches, ...found].slice(0, MAX_SHEET_MATCHES)
+      onMatches(matches)
+      if (matches.length === MAX_SHEET_MATCHES) return
+    }
+  }
+}

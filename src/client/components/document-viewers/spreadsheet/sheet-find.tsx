@@ -1,0 +1,95 @@
+import type { XlsxSheetData, XlsxViewerController } from '@extend-ai/react-xlsx'
+import { useEffect, useState } from 'react'
+import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
+import { findInSheets, MAX_SHEET_MATCHES, type SheetMatch } from './find-in-sheets.ts'
+
+/** A long workbook takes seconds to search: one that is being typed waits for its next letter. */
+const TYPING_PAUSE_MS = 150
+
+type Found = { isOver: boolean; matches: readonly SheetMatch[]; words: string }
+const NONE: readonly SheetMatch[] = []
+
+type SheetFindProps = {
+  controller: XlsxViewerController
+  /** Holds the grid. */
+  grid: HTMLElement | null
+  onWords: (words: string) => void
+  words: string
+}
+
+/** Finds in the cells of all sheets, and picks the one that the person has come to. */
+export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) {
+  const { activeSheet, activeTabIndex, getRowsBatchAsync, selectCell, setActiveTabIndex, sheets, tabs, zoomScale } = controller
+  const [found, setFound] = useState<Found>()
+  const [step, setStep] = useState(0)
+  const wanted = words.trim()
+  const { isOver = false, matches = NONE } = found?.words === wanted ? found : {}
+
+  useEffect(() => {
+    if (!wanted) return undefined
+    const search = new AbortController()
+    const pause = setTimeout(async () => {
+      let latest = NONE
+      const onMatches = (next: readonly SheetMatch[]) => setFound({ isOver: false, matches: (latest = next), words: wanted })
+      await findInSheets({ getRowsBatchAsync, sheets, tabs }, { onMatches, signal: search.signal, words: wanted })
+      if (!search.signal.aborted) setFound({ isOver: true, matches: latest, words: wanted })
+    }, TYPING_PAUSE_MS)
+    return () => {
+      clearTimeout(pause)
+      search.abort()
+    }
+  }, [getRowsBatchAsync, sheets, tabs, wanted])
+
+  const match = matches[step]
+  const { col, row, tab } = match ?? {}
+  const sheet = tab === activeTabIndex ? activeSheet : null
+  useEffect(() => {
+    if (tab !== undefined && tab !== activeTabIndex) setActiveTabIndex(tab)
+  }, [activeTabIndex, setActiveTabIndex, tab])
+  useEffect(() => {
+    if (!grid || !sheet || col === undefined || row === undefined) return
+    selectCell({ col, row })
+    showCell({ cell: { col, row }, grid, sheet, zoom: zoomScale / 100 })
+    // Another zoom keeps its own place, and a column that was widened is no reason to go back to the match.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [col, grid, row, sheet?.workbookSheetIndex])
+
+  const count = matches.length === MAX_SHEET_MATCHES ? `${MAX_SHEET_MATCHES.toLocaleString()}+` : String(matches.length)
+  return (
+    <ViewerFindControl
+      found={match ? `${step + 1} of ${count}` : isOver ? 'No matches' : ''}
+      hasMatches={matches.length > 0}
+      isStepping={wanted !== '' && !isOver}
+      onStep={(isForward) => matches.length && setStep((step + (isForward ? 1 : -1) + matches.length) % matches.length)}
+      onWords={(next) => {
+        setStep(0)
+        onWords(next)
+      }}
+      words={words}
+    />
+  )
+}
+
+type ShownCell = { cell: { col: number; row: number }; grid: HTMLElement; sheet: XlsxSheetData; zoom: number }
+
+/** Scrolls a cell into sight; the component does so for its own keys alone. */
+function showCell({ cell, grid, sheet, zoom }: ShownCell): void {
+  const scroller = Array.from(grid.querySelectorAll('*')).find((element) => /auto|scroll/.test(getComputedStyle(element).overflowY))
+  if (!scroller) return
+  const line = sheet.showGridLines ? 1 / devicePixelRatio : 0
+  const top = startOf(cell.row, { hidden: sheet.hiddenRows, line, own: sheet.rowHeightOverridesPx, usual: sheet.defaultRowHeightPx }) * zoom
+  const left = startOf(cell.col, { hidden: sheet.hiddenCols, line, own: sheet.colWidthOverridesPx, usual: sheet.defaultColWidthPx }) * zoom
+  const isSeen = (at: number, from: number, size: number) => at >= from && at < from + size * 0.75
+  if (!isSeen(top, scroller.scrollTop, scroller.clientHeight)) scroller.scrollTop = top - scroller.clientHeight / 3
+  if (!isSeen(left, scroller.scrollLeft, scroller.clientWidth)) scroller.scrollLeft = left - scroller.clientWidth / 3
+}
+
+type Sizes = { hidden?: readonly number[]; line: number; own: Readonly<Record<number, number>>; usual: number }
+
+/** Where a row or column begins, before it is enlarged. */
+function startOf(index: number, { hidden = [], line, own, usual }: Sizes): number {
+  let start = index * (usual + line)
+  for (const [at, size] of Object.entries(own)) if (Number(at) < index) start += size - usual
+  for (const at of hidden) if (at < index) start -= (own[at] ?? usual) + line
+  return start
+}

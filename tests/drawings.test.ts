@@ -1,0 +1,131 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { restart } from './app/chat-app.ts'
+import { startApp } from './app/start-app.ts'
+
+type Element = { id: string; type: string; x: number; y: number }
+const box = (id: string, x: number) => ({
+  id,
+  type: 'rectangle',
+  x,
+  y: 0,
+  width: 100,
+  height: 60,
+  backgroundColor: '#a5d8ff',
+  fillStyle: 'solid',
+})
+
+/** The app with a drawing of the person's open in a tab. */
+async function openDrawing(text: string) {
+  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
+  const file = path.join(app.home, 'Desk', 'plan.excalidraw')
+  mkdirSync(path.dirname(file))
+  writeFileSync(file, text)
+  const window = await app.window()
+  await window.setViewportSize({ width: 1280, height: 800 })
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  await window.locator('[data-file-system-item="Desk/"]').dblclick()
+  await window.locator('[data-file-system-item="Desk/plan.excalidraw"]').dblclick()
+  await takeKeys(window)
+  const elements = (): Element[] => JSON.parse(readFileSync(file, 'utf8')).elements
+  return { app, file, window, elements, onDisk: () => readFileSync(file, 'utf8') }
+}
+const canvas = (window: Page) => window.locator('.excalidraw canvas.interactive')
+
+/** The canvas has the keyboard once it was clicked. */
+const takeKeys = (window: Page) => canvas(window).click({ position: { x: 900, y: 600 } })
+
+/** Draws a diamond, with its corner at a place right of the canvas's tools. */
+async function draw(window: Page, x: number, y: number) {
+  await window.keyboard.press('d')
+  await window.mouse.move(x, y)
+  await window.mouse.down()
+  await window.mouse.move(x + 40, y + 30, { steps: 4 })
+  await window.mouse.up()
+}
+
+/** Adds an element at a place of its own and moves another one every 50 ms, for as long as it is told. It prints how many there are. */
+const PROGRAM = `
+const { readFileSync, renameSync, writeFileSync } = require('node:fs')
+const [file, ms] = process.argv.slice(1)
+const until = Date.now() + Number(ms)
+let count = 0
+const write = () => {
+  if (Date.now() > until) return console.log(count)
+  const drawing = JSON.parse(readFileSync(file, 'utf8'))
+  drawing.elements.find(({ id }) => id === 'moving').x = -count
+  const added = { id: 'program-' + count, type: 'ellipse', x: count * 5, y: 900, width: 4, height: 4 }
+  drawing.elements.splice((count * 37) % drawing.elements.length, 0, added)
+  count++
+  const text = JSON.stringify(drawing)
+  if (count % 2) writeFileSync(file, text)
+  else {
+    writeFileSync(file + '.new', text)
+    renameSync(file + '.new', file)
+  }
+  setTimeout(write, 50)
+}
+write()
+`
+
+test('a person draws for ten seconds while a program rewrites the file every 50 ms: nothing is lost, and undo takes back only their strokes', async () => {
+  const { elements, file, onDisk, window } = await openDrawing(JSON.stringify({ elements: [box('still', 0), box('moving', 0)] }))
+  const before = onDisk()
+  await window.mouse.wheel(0, 10)
+  await window.waitForTimeout(600)
+  expect(onDisk()).toBe(before)
+
+  const program = spawn(process.execPath, ['-e', PROGRAM, file, '10000'], { stdio: ['ignore', 'pipe', 'inherit'] })
+  onTestFinished(() => void program.kill())
+  const told = once(program.stdout, 'data') as Promise<[Buffer]>
+  let strokes = 0
+  for (const until = Date.now() + 10_000; Date.now() < until; strokes++)
+    await draw(window, 620 + (strokes % 10) * 60, 200 + (Math.floor(strokes / 10) % 12) * 40)
+  const count = Number((await told)[0])
+  const own = () => elements().filter(({ type }) => type === 'diamond').length
+  await expect.poll(own, { timeout: 15_000 }).toBe(strokes)
+  const isWhole = () =>
+    elements().filter(({ id }) => id.startsWith('program-')).length === count && elements().some(({ x }) => x === 1 - count)
+  expect(isWhole()).toBe(true)
+
+  // Selecting what was drawn is a step of its own.
+  for (let steps = 0; steps < strokes * 3 && own(); steps++) {
+    await window.keyboard.press('Control+z')
+    await window.waitForTimeout(60)
+  }
+  await expect.poll(own).toBe(0)
+  expect(isWhole()).toBe(true)
+})
+
+test('what is drawn outlives a killed app, and a broken file is never written over', async () => {
+  const { app, elements, file, window } = await openDrawing(JSON.stringify({ elements: [box('a', 0)] }))
+  const drawn = () => elements().filter(({ type }) => type === 'diamond').length
+  await draw(window, 700, 200)
+  // Kept by now, and not yet in the file.
+  await window.waitForTimeout(100)
+  process.kill(app.pid, 'SIGKILL')
+  const next = await restart(app)
+  await canvas(next.window).waitFor()
+  if (!drawn()) await next.window.getByRole('button', { name: 'Put back' }).click()
+  await expect.poll(drawn).toBe(1)
+
+  const whole = readFileSync(file, 'utf8')
+  writeFileSync(file, whole.slice(0, -9))
+  await takeKeys(next.window)
+  await draw(next.window, 900, 300)
+  await next.window.getByRole('button', { name: 'Try again' }).waitFor()
+  expect(readFileSync(file, 'utf8')).toBe(whole.slice(0, -9))
+  writeFileSync(file, whole)
+  await expect.poll(drawn, { timeout: 10_000 }).toBe(2)
+
+  writeFileSync(file, '{')
+  await next.window.reload()
+  await next.window.getByText('This file doesn’t hold a whole drawing').waitFor()
+  writeFileSync(file, whole)
+  await canvas(next.window).waitFor()
+  expect(readFileSync(file, 'utf8')).toBe(whole)
+})

@@ -122,6 +122,14 @@ test('each kind of file is drawn as tall as the others, in the theme', async () 
   await expect(draw('plan.svg', 'x'.repeat(9_000_000))).rejects.toThrow('is too large to draw here')
 })
 
+test('a picture that a text only names leaves no mark of its absence', async () => {
+  const [named, blank] = await Promise.all([
+    draw('named.md', '![](badge.png) <img src="https://badge.test/a">'),
+    draw('blank.md', '&nbsp;'),
+  ])
+  expect(Buffer.compare(named.image, blank.image)).toBe(0)
+})
+
 test.each([
   [
     'a table without its cut last row, squared off, its numbers to the right',

@@ -69,6 +69,7 @@ li::marker{color:var(--muted-foreground)}
 a{color:var(--brand-ink)}
 .task-list-item{list-style:none;margin-inline-start:-1.4em}
 img{max-width:100%}
+img:not([src^="data:"]){display:none}
 hr{border:0;border-top:1px solid var(--border);margin:1.6em 0}
 blockquote{padding-inline-start:1em;border-inline-start:2px solid var(--border);color:var(--soft-foreground)}
 code{font:.875em/1.55 ${CODE_FONT};background:var(--muted);border-radius:4px;padding:.1em .3em}

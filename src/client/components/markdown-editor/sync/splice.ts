@@ -126,7 +126,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
     parts = parts.map((part, i) => {
       const [node] = part.nodes
       return part.text === undefined && part.nodes.length === 1 && isEdge(i)
-        ? { ...part, text: inFile(write([node])) + tailOf(disk, part.group) }
+        ? { ...part, text: inFile(minimized(write([node]), [node], disk.context)) + tailOf(disk, part.group) }
         : part
     })
     const analysis = settle(disk, joined(disk, parts, lineBreak, true))

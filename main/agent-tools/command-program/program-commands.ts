@@ -57,11 +57,23 @@ export const createActivityCommand: Create = (scope, registry) =>
     registry,
   )
 
+export const createMemoryCommand: Create = (scope, registry) =>
+  generatedCommand(
+    {
+      name: 'tesselwick memory',
+      scope,
+      usage: (subcommands) => [...usageOf('memory <subcommand> ...', `These ${FLAGS}`), subcommands].join('\n'),
+      word: 'memory',
+    },
+    registry,
+  )
+
 /** The commands of `tesselwick` for one call of the shell. Each room that has one adds it here; help lists those that do something. */
 export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
   const commands = [
     { word: 'chats', summary: "Lists and organises the user's chats.", create: createChatsCommand },
     { word: 'projects', summary: "Lists the user's projects, and retires them.", create: createProjectsCommand },
+    { word: 'memory', summary: 'Keeps what is worth knowing about the user in every chat.', create: createMemoryCommand },
     { word: 'activity', summary: 'Shows what the user did in the app lately.', create: createActivityCommand },
   ]
   return commands.map(({ create, summary, word }) => ({

@@ -32,6 +32,7 @@ import { procedure, toProcedureError, type ErrorMakers } from '../../base/proced
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
+import { trashChat } from '../../projects/chats/trash-chat.ts'
 import { RestoreRefusal, restoreFileVersion, undoableReplies, undoReplyFiles } from '../../projects/file-versions/restore.ts'
 import { fileVersionHistory } from '../../projects/file-versions/version-history.ts'
 import { undoCard } from '../../projects/turn-changes/undo-card.ts'
@@ -97,6 +98,18 @@ export const chats = {
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
       undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
     ),
+  /** Puts the chat with its tasks into the system's trash. */
+  trash: procedure.input(ofChat).handler(async ({ context, errors, input: { id } }) => {
+    const chatId = resolveChat(id)
+    if (!chatId) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+    const trashed = await trashChat({ id: chatId, ...context })
+    if (!trashed.ok) throw toProcedureError(trashed.error, errors)
+  }),
+  /** What the chat's tasks are called, the newest first. */
+  taskTitles: procedure.input(ofChat).handler(async ({ input: { id: chatId } }) => {
+    const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
+    return sessions.ok ? sessions.value.flatMap(({ parentId, title }) => (parentId ? title : [])).toReversed() : []
+  }),
   /** Every version that the chat kept of a file; null for none. */
   fileVersions: procedure
     .input(ofChat.extend({ path: z.string() }))

@@ -110,7 +110,7 @@ test('a file that can’t be restored stays as it is, and nothing is left of the
   writeFileSync(at('a.txt'), 'edited since')
   // The copy is gone between the look and the write.
   renameSync(copy, `${copy}.away`)
-  await expect(restore()).rejects.toThrow()
+  await expect(restore()).rejects.toThrow('ENOENT')
   expect([read('a.txt'), readdirSync(folder).toSorted()]).toEqual(['edited since', ['a.txt', 'b.txt', 'c.txt']])
   renameSync(`${copy}.away`, copy)
   expect(copies()).toEqual(before)

@@ -39,6 +39,7 @@ export const memorySave = defineCapability({
     recordMemoryChange(memory.name, { after: memory.text, before })
     return `${replaced ? 'Replaced' : 'Saved'} "${memory.name}": ${headline(memory)}`
   },
+  text: (said) => said,
   surfaces: { cli: { words: ['memory', 'save'], positional: ['name'], stdin: 'text' } },
 })
 
@@ -81,6 +82,7 @@ const memoryShow = defineCapability({
     if (!memory) throw new CapabilityFailure(`show: nothing is remembered under "${name}". \`tesselwick memory list\` names what is.`)
     return memory.text
   },
+  text: (memory) => memory,
   surfaces: { cli: { words: ['memory', 'show'], positional: ['name'] } },
 })
 

@@ -57,6 +57,7 @@ export const retiredCapability = ({ summary, to, word }: { word: string; summary
       updateProjectNow(before.id, { retired: to })
       return recordedChange(before, { ...before, retired: to || undefined })
     },
+    text: (said) => said,
     surfaces: { cli: { words: ['projects', word], positional: ['project'] } },
   })
 

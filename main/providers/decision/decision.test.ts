@@ -74,6 +74,6 @@ test('when all failed nobody is asked for a minute, unless the question was at f
 test('whoever gives up is not kept waiting by the next provider', async () => {
   vi.setSystemTime(Date.now() + 600_000)
   answers = []
-  await expect(ask(AbortSignal.abort())).rejects.toThrow()
+  await expect(ask(AbortSignal.abort())).rejects.toThrow('abort')
   expect([asked, rows.map(({ status }) => status)]).toEqual([[], ['stopped']])
 })

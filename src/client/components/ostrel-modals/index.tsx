@@ -1,7 +1,9 @@
 import { useAtom } from 'jotai'
 import { settingsModalAtom } from '../../atoms/settings-modal.ts'
 import { late } from '../late.tsx'
+import { ProjectModals } from '../window/projects/late-projects.ts'
 
+const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
 const ProvidersModal = late(async () => (await import('./providers-modal.tsx')).ProvidersModal)
 
 /**
@@ -12,5 +14,11 @@ export function OstrelModals() {
   const [target, setTarget] = useAtom(settingsModalAtom)
   // Of Settings there is this page so far.
   const isProviders = target !== null && target.kind !== 'search' && target.tab === 'Providers'
-  return <ProvidersModal onClose={() => setTarget(null)} target={isProviders ? target : null} />
+  return (
+    <>
+      <ProvidersModal onClose={() => setTarget(null)} target={isProviders ? target : null} />
+      <ProjectModals />
+      <DeleteChatDialog />
+    </>
+  )
 }

@@ -36,7 +36,7 @@ import { TabContent } from '../tab-content/tab-content.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useWindowGroupRouters } from '../tab-routers/use-group-tab-routers.ts'
 import { useRefreshProjectsOnChange } from '../../../lib/projects/projects-query.ts'
-import { ProjectModals, RailProjects } from '../projects/late-projects.ts'
+import { RailProjects } from '../projects/late-projects.ts'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
 import { AppTabStrip } from '../tab-strip/app-tab-strip.tsx'
 import { useWindowDropFallback } from '../use-window-drop-fallback.ts'
@@ -145,7 +145,6 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
               }
             />
             <OstrelModals />
-            <ProjectModals />
             <CommandMenu />
             {menu.drawn}
             {alert.drawn}

@@ -1,7 +1,20 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { tesselwickAddress } from '@tesselwick/shared/app-links.ts'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { Archive, ArrowRightLeft, FileDown, Inbox, Link, Mail, MailOpen, PenLine, PictureInPicture2, Star, StarOff } from 'lucide-react'
+import {
+  Archive,
+  ArrowRightLeft,
+  FileDown,
+  Inbox,
+  Link,
+  Mail,
+  MailOpen,
+  PenLine,
+  PictureInPicture2,
+  Star,
+  Trash2,
+  StarOff,
+} from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
 import { copying } from '../../../../lib/chat-actions/copying.ts'
 import { exportChat } from '../../../../lib/chat-actions/export-chat.ts'
@@ -12,6 +25,7 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import type { MenuComponents } from '../../../ui/menu-components.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip.tsx'
 import { ProjectMenu } from '../../projects/late-projects.ts'
+import { askToDeleteChat } from '../delete-chat/delete-chat-modal.ts'
 import type { ListHandlers } from './chat-row.tsx'
 
 export type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
@@ -124,6 +138,10 @@ export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMen
           {label}
         </Item>
       ))}
+      <Item onSelect={() => askToDeleteChat(chat)} variant="destructive">
+        <Trash2 />
+        Delete…
+      </Item>
     </>
   )
 }

@@ -1,0 +1,77 @@
+import { lstat, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
+import { writingChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { forgetChatPermissions } from '../../permissions/settings.ts'
+import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+
+/** The longest that a chat's sessions are waited for, and how often they are looked at. */
+const SESSIONS_END_MS = 5000
+const SESSIONS_POLL_MS = 50
+
+type Trashing = { id: ChatId; workspaceConfig: Pick<WorkspaceConfig, 'trashItem'>; workspaceRef: WorkspaceActorRef }
+type ChatEnd = (chat: { chatId: ChatId; sessions: readonly SessionId[] }) => Promise<unknown>
+
+/** What rooms end or put away with a chat, such as its pages. A failure is reported and holds up nothing. */
+const ends: ChatEnd[] = []
+export const endWithChat = (end: ChatEnd): void => void ends.push(end)
+
+/**
+ * Puts a chat with all its tasks into the system's trash, its records and then its work folder, each whole: restored from there, it is
+ * back where it was. Its agents are stopped first and can start nothing meanwhile.
+ */
+export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceRef }: Trashing): Promise<Result<ChatId, TypedError>> {
+  const capture = captureFor('trash-chat')
+  const records = writingChatRecords()
+  let release = () => {}
+  workspaceRef.send({ type: 'prepareToTrashChat', id })
+  try {
+    if (!trashItem) throw new Error('There is no trash on this computer')
+    await killChatBackgroundProcesses(id).catch(capture)
+    await sessionsEnded(workspaceRef, id)
+    const sessions = await sessionsIn(id)
+    for (const end of ends) await end({ chatId: id, sessions }).catch(capture)
+    const work = workDir(id)
+    // It can be made again, and would fill the trash.
+    await rm(path.join(work, 'node_modules'), { force: true, recursive: true }).catch(capture)
+    release = records?.refuse(id) ?? release
+    await records?.landed(id)
+    await trashItem(chatDir(id))
+    await forgetChatPermissions(id).catch(capture)
+    chatGone(id)
+    const hasWork = await lstat(work).then(
+      () => true,
+      () => false,
+    )
+    if (hasWork) await trashItem(work).catch(capture)
+    return ok(id)
+  } catch (error) {
+    return fail(fileSystemError(error))
+  } finally {
+    release()
+    workspaceRef.send({ type: 'removeChatBeingTrashed', id })
+  }
+}
+
+/** Settles once no session of the chat runs any more, or the longest wait is over. */
+export async function sessionsEnded(workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'>, id: ChatId): Promise<void> {
+  const until = Date.now() + SESSIONS_END_MS
+  while (workspaceRef.sessionsOf(id).some(({ active }) => active) && Date.now() < until) await pause(SESSIONS_POLL_MS)
+}
+
+async function sessionsIn(chatId: ChatId): Promise<SessionId[]> {
+  const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
+  const own = sessionOfChat(chatId)
+  return sessions.ok ? sessions.value.map(({ id }) => id) : own ? [own] : []
+}

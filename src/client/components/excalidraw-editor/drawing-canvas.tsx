@@ -69,8 +69,23 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
     event.stopPropagation()
     canvas.current.updateScene({ appState: { openDialog: null } })
   }
+  // The canvas keeps its menu in view only where it begins at the window's edge.
+  const fitMenu = () =>
+    requestAnimationFrame(() => {
+      const menu = board.current?.querySelector<HTMLElement>('.popover:has(.context-menu)')
+      if (!board.current || !menu) return
+      const [room, place] = [board.current, menu].map((element) => element.getBoundingClientRect()) as [DOMRect, DOMRect]
+      menu.style.translate = `${Math.min(0, room.right - place.right)}px ${Math.min(0, room.bottom - place.bottom)}px`
+    })
   return (
-    <div className="absolute inset-0" onKeyDown={keepKeys} onKeyDownCapture={closeHelp} ref={board} style={{ zoom: 1 / zoom }}>
+    <div
+      className="absolute inset-0"
+      onContextMenu={fitMenu}
+      onKeyDown={keepKeys}
+      onKeyDownCapture={closeHelp}
+      ref={board}
+      style={{ zoom: 1 / zoom }}
+    >
       <Excalidraw
         UIOptions={ACTIONS}
         aiEnabled={false}

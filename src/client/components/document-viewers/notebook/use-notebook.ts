@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
 import { parseNotebook, type Notebook, type NotebookCell } from './read/parse-notebook.ts'
 
-/** A program may be in the midst of writing the file: what can't be read is looked at again in its next version. */
+/** A program may be in the midst of writing the file. What can't be read counts only once the file has been left alone for so long. */
 const HALF_WRITTEN_MS = 3000
 
 export type KeyedNotebook = Notebook & { keys: readonly string[] }
@@ -30,7 +30,7 @@ export function useNotebook(url: string): KeyedNotebook | undefined {
     setLast(shown)
   }
   const failure: unknown = error ?? shown?.error
-  const hasFailed = useHasLasted(failure !== undefined)
+  const hasFailed = useHasLasted(failure !== undefined, url)
   if (failure !== undefined && (hasFailed || !shown?.notebook)) throw failure
   return shown?.notebook
 }
@@ -65,7 +65,8 @@ function shareNotebook(last: KeyedNotebook | undefined, next: KeyedNotebook): Ke
   return shareEqualDeep(last, { ...next, cells })
 }
 
-function useHasLasted(isSo: boolean): boolean {
+/** Whether something has been so for a while, all of it with the same `version`. */
+function useHasLasted(isSo: boolean, version: string): boolean {
   const [hasLasted, setLasted] = useState(false)
   useEffect(() => {
     if (!isSo) return undefined
@@ -74,6 +75,6 @@ function useHasLasted(isSo: boolean): boolean {
       clearTimeout(wait)
       setLasted(false)
     }
-  }, [isSo])
+  }, [isSo, version])
   return hasLasted
 }

@@ -282,6 +282,15 @@ test('a search finds by words and kinds, leaves what it hides alone, and gives t
   expect(await page.getByRole('status').textContent()).toBe('1 of 6 selected')
 })
 
+test('the find command opens the search of the folder', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'banana.txt').click()
+  expect(await page.evaluate(() => window.openFind())).toBe(true)
+  await page.getByRole('combobox', { name: 'Search this folder' }).waitFor()
+  await page.keyboard.type('ALTO')
+  await expect.poll(() => rows(page).count()).toBe(2)
+})
+
 test('while Quick Look has the keyboard the arrows move the selection, and it follows', async () => {
   const page = await open('Looking')
   await nameOf(page, 'apple.txt').click()

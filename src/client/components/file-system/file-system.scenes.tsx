@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { openFindForKeyboard } from '../../lib/find-target.ts'
 import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from './contracts.ts'
@@ -40,6 +41,8 @@ declare global {
     change: (change: (items: readonly ListingItem[]) => readonly ListingItem[]) => void
     listing: FileSystemHandle
     finishRename: (isSaved: boolean) => void
+    /** As the window's find command does. */
+    openFind: () => boolean
     dragged: string[][]
     dropped: unknown[][]
   }
@@ -51,6 +54,7 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
   useEffect(() => {
     Object.assign(window, { told: [], dragged: [], dropped: [] })
     window.change = setItems
+    window.openFind = openFindForKeyboard
     window.listing = handle.current!
   }, [])
   const tell =

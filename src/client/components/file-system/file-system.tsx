@@ -9,6 +9,7 @@ import {
   type Ref,
 } from 'react'
 import { useFileDragArea } from '../../lib/file-drag/file-drag.ts'
+import { useFindTarget } from '../../lib/find-target.ts'
 import { getFileType } from '../../lib/file-kinds.ts'
 import { cn } from '../../lib/cn.ts'
 import { preloadPicture } from '../file-visuals/preload-picture.ts'
@@ -91,6 +92,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
   }, [keys, quickLookOpen])
   useImperativeHandle(ref, () => handleOf(listing, renaming), [listing, renaming])
   useLoadBeside(listing, leadEntry)
+  useFindTarget({ anchor: listing.root, enabled: props.renderHeader !== undefined, openFind: () => controls.setSearchOpen(true) })
 
   const { hostPathOfItem } = props
   const drag = useFileDragArea(
@@ -198,6 +200,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       ref={listing.root}
       aria-label={folder ? pathName(folder) : props.rootTitle}
       className={cn('flex min-h-0 min-w-0 flex-1 flex-col -outline-offset-3', props.className)}
+      data-find-surface=""
       role="group"
       tabIndex={-1}
       onFocus={({ currentTarget, relatedTarget, target }) => target === currentTarget && listing.onRootFocus(relatedTarget)}

@@ -377,10 +377,18 @@ export class Listing {
       const layout = width < 360 ? 'minimal' : width < 560 ? 'compact' : 'full'
       if (layout !== this.#state.layout) this.update({ layout })
     }
-    const resized = new ResizeObserver(measure)
+    // With the next frame: the controls that come and go stand outside, in a row that others have measured in this one.
+    let frame = 0
+    const resized = new ResizeObserver(() => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(measure)
+    })
     if (root) resized.observe(root)
     measure()
-    return () => resized.disconnect()
+    return () => {
+      cancelAnimationFrame(frame)
+      resized.disconnect()
+    }
   }
 
   #editedPath(): string | null {

@@ -95,5 +95,8 @@ test('what a person asks at places in their files goes with one message, and out
   writeFileSync(path.join(desk, 'tour.ts'), `// The tour\n${TOUR}`)
   await up(window).locator('[data-slot=sent-asks]').getByRole('button', { name: 'tour.ts · line 2' }).click()
   await window.locator('.cm-line', { hasText: '// The tour' }).waitFor()
-  await expect.poll(() => window.evaluate(() => getSelection()?.toString())).toContain('days')
+  const selected = window.locator('.cm-selectionBackground')
+  const days = window.locator('.cm-line', { hasText: 'const days' })
+  const topOf = async (place: typeof days) => (await place.boundingBox())?.y ?? 0
+  await expect.poll(async () => Math.abs((await topOf(selected)) - (await topOf(days)))).toBeLessThan(8)
 })

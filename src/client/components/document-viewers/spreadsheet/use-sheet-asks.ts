@@ -1,5 +1,5 @@
 import type { XlsxViewerController } from '@extend-ai/react-xlsx'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { AskReference } from '../../window/asks/ask-reference.ts'
 import { useAskPlaces, useAskSelection, type SelectionOffer } from '../asks/ask-selection-context.ts'
 import { markdownTable } from '../asks/markdown-cell.ts'
@@ -16,7 +16,7 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
   const offerOf = (range: CellRange | undefined, reference: AskReference | undefined): SelectionOffer | undefined =>
     sheet && range && reference ? { location: `${sheet}!${rangeName(range)}`, quote: quoteRange(controller, range), reference } : undefined
   useAskPlaces({
-    offerByKey: () => offerOf(selectedRange(controller), grid ?? undefined),
+    offerByKey: () => offerOf(selectedRange(controller), grid ? insideOf(grid) : undefined),
     show(location) {
       const place = placeOf(location)
       const tab = controller.tabs.findIndex(({ name }) => name === place?.sheet)
@@ -26,35 +26,41 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
       requestAnimationFrame(() => controller.selectRange(place.range))
     },
   })
-  const offer = useEffectEvent((reference: AskReference | undefined) => {
-    const range = selectedRange(controller)
-    const isBlock = range && (range.firstRow < range.lastRow || range.firstCol < range.lastCol)
-    present?.(isBlock ? offerOf(range, reference) : undefined)
-  })
+  /** Where the pointer was let go of, until it is pressed again. */
+  const [released, setReleased] = useState<AskReference>()
   useEffect(() => {
     if (!grid || !present) return undefined
-    const released = releasePoint(grid)
+    const point = releasePoint(grid)
     let isPressed = false
     const onPress = () => {
       isPressed = true
-      present()
+      setReleased(undefined)
     }
     const onRelease = () => {
-      if (!isPressed) return
+      if (isPressed) setReleased(point.reference())
       isPressed = false
-      // The component takes the selection in with its next drawing.
-      requestAnimationFrame(() => setTimeout(() => offer(released.reference())))
     }
     grid.addEventListener('pointerdown', onPress, { capture: true })
     // The component keeps it to itself.
     window.addEventListener('pointerup', onRelease, { capture: true })
     return () => {
-      released.stop()
+      point.stop()
       grid.removeEventListener('pointerdown', onPress, { capture: true })
       window.removeEventListener('pointerup', onRelease, { capture: true })
-      present()
     }
   }, [grid, present])
+
+  const offer = useEffectEvent(() => {
+    const range = selectedRange(controller)
+    const isBlock = range && (range.firstRow < range.lastRow || range.firstCol < range.lastCol)
+    present?.(isBlock ? offerOf(range, released) : undefined)
+  })
+  // The component takes a selection in a while after the pointer has made it.
+  const { selection } = controller
+  useEffect(() => {
+    offer()
+    return () => present?.()
+  }, [present, released, selection, sheet])
 }
 
 /** A block as a small table, with the sheet's own names of rows and columns. */
@@ -65,6 +71,15 @@ export async function quoteRange(controller: XlsxViewerController, range: CellRa
   const columns = Array.from({ length: width }, (_, index) => columnName(range.firstCol + index))
   return markdownTable([['', ...columns], ...rows.map((cells, index) => [String(range.firstRow + index + 1), ...cells])])
 }
+
+/** A place in the sheet, for who has no pointer in it. */
+const insideOf = (grid: HTMLElement): AskReference => ({
+  contextElement: grid,
+  getBoundingClientRect() {
+    const { height, left, top, width } = grid.getBoundingClientRect()
+    return new DOMRect(left + width / 4, top + height / 4, 0, 0)
+  },
+})
 
 /** "A1:C3" */
 const rangeName = ({ firstCol, firstRow, lastCol, lastRow }: CellRange) =>

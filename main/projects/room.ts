@@ -1,4 +1,5 @@
-import { chatById } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { bashServices, installBashServices } from '../agent-tools/bash-call/bash-services.ts'
@@ -26,7 +27,11 @@ export const projectsRoom = ({ chatPaths, ...drafts }: ProjectDrafts & { chatPat
   }) satisfies Room
 
 async function filedUnder(chatId: string) {
-  const id = ChatIdSchema.safeParse(chatId)
-  const project = id.success ? (await chatById(id.data))?.project : undefined
-  return project === undefined ? undefined : (await listProjects()).find((each) => each.id === project)
+  const id = ChatIdSchema.safeParse(chatId).data
+  const sessionId = id && sessionOfChat(id)
+  const session = sessionId && (await ChatReads.session({ chatId: id, sessionId }))
+  if (!session?.ok || session.value.project === undefined) return undefined
+  const { project: filed, projectByAgent = false } = session.value
+  const project = (await listProjects()).find((each) => each.id === filed)
+  return project && { id: project.id, name: project.name, byAgent: projectByAgent }
 }

@@ -23,6 +23,7 @@ import { withChatRecords } from '@tesselwick/workspace/lib/chats/with-chat-recor
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { ORPCError } from '@orpc/server'
 import { z } from 'zod'
 import type { OfSession } from '../../agent/contracts.ts'
 import { undoChatChange } from '../../agent-tools/chat-commands/undo-chat-change.ts'
@@ -62,6 +63,11 @@ const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change:
 const placesOf = async ({ chatId, filePaths }: z.infer<typeof ofPaths>) =>
   Array.from(await resolvePlaces({ chatId, filePaths }, chatPathServices()))
 
+async function projectInUse(id: string): Promise<void> {
+  const isThere = (await listProjects()).some((project) => project.id === id && !project.retired)
+  if (!isThere) throw new ORPCError('NOT_FOUND', { message: 'That project is no longer there' })
+}
+
 /** Why a file was not restored is told to the person as it stands. */
 async function refusable<Answer>(errors: Pick<ErrorMakers, 'FILE_SYSTEM_ERROR'>, work: () => Promise<Answer>): Promise<Answer> {
   try {
@@ -91,7 +97,10 @@ export const chats = {
   unarchive: changing(ofChat, ({ id }) => setChatArchived(id, false)),
   rename: changing(ofChat.extend({ title: z.string().trim().min(1) }), ({ id, title }) => renameChat(id, title)),
   setStarred: changing(ofChat.extend({ starred: z.boolean() }), ({ id, starred }) => setChatStarred(id, starred)),
-  setProject: changing(ofChat.extend({ project: z.string().nullable() }), ({ id, project }) => setChatProject(id, project)),
+  setProject: changing(ofChat.extend({ project: z.string().nullable() }), async ({ id, project }) => {
+    if (project !== null) await projectInUse(project)
+    return setChatProject(id, project)
+  }),
   /** Takes back what a card tells that a turn changed. */
   undoChanges: procedure
     .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory']) }))

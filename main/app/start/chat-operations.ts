@@ -20,6 +20,6 @@ export const chatOperations: ChatOperations = {
   unarchiveChat: (id) => setChatArchived(id, false),
   renameChat,
   setChatStarred,
-  setChatProject,
+  setChatProject: (id, project) => setChatProject(id, project, { byAgent: true }),
   recordChatChange,
 }

@@ -13,7 +13,7 @@ export type Projects = PermissionSettings['projects']
 /** What this room needs to know of projects; handed in by whoever keeps them, and by tests. */
 export type ProjectFolders = {
   /** The project that a chat is filed under now. */
-  filedUnder: (chatId: string) => Promise<{ id: string; name: string } | undefined>
+  filedUnder: (chatId: string) => Promise<{ id: string; name: string; byAgent?: boolean } | undefined>
 }
 
 let provider: ProjectFolders = { filedUnder: async () => undefined }
@@ -31,7 +31,8 @@ export async function filedProjectFolder(chatId: string): Promise<string | undef
 /** The folders granted under the chat's project that are there. */
 export async function projectFolderPaths(chatId: string): Promise<string[]> {
   const project = await provider.filedUnder(chatId)
-  if (!project) return []
+  // An agent that files its own chat must not open folders to itself.
+  if (!project || project.byAgent) return []
   const folders = everyProjectsFolderPaths(readPermissionSettings().projects).get(project.id) ?? []
   return folders.filter((folder) => path.isAbsolute(folder) && statsAt(folder))
 }

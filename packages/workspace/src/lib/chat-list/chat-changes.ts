@@ -17,8 +17,8 @@ export const setChatStarred = (chatId: ChatId, starred: boolean): Promise<boolea
   marked(chatId, ({ starredAt }) => ({ starredAt: since(starred, starredAt) }))
 
 /** Files the chat under a project, or with null under none. */
-export const setChatProject = (chatId: ChatId, project: string | null): Promise<boolean> =>
-  marked(chatId, () => ({ project: project ?? undefined }))
+export const setChatProject = (chatId: ChatId, project: string | null, { byAgent = false } = {}): Promise<boolean> =>
+  marked(chatId, () => ({ project: project ?? undefined, projectByAgent: byAgent && project !== null ? true : undefined }))
 
 /** Gives the chat the person's own title, which the app never changes again. */
 export const renameChat = (chatId: ChatId, title: string): Promise<boolean> =>

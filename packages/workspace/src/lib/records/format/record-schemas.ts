@@ -82,6 +82,8 @@ const SettingSchema = z.discriminatedUnion('field', [
   z.object({ ...setting, field: z.literal('archived'), value: yesOrNo }),
   z.object({ ...setting, field: z.literal('unread'), value: z.enum(['marked', 'new']).nullable() }),
   z.object({ ...setting, field: z.literal('project'), value: z.string().nullable() }),
+  /** Whoever filed the chat, where that was not the person. */
+  z.object({ ...setting, field: z.literal('projectBy'), value: z.literal('agent').nullable() }),
   z.object({ ...setting, field: z.literal('model'), value: z.string() }),
 ])
 

@@ -22,6 +22,8 @@ export type SessionRow = {
   /** The person marked it unread, rather than something new in it. */
   unreadByUser?: true
   project?: string
+  /** An agent filed the chat there: it gets the project, but not the folders that were granted under it. */
+  projectByAgent?: true
   /** Where the context window was last reset, and for which models that holds. */
   rolledOverAfterMessageId?: MessageId
   rolledOverUnderUsableTokens?: number
@@ -45,7 +47,7 @@ export function stopHolds({ at }: Stop, { messages }: Pick<FoldedSession, 'messa
 
 export function sessionOf(session: FoldedSession): SessionRow {
   const { appTitle, createdAt, forkedAt, handle, id, parent, rollover, settings, stopped, updatedAt } = session
-  const { archived, project, starred, title, unread } = settings
+  const { archived, project, projectBy, starred, title, unread } = settings
   const isByApp = title && (title.value.auto || title.value.text === appTitle)
   return {
     id,
@@ -62,6 +64,7 @@ export function sessionOf(session: FoldedSession): SessionRow {
     ...(unread?.value && { unreadAt: unread.at }),
     ...(unread?.value === 'marked' && { unreadByUser: true }),
     ...(typeof project?.value === 'string' && { project: project.value }),
+    ...(typeof project?.value === 'string' && projectBy?.value && { projectByAgent: true }),
     ...(rollover && { rolledOverAfterMessageId: rollover.after }),
     ...(rollover?.usableTokens !== undefined && { rolledOverUnderUsableTokens: rollover.usableTokens }),
     ...(rollover?.windows && { rolloverWindows: rollover.windows }),
@@ -81,12 +84,15 @@ export function headerOf({ createdAt, forkedAtMessageId, handle, id, parentId, t
   }
 }
 
-type Settings = Pick<SessionRow, 'title' | 'titleSettledAt' | 'archivedAt' | 'starredAt' | 'unreadAt' | 'unreadByUser' | 'project'>
+type Settings = Pick<
+  SessionRow,
+  'title' | 'titleSettledAt' | 'archivedAt' | 'starredAt' | 'unreadAt' | 'unreadByUser' | 'project' | 'projectByAgent'
+>
 
 /** What has to be set for a session that reads as `base` to read as `row`. Of a row's moments only their presence counts. */
 export function settingsBetween(base: Settings, row: Settings): SettingChange[] {
   const differs = (field: keyof Settings) => Boolean(base[field]) !== Boolean(row[field])
-  const changes: (SettingChange | false)[] = [
+  const changes: (SettingChange | false | undefined)[] = [
     (base.title !== row.title || differs('titleSettledAt')) && {
       field: 'title',
       value: { text: row.title, auto: !row.titleSettledAt },
@@ -94,9 +100,12 @@ export function settingsBetween(base: Settings, row: Settings): SettingChange[] 
     differs('archivedAt') && { field: 'archived', value: Boolean(row.archivedAt) },
     differs('starredAt') && { field: 'starred', value: Boolean(row.starredAt) },
     (differs('unreadAt') || differs('unreadByUser')) && { field: 'unread', value: unreadOf(row) },
+    // At no moment does the chat look as if the person had filed it where an agent did.
+    differs('projectByAgent') && row.projectByAgent && { field: 'projectBy', value: 'agent' },
     (base.project ?? null) !== (row.project ?? null) && { field: 'project', value: row.project ?? null },
+    differs('projectByAgent') && !row.projectByAgent && { field: 'projectBy', value: null },
   ]
-  return changes.filter((change) => change !== false)
+  return changes.filter((change) => change !== false && change !== undefined)
 }
 
 function unreadOf({ unreadAt, unreadByUser }: Settings): SettingValue<'unread'> {

@@ -27,7 +27,7 @@ export function DrawingPicture({ controlsInto, filename, url }: DrawingPicturePr
       return scene.elements.length ? URL.createObjectURL(await pictureOf(scene, resolvedTheme === 'dark')) : ''
     },
   })
-  useEffect(() => () => void (picture && URL.revokeObjectURL(picture)), [picture])
+  useEffect(() => (picture ? () => URL.revokeObjectURL(picture) : undefined), [picture])
   const [failed, setFailed] = useState<string>()
   if (unread ?? error) throw unread ?? error
   if (picture === undefined) return <FileLoading />

@@ -64,7 +64,7 @@ export function ExcalidrawFileEditor({ fallback, filename, hostPath }: Excalidra
 
 /** A file whose text is no drawing, or not yet: it opens as soon as it is one. */
 function BrokenDrawing({ children, hostPath, readAgain }: { children: ReactNode; hostPath: string; readAgain: () => Promise<unknown> }) {
-  const file = useMemo(() => ({ pull: async () => void (await readAgain()) }), [readAgain])
+  const file = useMemo(() => ({ pull: () => readAgain().then(() => {}) }), [readAgain])
   usePullOnDiskChange(hostPath, file)
   return <ViewerErrorContext value={broken}>{children}</ViewerErrorContext>
 }

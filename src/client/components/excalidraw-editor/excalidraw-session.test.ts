@@ -79,16 +79,17 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
     await session.destroy()
     rmSync(folder, { recursive: true })
   })
+  /** Changes an element in place, as the canvas does. */
+  const draw = (id: string, change: object) => {
+    const element = canvas.elements.find((one) => one.id === id)
+    if (element) Object.assign(element, change, { version: (element.version ?? 0) + 1, versionNonce: Math.random() })
+    else canvas.elements = [...canvas.elements, box(id, change)]
+    report()
+  }
   return {
     canvas,
+    draw,
     session,
-    /** Changes an element in place, as the canvas does. */
-    draw(id: string, change: object) {
-      const element = canvas.elements.find((one) => one.id === id)
-      if (element) Object.assign(element, change, { version: (element.version ?? 0) + 1, versionNonce: Math.random() })
-      else canvas.elements = [...canvas.elements, box(id, change)]
-      report()
-    },
     write: (text: string) => writeFileSync(hostPath, text),
     onDisk: () => readFileSync(hostPath, 'utf8'),
     places: () => JSON.parse(readFileSync(hostPath, 'utf8')).elements.map(({ id, x }: SceneElement) => `${id}${String(x)}`),

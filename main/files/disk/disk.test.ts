@@ -22,7 +22,9 @@ test('a folder is told by name, with what its links lead to, and cut to the newe
   symlinkSync('gone', path.join(folder, 'nowhere'))
   const rowsOf = async (most: number) => {
     const parts: Row[][] = []
-    const { total } = await disk.look('list', { folder, most }, (part) => void (Array.isArray(part) && parts.push(part)))
+    const { total } = await disk.look('list', { folder, most }, (part) => {
+      if (Array.isArray(part)) parts.push(part)
+    })
     return { rows: parts.flat(), total }
   }
   const all = await rowsOf(100)

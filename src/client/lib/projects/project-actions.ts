@@ -1,5 +1,6 @@
-import type { QueryClient } from '@tanstack/react-query'
+import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useCallback } from 'react'
 import { toast } from '../../components/ui/toast/index.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { reasonOf } from '../../rpc/reason-of.ts'
@@ -14,6 +15,12 @@ export const setChatProject = (client: QueryClient, id: ChatId, project: string 
     request: () => rpcClient.workspace.chats.setProject.call({ id, project }),
     failed: 'Couldn’t file the chat',
   })
+
+/** Files chats from where a press has no query client at hand. */
+export function useSetChatProject(): (id: ChatId, project: string | null) => void {
+  const client = useQueryClient()
+  return useCallback((id, project) => void setChatProject(client, id, project), [client])
+}
 
 type NewProject = Parameters<typeof rpcClient.workspace.projects.create.call>[0]
 

@@ -20,6 +20,7 @@ import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
 import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
 import { RowSkeleton } from './row/row-skeleton.tsx'
 import { ROW_HEIGHTS, type RowDensity } from './row-density.tsx'
+import { useRelatedChats } from './search/use-related-chats.ts'
 import { useIsScrollable } from './use-is-scrollable.ts'
 
 /** How long a held arrow key has to rest on a chat before it opens. */
@@ -246,13 +247,29 @@ function useRowMenu(entries: readonly ListEntry[]) {
 function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilters): ListEntry[] {
   const now = useNow()
   const sorted = useMemo(() => newestFirst(chats), [chats])
+  const { elsewhere, others, shown } = useMemo(() => {
+    const found = filterChats(sorted, filters)
+    const isFound = new Set([...found.shown, ...found.elsewhere])
+    return {
+      ...found,
+      others: filters.search.trim() ? sorted.filter((chat) => !isFound.has(chat) && !chat.isBlank && !chat.archived) : NONE,
+    }
+  }, [filters, sorted])
+  const related = useRelatedChats(filters.search, others)
   return useMemo(() => {
-    const { elsewhere, shown } = filterChats(sorted, filters)
     const entries = byDay(shown, now)
-    if (!elsewhere.length) return entries
-    const text = filters.place === 'archived' ? 'Not archived' : 'Archived'
-    return [...entries, { isHeading: true, key: 'elsewhere', text }, ...byDay(elsewhere, now, 'elsewhere:')]
-  }, [filters, now, sorted])
+    const section = (key: string, text: string, rows: ListEntry[]): ListEntry[] =>
+      rows.length ? [{ isHeading: true, key, text }, ...rows] : []
+    return [
+      ...entries,
+      ...section(
+        'related',
+        'Related',
+        related.map((chat) => ({ isHeading: false, key: `related:${chat.id}`, chat })),
+      ),
+      ...section('elsewhere', filters.place === 'archived' ? 'Not archived' : 'Archived', byDay(elsewhere, now, 'elsewhere:')),
+    ]
+  }, [elsewhere, filters.place, now, related, shown])
 }
 
 /** The entries that the virtual list measured last. It measures ten thousand anew only when one of them has come, gone or moved. */

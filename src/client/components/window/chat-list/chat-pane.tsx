@@ -1,7 +1,8 @@
 import { useAtom } from 'jotai'
-import { useDeferredValue } from 'react'
+import { useDeferredValue, useRef } from 'react'
 import { InboxProjects } from '../projects/late-projects.ts'
 import { useProjectPlaces } from '../projects/open-project.ts'
+import { useProjectShift } from '../projects/use-project-shift.ts'
 import { ChatList, type ChatListProps } from './chat-list.tsx'
 import { chatFiltersAtom, type ChatFilters } from './filters.ts'
 import { rowDensityAtom } from './row-density.tsx'
@@ -18,12 +19,16 @@ export function ChatPane({ onNew, ...list }: ChatPaneProps) {
   const [filters, setFilters] = useAtom(chatFiltersAtom)
   const [density, setDensity] = useAtom(rowDensityAtom)
   const { openProject } = useProjectPlaces()
+  const shown = useRef<HTMLDivElement>(null)
+  useProjectShift(shown, filters.project)
   return (
     <aside aria-label="Inbox" className="flex h-full min-h-0 flex-col bg-shell">
       <FilterHead density={density} filters={filters} onDensity={setDensity} onFilters={setFilters} onNew={onNew} />
-      {isWhole(filters) && <InboxProjects onOpen={openProject} />}
-      {/* A typed letter shows before the list has followed it. */}
-      <ChatList {...list} density={density} filters={useDeferredValue(filters)} />
+      <div className="flex min-h-0 flex-1 flex-col" ref={shown}>
+        {isWhole(filters) && <InboxProjects onOpen={openProject} />}
+        {/* A typed letter shows before the list has followed it. */}
+        <ChatList {...list} density={density} filters={useDeferredValue(filters)} />
+      </div>
     </aside>
   )
 }

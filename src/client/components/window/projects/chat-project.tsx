@@ -1,6 +1,6 @@
-import { useQueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { setChatProject } from '../../../lib/projects/project-actions.ts'
+import { Tag } from 'lucide-react'
+import { useSetChatProject } from '../../../lib/projects/project-actions.ts'
 import { useProject } from '../../../lib/projects/projects-query.ts'
 import { ProjectMark, ProjectPill } from './mark/project-mark.tsx'
 import { AddProjectChip, ProjectPicker } from './project-picker.tsx'
@@ -14,13 +14,13 @@ export function RowProject({ project: id }: { project: string }) {
 
 /** The project of a chat at its head, and the way to another one. */
 export function ChatProject({ chat }: { chat: ChatListRow }) {
-  const client = useQueryClient()
+  const setChatProject = useSetChatProject()
   const project = useProject(chat.project)
   return (
     <ProjectPicker
       chosen={new Set(project ? [project.id] : [])}
       onNew={(name) => askForNewProject({ chat: chat.id, name })}
-      onToggle={(id) => void setChatProject(client, chat.id, id === project?.id ? null : id)}
+      onToggle={(id) => setChatProject(chat.id, id === project?.id ? null : id)}
     >
       {project ? (
         <button aria-label={`Project: ${project.name}`} className="flex min-w-0 rounded-full hover:opacity-85" type="button">
@@ -30,5 +30,34 @@ export function ChatProject({ chat }: { chat: ChatListRow }) {
         <AddProjectChip className="opacity-0 group-hover/head:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100" />
       )}
     </ProjectPicker>
+  )
+}
+
+type TagControlProps = { chat: ChatListRow; onOpenChange: (isOpen: boolean) => void; open: boolean; tabIndex: number }
+
+/** Files a chat from its row. A press on it is none on the row. */
+export function TagControl({ chat, onOpenChange, open, tabIndex }: TagControlProps) {
+  const setChatProject = useSetChatProject()
+  return (
+    <span onAuxClick={(event) => event.stopPropagation()} onClick={(event) => event.stopPropagation()}>
+      <ProjectPicker
+        align="end"
+        chosen={new Set(chat.project === undefined ? [] : [chat.project])}
+        onNew={(name) => askForNewProject({ chat: chat.id, name })}
+        onOpenChange={onOpenChange}
+        onToggle={(id) => setChatProject(chat.id, id === chat.project ? null : id)}
+        open={open}
+      >
+        <button
+          aria-label="Project"
+          className="grid size-6 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground aria-expanded:bg-accent aria-expanded:text-foreground"
+          tabIndex={tabIndex}
+          title="Project"
+          type="button"
+        >
+          <Tag size={16} />
+        </button>
+      </ProjectPicker>
+    </span>
   )
 }

@@ -3,6 +3,7 @@ import { late } from '../../late.tsx'
 // What the window shows of projects. None of it is needed for the first picture of a person who has none.
 
 export const RowProject = late(async () => (await import('./chat-project.tsx')).RowProject)
+export const TagControl = late(async () => (await import('./chat-project.tsx')).TagControl)
 export const ChatProject = late(async () => (await import('./chat-project.tsx')).ChatProject)
 export const InboxProjects = late(async () => (await import('./inbox-projects.tsx')).InboxProjects)
 export const RailProjects = late(async () => (await import('./rail-projects.tsx')).RailProjects)

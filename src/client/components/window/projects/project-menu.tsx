@@ -1,7 +1,6 @@
-import { useQueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { Check, Plus, Tag } from 'lucide-react'
-import { setChatProject } from '../../../lib/projects/project-actions.ts'
+import { useSetChatProject } from '../../../lib/projects/project-actions.ts'
 import { inUse, useProjects } from '../../../lib/projects/projects-query.ts'
 import type { MenuComponents } from '../../ui/menu-components.ts'
 import { ProjectMark } from './mark/project-mark.tsx'
@@ -9,7 +8,7 @@ import { askForNewProject } from './project-modals.ts'
 
 /** Files a chat from its menu, which the keyboard reaches. The project that it is under takes it off again. */
 export function ProjectMenu({ chat, menu: { Item, Separator, Sub, SubContent, SubTrigger } }: { chat: ChatListRow; menu: MenuComponents }) {
-  const client = useQueryClient()
+  const setChatProject = useSetChatProject()
   const projects = useProjects()
   const listed = [...inUse(projects), ...projects.filter(({ id, retired }) => retired && id === chat.project)]
   return (
@@ -20,7 +19,7 @@ export function ProjectMenu({ chat, menu: { Item, Separator, Sub, SubContent, Su
       </SubTrigger>
       <SubContent className="max-w-64">
         {listed.map((project) => (
-          <Item key={project.id} onSelect={() => void setChatProject(client, chat.id, project.id === chat.project ? null : project.id)}>
+          <Item key={project.id} onSelect={() => setChatProject(chat.id, project.id === chat.project ? null : project.id)}>
             <ProjectMark project={project} />
             <span className="min-w-0 flex-1 truncate">{project.name}</span>
             {project.id === chat.project && <Check aria-label="Filed here" />}

@@ -5,7 +5,7 @@ import type { ClickGestures } from '../../../../hooks/open-files/click-gestures.
 import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { CLOCK_TIME } from '../../../../lib/format-time.ts'
-import { RowProject } from '../../projects/late-projects.ts'
+import { RowProject, TagControl } from '../../projects/late-projects.ts'
 import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
 import { listedActionsOf, RowControl } from './row-actions.tsx'
@@ -48,6 +48,8 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
   const { canPopOut, chat, density, handlers, hasMenu, index, isOpen, isReached, isRenaming, search } = props
   // A list that scrolls fast draws many rows: controls come with the pointer or the keyboard.
   const [isNear, setNear] = useState(false)
+  // Its picker keeps its place while it is up.
+  const [isFiling, setFiling] = useState(false)
   const come = () => setNear(true)
   return (
     <div
@@ -79,7 +81,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
           </span>
           <span
             className="text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible"
-            style={{ minWidth: (canPopOut ? 2 : 1) * CONTROL_PX - 4 }}
+            style={{ minWidth: (canPopOut ? 3 : 2) * CONTROL_PX - 4 }}
           >
             {CLOCK_TIME.format(chat.lastUserMessageAt)}
           </span>
@@ -97,15 +99,23 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
         )}
       </button>
       {isRenaming && <RowRename chat={chat} onEnd={() => handlers.current.onRenamed(chat)} />}
-      {isNear && !isRenaming && <RowControls {...props} />}
+      {(isNear || isFiling) && !isRenaming && <RowControls {...props} isFiling={isFiling} onFiling={setFiling} />}
     </div>
   )
 })
 
-function RowControls({ canPopOut, chat, handlers, isReached }: ListedChatProps) {
+type RowControlsProps = ListedChatProps & { isFiling: boolean; onFiling: (isFiling: boolean) => void }
+
+function RowControls({ canPopOut, chat, handlers, isFiling, isReached, onFiling }: RowControlsProps) {
   const client = useQueryClient()
   return (
-    <div className="absolute top-1.25 right-1.5 flex opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
+    <div
+      className={cn(
+        'absolute top-1.25 right-1.5 flex opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
+        isFiling && 'opacity-100',
+      )}
+    >
+      <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
       {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
         <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
       ))}

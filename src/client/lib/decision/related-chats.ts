@@ -1,0 +1,44 @@
+import type { DecisionBody, DecisionResponse } from '../../../../main/providers/decision/ask-decision-model.ts'
+
+// Chats that a search means although they don't hold its words.
+
+/** As many questions as one request takes. */
+export const PER_REQUEST = 40
+const MEANINGFUL = 'meaningful'
+const MEANINGFUL_AT_LEAST = 0.5
+const FITS_AT_LEAST = 0.7
+const MOST = 8
+
+/** One question for each chat, by its title alone, after one on whether the search means anything. */
+export function requestsFor(search: string, chats: readonly { title: string }[]): DecisionBody[] {
+  const questions: [string, DecisionBody['questions'][string]][] = [
+    [
+      MEANINGFUL,
+      {
+        type: 'noul',
+        instructions:
+          'Does the search in the state name a subject, task, or thing a chat could be about, rather than random keystrokes or filler?',
+      },
+    ],
+    ...chats.map(({ title }, index): [string, DecisionBody['questions'][string]] => [
+      String(index),
+      { type: 'noul', instructions: `Is the chat titled "${title}" related to what the search in the state names?` },
+    ]),
+  ]
+  const size = Math.ceil(questions.length / Math.ceil(questions.length / PER_REQUEST))
+  return Array.from({ length: Math.ceil(questions.length / size) }, (_, part) => ({
+    state: { search },
+    questions: Object.fromEntries(questions.slice(part * size, (part + 1) * size)),
+  }))
+}
+
+/** The chats that fit, the best first. */
+export function fittingChats<Chat>(chats: readonly Chat[], { answers }: Pick<DecisionResponse, 'answers'>): Chat[] {
+  if ((answers[MEANINGFUL]?.noul ?? 0) < MEANINGFUL_AT_LEAST) return []
+  return chats
+    .map((chat, index) => ({ chat, fit: answers[String(index)]?.noul ?? 0 }))
+    .filter(({ fit }) => fit >= FITS_AT_LEAST)
+    .toSorted((one, other) => other.fit - one.fit)
+    .slice(0, MOST)
+    .map(({ chat }) => chat)
+}

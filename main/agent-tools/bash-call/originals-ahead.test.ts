@@ -48,7 +48,7 @@ test.each([
   expect(files.some((file) => readIfThere(file) === OLD[0])).toBe(false)
 })
 
-test('only looking reads nothing ahead, and what the turn made itself is not the person’s', async () => {
+test('only looking keeps nothing, and what the turn made itself is not the person’s', async () => {
   const { folder, kept, run } = openFolder()
   await run('ls; cat 1.txt 2>/dev/null | grep old; sed -n 1p 2.txt; find . -name x')
   expect(kept.size).toBe(0)

@@ -1,22 +1,15 @@
-import { readFile } from 'node:fs/promises'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { forEachCommandName } from '../../shell/commands/path-programs/command-names.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
+import { holdFiles } from './originals/file-holder.ts'
 import { shellParser } from './shell-parser.ts'
 import type { Watch } from './touches/file-touches.ts'
-import { snapshotPlaces, statsOf, type SeenFile } from './touches/look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
 import { wordText } from './word-text.ts'
 
 // Programs of the computer write to the disk past the app. What they may change is read before they run, so that the person can
 // have it back: the files that the command names, and those in the folders that it names or works in.
-
-const MOST_FILES = 1000
-const MOST_BYTES = 32 * 1024 * 1024
-const MOST_OF_ONE = 10 * 1024 * 1024
-
-type Held = Map<string, SeenFile & { bytes: Uint8Array }>
 
 export type OriginalsAhead = {
   /** Hands over what the command changed, once it has ended. */
@@ -29,14 +22,17 @@ export async function holdOriginals(
   keep: KeepOriginal | undefined,
   mayRead: (hostPath: string) => boolean,
 ): Promise<OriginalsAhead | undefined> {
-  if (!keep || !(await mayWrite(command))) return undefined
-  const held = await readPlaces(await placesOfCommand(command, watch), mayRead)
+  if (!keep) return undefined
+  const { folders, named } = await placesOfCommand(command, watch)
+  if (!(await mayWrite(command))) {
+    // An agent looks around before it writes. What is read in the meantime keeps no later command waiting.
+    if (folders.length) void holdFiles(folders).then((changedSince) => changedSince())
+    return undefined
+  }
+  const changedSince = await holdFiles([...named, ...folders])
   return {
     async settle(touched) {
-      for (const [file, { bytes, mtimeMs, size }] of held) {
-        const now = await statsOf(file)
-        if (now?.mtimeMs !== mtimeMs || now.size !== size) await keep(bytes, file)
-      }
+      for (const { bytes, file } of await changedSince()) if (mayRead(file)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const { change, path } of touched) if (change === 'created') await keep(undefined, path)
     },
@@ -44,29 +40,13 @@ export async function holdOriginals(
 }
 
 /** Outside the work folder, where all is the chat's own. */
-async function placesOfCommand(command: string, watch: Watch): Promise<string[]> {
+async function placesOfCommand(command: string, watch: Watch): Promise<{ folders: string[]; named: string[] }> {
   const entered = await foldersEntered(command, watch)
   const bases = [watch.work, ...entered]
   const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { ...watch, bases }))
-  const all = [...new Set([...named, ...entered, ...watch.places])].filter((place) => !isAtOrIn(watch.work, place)).toSorted()
-  const apart: string[] = []
-  for (const place of all) if (!apart.some((folder) => isAtOrIn(folder, place))) apart.push(place)
-  return apart.slice(0, NAMED_PATHS_CHECKED)
-}
-
-async function readPlaces(places: readonly string[], mayRead: (hostPath: string) => boolean): Promise<Held> {
-  const { files } = await snapshotPlaces(places)
-  const held: Held = new Map()
-  let room = MOST_BYTES
-  // The smallest first: those are what people write themselves.
-  for (const [file, seen] of Array.from(files).toSorted(([, one], [, other]) => one.size - other.size)) {
-    if (held.size === MOST_FILES || seen.size > Math.min(room, MOST_OF_ONE)) break
-    const bytes = mayRead(file) ? await readFile(file).catch(() => undefined) : undefined
-    if (!bytes) continue
-    held.set(file, { ...seen, bytes })
-    room -= bytes.length
-  }
-  return held
+  const of = (places: readonly string[]) =>
+    [...new Set(places)].filter((place) => !isAtOrIn(watch.work, place)).slice(0, NAMED_PATHS_CHECKED)
+  return { folders: of([...entered, ...watch.places]), named: of(named) }
 }
 
 /** They only look, whatever their arguments. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -14,7 +15,8 @@ import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
@@ -34,6 +36,13 @@ const read = (name: string) => readFileSync(at(name), 'utf8')
 async function write(names: string) {
   for (const name of names.split(' ')) {
     const file = at(name)
+    if (name === 'notes/plan.txt') {
+      // A program removed it: the app hears of that only afterwards.
+      const held = readFileSync(file)
+      rmSync(path.dirname(file), { recursive: true })
+      await keepOriginalOf(turns)(held, file)
+      continue
+    }
     await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
     writeFileSync(file, `by the agent ${turns.provider.requests.length}`)
   }
@@ -73,10 +82,64 @@ test('one press takes back what a reply changed, and leaves what the person chan
   expect(others).toEqual([])
   expect(reply.back.map(({ file }) => path.basename(file))).toEqual(['a.txt', 'c.txt'])
   expect(reply.stay.toSorted()).toEqual(['b.txt', 'new.txt'])
-  expect(await undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })).toEqual({ restored: ['a.txt', 'c.txt'] })
+  expect(reply.changedSince).toEqual(['b.txt'])
+  const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })
+  expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], refused: [] })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
   expect(await undoableReplies(turns.chatId)).toEqual([])
-  expect(await undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })).toEqual({ restored: [] })
+  expect(await undo()).toEqual({ restored: [], refused: [] })
+})
+
+test('what a turn removed comes back with its folder, and a file that refuses holds up none of the others', async () => {
+  mkdirSync(at('notes'))
+  writeFileSync(at('notes/plan.txt'), 'the plan')
+  await turn('a.txt notes/plan.txt b.txt', 'a.txt')
+  const [{ back, messageId }] = await undoableReplies(turns.chatId)
+  expect(back).toHaveLength(3)
+  renameSync(at('a.txt'), at('real.txt'))
+  symlinkSync(at('real.txt'), at('a.txt'))
+  expect(await undoReplyFiles({ chatId: turns.chatId, messageId })).toEqual({
+    restored: expect.arrayContaining(['b.txt', 'plan.txt']),
+    refused: [{ name: 'a.txt', reason: "That file is now a link, so it can't be restored." }],
+  })
+  expect([read('notes/plan.txt'), read('b.txt')]).toEqual(['the plan', 'old b.txt'])
+})
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring on a full disk loses nothing', async () => {
+  const disk = at('disk')
+  mkdirSync(disk)
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk])
+  try {
+    writeFileSync(at('disk/a.txt'), 'old'.repeat(8000))
+    await turn('disk/a.txt', 'disk/a.txt')
+    const now = read('disk/a.txt')
+    const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('disk/a.txt') }))!
+    const copy = versions.at(-1)!.copy!
+    const copies = readdirSync(path.dirname(copy))
+    const restore = () => restoreFileVersion({ chatId: turns.chatId, copy, file: at('disk/a.txt') })
+    writeFileSync(at('disk/rest'), Buffer.alloc(40_000))
+    await expect(restore()).rejects.toThrow('The disk is full')
+    expect([read('disk/a.txt'), readdirSync(disk).toSorted(), readdirSync(path.dirname(copy))]).toEqual([now, ['a.txt', 'rest'], copies])
+    rmSync(at('disk/rest'))
+    await restore()
+    expect(read('disk/a.txt')).toBe('old'.repeat(8000))
+  } finally {
+    execFileSync('umount', [disk])
+  }
+})
+
+test('a restore whose record can’t be written takes itself back', async () => {
+  await turn('a.txt', 'a.txt')
+  const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
+  const copy = versions.at(-1)!.copy!
+  const copies = readdirSync(path.dirname(copy))
+  writeFileSync(at('a.txt'), 'mine')
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  const savePart = vi.spyOn(ChatWrites, 'savePart').mockRejectedValue(full)
+  await expect(restoreFileVersion({ chatId: turns.chatId, copy, file: at('a.txt') })).rejects.toThrow('The disk is full')
+  savePart.mockRestore()
+  expect(read('a.txt')).toBe('mine')
+  expect(readdirSync(path.dirname(copy)).length).toBeLessThanOrEqual(copies.length + 1)
 })
 
 test('each version of a file can be read and put back, and that again', async () => {

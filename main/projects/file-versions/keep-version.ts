@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readFile, stat, utimes, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -34,23 +34,26 @@ type Keeping = Known & {
   fresh?: boolean
   /** Reads it by the chat's own rules. */
   read?: () => Promise<Uint8Array>
+  /** What it held before it was written over or removed, whatever is there now. */
+  held?: Uint8Array
 }
 
 /** Keeps a version of a file. Answers nothing for what is no file, or may not be read. */
-export async function keepVersion({ file, folder, fresh = false, kept = [], read, taken }: Keeping): Promise<KeptVersion | undefined> {
-  const stats = await stat(file).catch(() => undefined)
-  if (!stats?.isFile()) return undefined
+export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undefined> {
+  const { file, folder, fresh = false, held, kept = [], read, taken } = keeping
+  const stats = held ? undefined : await stat(file).catch(() => undefined)
+  if (!held && !stats?.isFile()) return undefined
   const newest = kept.at(-1)
   const top = Math.max(0, ...kept.map(({ number }) => number))
   const numberOf = (hash: string) => (!fresh && newest?.hash === hash ? newest.number : undefined)
-  if (stats.size > MAX_COPIED_BYTES) {
+  if (stats && stats.size > MAX_COPIED_BYTES) {
     const hash = statHash(stats)
     return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
   }
-  const bytes = read ? await read().catch(() => undefined) : undefined
+  const bytes = held ?? (await read?.().catch(() => undefined))
   if (read && !bytes) return undefined
   const hash = bytes ? digest(bytes) : await hashOfFile(file)
-  const size = bytes?.length ?? stats.size
+  const size = bytes?.length ?? stats?.size ?? 0
   const matching = numberOf(hash)
   const reused = matching === undefined ? undefined : await copyOf({ hash, kept, number: matching })
   if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
@@ -130,6 +133,8 @@ export async function copyAs(source: string | Uint8Array, folder: string, number
     else await writeFile(target, source, { flag: 'wx' })
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return undefined
+    // A full disk took the beginning of it.
+    await rm(target, { force: true })
     throw error
   }
   // A clone keeps its source's time, by which an old file's newest copy would be the first to go.

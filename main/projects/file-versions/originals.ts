@@ -35,9 +35,6 @@ export function takeOriginals(sessionId: SessionId): VersionEntry[] {
   return files
 }
 
-/** Whether the running turn has decided about a file already. */
-export const isDecided = (sessionId: SessionId, hostPath: string): boolean => turns.get(sessionId)?.seen.has(hostPath) ?? true
-
 type Original = {
   /** Nothing for what was no file, or is too large. */
   bytes?: Uint8Array
@@ -59,7 +56,7 @@ export async function keepOriginal({ bytes, chatId, hostPath, sessionId }: Origi
   turn.bytes += bytes.length
   try {
     const folder = path.join(work, VERSIONS_FOLDER)
-    const kept = await keepVersion({ file: hostPath, folder, read: async () => bytes, ...(await turn.knownOf(hostPath, folder)) })
+    const kept = await keepVersion({ file: hostPath, folder, held: bytes, ...(await turn.knownOf(hostPath, folder)) })
     if (kept?.copy) turn.files.push({ ...kept, hostPath, path: path.basename(hostPath) })
     else turn.bytes -= bytes.length
   } catch (error) {

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { access, chmod, copyFile, lstat, rename, rm, stat } from 'node:fs/promises'
+import { access, chmod, copyFile, lstat, mkdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -7,6 +7,7 @@ import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { captureFor } from '../../base/capture-exception.ts'
 import { currentHash, hashOfFile, keepVersion, type KeptVersion } from './keep-version.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -22,6 +23,7 @@ const LINK = "That file is now a link, so it can't be restored."
 const NO_COPY = 'There’s no way to keep a copy of that file as it is now, so it wasn’t restored.'
 const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
 const READ_ONLY = 'That file is read-only, so it wasn’t restored.'
+const FULL = 'The disk is full, so that file wasn’t restored.'
 const CLOSED = 'That file can’t be changed right now, so it wasn’t restored.'
 const OWNER_WRITES = 0o200
 
@@ -29,12 +31,14 @@ const OWNER_WRITES = 0o200
 export async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
   const code = codeOf(error)
   if (code === 'EBUSY') return new RestoreRefusal(BUSY)
+  if (code === 'ENOSPC' || code === 'EDQUOT') return new RestoreRefusal(FULL)
   if (code !== 'EPERM' && code !== 'EACCES') return undefined
   const stats = await stat(file).catch(() => undefined)
   return new RestoreRefusal(stats && !(stats.mode & OWNER_WRITES) ? READ_ONLY : CLOSED)
 }
 
-type Restore = { chatId: ChatId; copy: string; file: string }
+type Version = { copy: string; file: string }
+type Restore = Version & { chatId: ChatId }
 export type Restored = {
   /** In milliseconds, so that the new contents show at once. */
   modifiedAt: number
@@ -42,11 +46,23 @@ export type Restored = {
   replaced?: string
 }
 
-/** Puts a kept version back over its file. What the file held is kept first, and a write that fails leaves it as it was. */
-export const restoreFileVersion = (restore: Restore): Promise<Restored> => inTurn(`restore ${restore.file}`, () => restoreNow(restore))
+/** Puts a kept version back over its file. What the file held is kept first, and whatever fails leaves it as it was. */
+export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Restored> =>
+  inTurn(`restore ${chatId}`, async () => {
+    const restored = await putBack(await openChat(chatId), version)
+    await trimVersions(versionsFoldersIn(workDir(chatId)))
+    return restored
+  })
 
-async function restoreNow({ chatId, copy, file }: Restore): Promise<Restored> {
-  const records = await versionRecords(chatId)
+/** What putting files back has to know of their chat; read once for many. */
+type OpenChat = { chatId: ChatId; read: Awaited<ReturnType<typeof readerOfChat>>; records: readonly VersionRecord[] }
+const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
+  chatId,
+  read: await readerOfChat({ chatId }),
+  records: await versionRecords(chatId),
+})
+
+async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Version): Promise<Restored> {
   const version = records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
   if (!version) throw new RestoreRefusal(UNKNOWN)
   const before = await lstat(file).catch(() => undefined)
@@ -55,27 +71,37 @@ async function restoreNow({ chatId, copy, file }: Restore): Promise<Restored> {
 
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file, folder)
-  const read = await readerOfChat({ chatId })
-  const replaced = before && (await keepVersion({ file, folder, read: () => read(file), ...known }))
-  if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
-  const isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced.copy)
+  const entryOf = (each: KeptVersion) => ({ ...each, hostPath: file, path: path.basename(file) })
+  let replaced: KeptVersion | undefined
+  let isNew = false
+  let isPut = false
   try {
+    replaced = before && (await keepVersion({ file, folder, read: () => read(file), ...known }))
+    if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
+    isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
     await putOver(file, copy, replaced)
+    isPut = true
+    const { mtimeMs } = await stat(file)
+    const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
+    const restored = await keepVersion({ file, folder, fresh: true, ...known, kept })
+    await saveOnLastReply(chatId, [
+      ...(isNew && replaced ? [{ entry: entryOf(replaced), kind: 'before-restore' as const }] : []),
+      ...(restored ? [{ entry: { ...entryOf(restored), from: version.number }, kind: 'restored' as const }] : []),
+    ])
+    return { modifiedAt: mtimeMs, ...(replaced?.copy && { replaced: replaced.copy }) }
   } catch (error) {
+    // Nobody would find the way back to what it held without the records.
+    if (isPut) await takeBack(file, replaced)
     // While the file holds what it held, nobody needs the copy that was made of it for this.
     if (isNew && replaced?.copy && (await currentHash(file)) === replaced.hash) await rm(replaced.copy, { force: true })
     throw (await refusalFor(error, file)) ?? error
   }
-  const { mtimeMs } = await stat(file)
-  const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
-  const restored = await keepVersion({ file, folder, fresh: true, ...known, kept })
-  const entryOf = (each: KeptVersion) => ({ ...each, hostPath: file, path: path.basename(file) })
-  await saveOnLastReply(chatId, [
-    ...(isNew && replaced ? [{ entry: entryOf(replaced), kind: 'before-restore' as const }] : []),
-    ...(restored ? [{ entry: { ...entryOf(restored), from: version.number }, kind: 'restored' as const }] : []),
-  ])
-  await trimVersions(versionsFoldersIn(workDir(chatId)))
-  return { modifiedAt: mtimeMs, ...(replaced?.copy && { replaced: replaced.copy }) }
+}
+
+/** Where even this fails, the copy of what the file held stays. */
+async function takeBack(file: string, replaced: KeptVersion | undefined): Promise<void> {
+  if (replaced?.copy) await putOver(file, replaced.copy).catch(captureFor('file-versions'))
+  else await rm(file, { force: true })
 }
 
 /** Before anything is kept. */
@@ -87,16 +113,19 @@ async function refuseUnwritable(file: string): Promise<void> {
   }
 }
 
-/** Beside it first: on a full disk the file stays. What was written into it since its copy was kept is not gone over unseen. */
-async function putOver(file: string, copy: string, replaced: KeptVersion | undefined): Promise<void> {
+/**
+ * Beside it first: on a full disk the file stays. Given what the file held as its copy was kept, nothing that was written into it
+ * since is gone over.
+ */
+async function putOver(file: string, copy: string, expected?: KeptVersion): Promise<void> {
   const temporary = temporaryBeside(file, 'restore-')
+  const before = await stat(file).catch(() => undefined)
   try {
+    // It may have gone with its folder.
+    if (!before) await mkdir(path.dirname(file), { recursive: true })
     await copyFile(copy, temporary, constants.COPYFILE_FICLONE)
-    const stats = await stat(file).catch(() => undefined)
-    if (replaced && (await currentHash(file)) !== replaced.hash) throw new RestoreRefusal(CLOSED)
-    if (stats) {
-      await chmod(temporary, stats.mode & 0o7777)
-    }
+    if (before) await chmod(temporary, before.mode & 0o7777)
+    if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
     await rename(temporary, file)
   } finally {
     await rm(temporary, { force: true })
@@ -108,6 +137,8 @@ export type UndoableReply = {
   back: { copy: string; file: string }[]
   /** The names of files that stay as they are. */
   stay: string[]
+  /** Those among them that somebody has changed since. */
+  changedSince: string[]
 }
 
 /** The replies whose changes can be taken back on this computer, the oldest first. */
@@ -126,11 +157,13 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
   const undoable = await Promise.all(
     Array.from(replies, async ([messageId, own]) => {
       const files = [...new Set(own.map(({ file }) => file))]
-      const decided = await Promise.all(files.map(async (file) => ({ file, copy: await copyToGoBackTo(file, own, hashNow) })))
+      const decided = await Promise.all(files.map(async (file) => ({ file, back: await copyToGoBackTo(file, own, hashNow) })))
+      const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
       return {
         messageId,
-        back: decided.flatMap(({ copy, file }) => (copy === undefined ? [] : [{ copy, file }])),
-        stay: decided.flatMap(({ copy, file }) => (copy === undefined ? [path.basename(file)] : [])),
+        back: decided.flatMap(({ back, file }) => (typeof back === 'object' ? [{ copy: back.copy, file }] : [])),
+        stay: names(decided.filter(({ back }) => typeof back !== 'object')),
+        changedSince: names(decided.filter(({ back }) => back === 'changed since')),
       }
     }),
   )
@@ -142,23 +175,43 @@ async function copyToGoBackTo(
   file: string,
   own: readonly VersionRecord[],
   hashNow: (file: string) => Promise<string | undefined>,
-): Promise<string | undefined> {
+): Promise<{ copy: string } | 'changed since' | 'stays'> {
   const original = own.find((record) => record.kind === 'original' && record.file === file)
-  if (!original?.copy) return undefined
+  if (!original?.copy) return 'stays'
   const left = original.left === undefined ? own.findLast((record) => record.kind === 'reply' && record.file === file)?.hash : original.left
   const current = (await hashNow(file)) ?? null
-  if (current === original.hash || current !== (left ?? null)) return undefined
+  if (current === original.hash) return 'stays'
+  if (current !== (left ?? null)) return 'changed since'
   const isIntact = (await hashOfFile(original.copy).catch(() => undefined)) === original.hash
-  return isIntact ? original.copy : undefined
+  return isIntact ? { copy: original.copy } : 'stays'
 }
 
-/** Takes back what a reply changed. Each file can be put forward again from its versions. */
-export async function undoReplyFiles({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<{ restored: string[] }> {
-  const reply = (await undoableReplies(chatId)).find((each) => each.messageId === messageId)
-  const restored: string[] = []
-  for (const { copy, file } of reply?.back ?? []) {
-    await restoreFileVersion({ chatId, copy, file })
-    restored.push(path.basename(file))
-  }
-  return { restored }
+export type UndoneReply = {
+  /** The names of the files that were put back. */
+  restored: string[]
+  /** Those that could not be, and why. */
+  refused: { name: string; reason: string }[]
 }
+
+/** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
+export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
+  inTurn(`restore ${chatId}`, async () => {
+    const reply = (await undoableReplies(chatId)).find((each) => each.messageId === messageId)
+    const undone: UndoneReply = { restored: [], refused: [] }
+    if (!reply) return undone
+    const chat = await openChat(chatId)
+    for (const version of reply.back) {
+      const name = path.basename(version.file)
+      try {
+        await putBack(chat, version)
+        undone.restored.push(name)
+      } catch (error) {
+        if (!(error instanceof RestoreRefusal)) throw error
+        undone.refused.push({ name, reason: error.message })
+      }
+    }
+    await trimVersions(versionsFoldersIn(workDir(chatId)))
+    const [first] = undone.refused
+    if (first && !undone.restored.length) throw new RestoreRefusal(first.reason)
+    return undone
+  })

@@ -1,0 +1,70 @@
+import { Worker } from 'node:worker_threads'
+import type { ChangedFile } from './held-files.ts'
+
+/** Holds the files at `places` for a call, or without them tells which of the call's files have changed. */
+export type HoldAsked = { call: number; places?: readonly string[] }
+export type HoldTold = { call: number; changed: ChangedFile[] }
+
+/** Beside the bundled main process; in development, where its source lies. */
+const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './hold-worker.ts' : './hold-worker.js', import.meta.url)
+/** What it remembers goes with it. */
+const IDLE_MS = 120_000
+/** A disk that does not answer holds up no command for longer. */
+const ANSWERS_WITHIN_MS = 5000
+
+type Holder = {
+  worker: Worker
+  /** Calls whose files are held. */
+  open: Set<number>
+  waiting: Map<number, (changed: ChangedFile[]) => void>
+  idle?: NodeJS.Timeout
+}
+let current: Holder | undefined
+let lastCall = 0
+
+function startFileHolder(): Holder {
+  if (current) return current
+  const holder: Holder = { worker: new Worker(ENTRY), open: new Set(), waiting: new Map() }
+  holder.worker.unref()
+  const lose = () => {
+    if (current === holder) current = undefined
+    for (const answer of holder.waiting.values()) answer([])
+  }
+  holder.worker
+    .on('message', ({ call, changed }: HoldTold) => holder.waiting.get(call)?.(changed))
+    .on('error', lose)
+    .on('exit', lose)
+  current = holder
+  return holder
+}
+
+/** Remembers what files hold. The answer, asked once, tells which of them are not so any more. */
+export async function holdFiles(places: readonly string[]): Promise<() => Promise<ChangedFile[]>> {
+  const holder = startFileHolder()
+  const call = ++lastCall
+  holder.open.add(call)
+  await ask(holder, { call, places })
+  return () => {
+    holder.open.delete(call)
+    return ask(holder, { call })
+  }
+}
+
+async function ask(holder: Holder, asked: HoldAsked): Promise<ChangedFile[]> {
+  const { open, waiting, worker } = holder
+  if (current !== holder) return []
+  clearTimeout(holder.idle)
+  const { promise, resolve } = Promise.withResolvers<ChangedFile[]>()
+  waiting.set(asked.call, resolve)
+  worker.ref()
+  const givesUp = setTimeout(() => void worker.terminate(), ANSWERS_WITHIN_MS)
+  try {
+    worker.postMessage(asked)
+    return await promise
+  } finally {
+    clearTimeout(givesUp)
+    waiting.delete(asked.call)
+    if (!waiting.size) worker.unref()
+    if (!open.size) holder.idle = setTimeout(() => void worker.terminate(), IDLE_MS).unref()
+  }
+}

@@ -1,0 +1,14 @@
+import { parentPort } from 'node:worker_threads'
+import { createHeldFiles } from './held-files.ts'
+import type { HoldAsked, HoldTold } from './file-holder.ts'
+
+// The thread that remembers what files held before commands changed them.
+
+if (!parentPort) throw new Error('This file runs as a worker of the main process')
+const port = parentPort
+const files = createHeldFiles()
+
+port.on('message', ({ call, places }: HoldAsked) => {
+  if (places) files.hold(call, places)
+  port.postMessage({ call, changed: places ? [] : files.changed(call) } satisfies HoldTold)
+})

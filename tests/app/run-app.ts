@@ -39,6 +39,8 @@ export type App = {
 
 const START_LIMIT_MS = 60_000
 const STOP_LIMIT_MS = 10_000
+/** Letting go of a browser that does not answer must not keep its app alive. */
+const DETACH_LIMIT_MS = 5000
 
 /** The app as `npm start` runs it, for tests (`startApp`) and benches. Whoever starts it calls `end`. */
 export async function runApp(options: AppOptions = {}): Promise<App> {
@@ -92,8 +94,9 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
       }
     },
     async stop() {
-      const { detach } = (await attached?.catch(() => undefined)) ?? {}
-      await detach?.()
+      // One that never came, or has gone by itself, needs no letting go.
+      const detached = attached?.then(({ detach }) => detach()).catch(() => {})
+      await Promise.race([detached, wait(DETACH_LIMIT_MS, undefined, { ref: false })])
       child.kill('SIGTERM')
       const limit = setTimeout(() => child.kill('SIGKILL'), STOP_LIMIT_MS)
       await ended

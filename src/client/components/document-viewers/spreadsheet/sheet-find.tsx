@@ -47,9 +47,13 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
     if (tab !== undefined && tab !== activeTabIndex) setActiveTabIndex(tab)
   }, [activeTabIndex, setActiveTabIndex, tab])
   useEffect(() => {
-    if (!grid || !sheet || col === undefined || row === undefined) return
-    selectCell({ col, row })
-    showCell({ cell: { col, row }, grid, sheet, zoom: zoomScale / 100 })
+    if (!grid || !sheet || col === undefined || row === undefined) return undefined
+    // A sheet that has just come up forgets what was picked in it before.
+    const frame = requestAnimationFrame(() => {
+      selectCell({ col, row })
+      showCell({ cell: { col, row }, grid, sheet, zoom: zoomScale / 100 })
+    })
+    return () => cancelAnimationFrame(frame)
     // Another zoom keeps its own place, and a column that was widened is no reason to go back to the match.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [col, grid, row, sheet?.workbookSheetIndex])

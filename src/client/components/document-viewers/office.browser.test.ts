@@ -1,0 +1,116 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
+import { packageOf, presentation, WORD_PAGE_BREAK, wordFile, wordParagraph, workbook } from './office-file.fixture.ts'
+
+async function openDocuments(options?: SceneOptions) {
+  const page = await openScene(import.meta.url, 'Documents', options)
+  const open = (kind: string, url: string) =>
+    page.evaluate((shown) => (window as unknown as { openDocument(shown: object): void }).openDocument(shown), { kind, url })
+  return { open, page }
+}
+
+async function find(page: Page, words: string) {
+  await page.getByRole('button', { name: 'Find' }).click()
+  await page.getByLabel('Find in this document').fill(words)
+}
+
+const letter = (pages: number) =>
+  wordFile(Array.from({ length: pages }, (_, index) => wordParagraph(`This is leaf ${index + 1}.`)).join(WORD_PAGE_BREAK))
+
+test('a Word file is read, searched and enlarged, and its next version opens where it was read', async () => {
+  const { open, page } = await openDocuments()
+  await open('docx', await letter(30))
+  await page.getByText('Page 1 of 30').waitFor()
+  await find(page, 'leaf 21')
+  await page.getByText('1 of 1', { exact: true }).waitFor()
+  const leaf = page.locator('[data-page-number="21"]')
+  await expect.poll(async () => (await leaf.boundingBox())!.y < 600).toBe(true)
+  await leaf.evaluate((element) => element.scrollIntoView())
+  await page.getByText('Page 21 of 30').waitFor()
+
+  await open('docx', await letter(28))
+  await page.getByText('Page 21 of 28').waitFor()
+
+  // Scrolled to its very start, an enlarged page shows its left edge.
+  const scroller = page.locator('.docx-editor__scroll-container')
+  expect(await scroller.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+  await page.getByRole('button', { name: /Zoom level/ }).click()
+  await page.getByRole('menuitemradio', { name: '300%' }).click()
+  await expect.poll(() => scroller.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(true)
+  await scroller.evaluate((element) => element.scrollTo({ left: 0 }))
+  expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
+})
+
+test('a Word file asks for nothing outside it', async () => {
+  const { open, page } = await openDocuments()
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  const picture = (source: string) =>
+    `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="952500" cy="952500"/><wp:docPr id="1" name="x"/><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="1" name="x"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip ${source}/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const body = `${wordParagraph('Dear reader')}${picture('r:link="p"')}${picture('r:embed="p"')}<w:p><w:r><w:rPr><w:rFonts w:ascii="Roboto Slab"/></w:rPr><w:t>in a font of the web</w:t></w:r></w:p>`
+  await open('docx', await wordFile(body, [{ id: 'p', isOutside: true, target: 'https://outside.test/seen.png', type: 'image' }]))
+  await page.getByText('in a font of the web').first().waitFor()
+  await page.waitForTimeout(300)
+  expect(asked.filter((url) => !/^(?:blob:|data:|http:\/\/127\.0\.0\.1)/.test(url))).toEqual([])
+})
+
+test('a workbook is searched through all its sheets, and long numbers keep their first digits', async () => {
+  const { open, page } = await openDocuments()
+  const rows = Array.from({ length: 300 }, (_, index) => [`Person ${index + 1}`, index === 280 ? 12_345_678_901 : index])
+  await open('xlsx', await workbook({ Singers: rows, Towns: [['Town'], ['Kettle Bridge']] }))
+  await page.getByRole('tab', { name: 'Towns' }).waitFor()
+  const sheetWidth = () => page.evaluate(() => Math.max(...Array.from(document.querySelectorAll('div'), (element) => element.scrollWidth)))
+  const before = await sheetWidth()
+  await find(page, 'person 28')
+  await page.getByText('1 of 11', { exact: true }).waitFor()
+  await page.keyboard.press('Shift+Enter')
+  await page.getByText('A289').waitFor()
+  // The long number has come into sight, and its column has made room for it.
+  await expect.poll(sheetWidth).toBeGreaterThan(before)
+  await page.getByLabel('Find in this document').fill('kettle')
+  await page.getByText('1 of 1', { exact: true }).waitFor()
+  await expect.poll(() => page.getByRole('tab', { name: 'Towns' }).getAttribute('aria-selected')).toBe('true')
+  await page.getByText('A2', { exact: true }).waitFor()
+})
+
+test('a presentation is read, searched and stepped through by its small slides', async () => {
+  const { open, page } = await openDocuments()
+  await open('pptx', await presentation(Array.from({ length: 12 }, (_, index) => `This is slide ${index + 1}.`)))
+  await page.getByText('Slide 1 of 12').waitFor()
+  await page.getByRole('button', { name: 'Show thumbnails' }).click()
+  await page.getByRole('button', { name: 'Slide 7', exact: true }).click()
+  await page.getByText('Slide 7 of 12').waitFor()
+  await find(page, 'slide 11')
+  await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('Slide 11 of 12')
+})
+
+test('an iWork document whose preview is missing or broken says so', async () => {
+  const { open, page } = await openDocuments()
+  const note = page.getByText('This Keynote document has no preview in it.')
+  await page.route('https://files.test/*', async (route) => {
+    const file = Buffer.from(
+      (await packageOf({ [new URL(route.request().url()).pathname.slice(1)]: 'no picture' })).split(',')[1]!,
+      'base64',
+    )
+    const [, from = '', to = ''] = /bytes=(\d*)-(\d*)/.exec(route.request().headers().range ?? '') ?? []
+    const start = from ? Number(from) : file.length - Number(to)
+    const end = from && to ? Math.min(Number(to), file.length - 1) : file.length - 1
+    const headers = { 'access-control-allow-origin': '*', 'access-control-expose-headers': '*', 'accept-ranges': 'bytes' }
+    const range = `bytes ${start}-${end}/${file.length}`
+    await route.fulfill({ body: file.subarray(start, end + 1), headers: { ...headers, 'content-range': range }, status: 206 })
+  })
+  for (const member of ['preview.jpg', 'Index.zip']) {
+    await open('key', `https://files.test/${member}`)
+    await note.waitFor()
+    expect(await page.getByRole('img').count()).toBe(0)
+  }
+})
+
+test.each(['docx', 'pptx', 'xlsx'])('a broken %s file and one of another kind say so in their place', async (kind) => {
+  const { open, page } = await openDocuments({ expectedErrors: /central directory|no document|not recognized/ })
+  for (const url of ['data:application/zip,nothing', 'data:application/zip,', await packageOf({ mimetype: 'x' })]) {
+    await open(kind, url)
+    await expect.poll(() => page.getByRole('alert').allTextContents()).toEqual(['Preview unavailable in Tesselwick'])
+  }
+})

@@ -1,0 +1,33 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { atom, getDefaultStore, useAtomValue } from 'jotai'
+import { IWorkViewer } from './iwork/iwork-viewer.tsx'
+import { PptxViewer } from './slides/pptx-viewer.tsx'
+import { XlsxViewer } from './spreadsheet/xlsx-viewer.tsx'
+import { describeViewerError, ViewerErrorContext } from './states/viewer-errors.ts'
+import { ViewerSurface } from './states/viewer-surface.tsx'
+import { DocxViewer } from './word/docx-viewer.tsx'
+
+const VIEWERS = { docx: DocxViewer, key: IWorkViewer, pptx: PptxViewer, xlsx: XlsxViewer }
+type Shown = { kind: keyof typeof VIEWERS; url: string }
+
+const queries = new QueryClient()
+const shownAtom = atom<Shown>()
+Object.assign(window, { openDocument: (shown: Shown) => getDefaultStore().set(shownAtom, shown) })
+
+/** An office document from an address that the test gives. */
+export function Documents() {
+  const shown = useAtomValue(shownAtom)
+  if (!shown) return <div />
+  const { kind, url } = shown
+  const Viewer = VIEWERS[kind]
+  const failed = <ViewerErrorContext.Consumer>{(error) => <p role="alert">{describeViewerError(error)}</p>}</ViewerErrorContext.Consumer>
+  return (
+    <QueryClientProvider client={queries}>
+      <div className="absolute inset-0" data-find-surface="">
+        <ViewerSurface fallback={failed} key={kind} resetKey={url}>
+          <Viewer filename={`trip.${kind}`} url={url} />
+        </ViewerSurface>
+      </div>
+    </QueryClientProvider>
+  )
+}

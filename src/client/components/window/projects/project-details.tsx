@@ -111,6 +111,7 @@ type KeptFieldProps = {
   className?: string
   label: string
   problemOf?: (value: string) => string | undefined
+  /** Answers false when the words stay here for now, which its owner tells. */
   save: (value: string) => Promise<unknown>
   value: string
 }
@@ -129,7 +130,7 @@ function KeptField({ children, className, label, problemOf, save, value }: KeptF
     if (typed === value) return setTyped(undefined)
     if (problemOf?.(typed)) return
     save(typed).then(
-      () => setTyped((now) => (now === typed ? undefined : now)),
+      (isKept) => isKept !== false && setTyped((now) => (now === typed ? undefined : now)),
       (cause: unknown) => setFailure(`Couldn’t save the project. ${reasonOf(cause) ?? ''}`.trim()),
     )
   }
@@ -176,10 +177,11 @@ function Instructions({ project }: { project: ListedProject }) {
       await updateProject(client, { id: project.id, instructions: { now, was } })
       began.current = now.trim()
       setTheirs(undefined)
+      return true
     } catch (error) {
       if (!(error instanceof ORPCError) || error.code !== 'CONFLICT') throw error
       setTheirs((error.data as { instructions: string }).instructions)
-      throw error
+      return false
     }
   }
   const mine = useRef('')

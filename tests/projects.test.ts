@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { connectProvider, say, startChatApp } from './app/chat-app.ts'
+
+test('chats are gathered in a project, which a file manager may rename, and which goes without them', async () => {
+  const { app, provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  provider.answer('It runs in May.')
+  await say(window, 'When is the tour?')
+  await window.getByText('It runs in May.').first().waitFor()
+  const inbox = window.getByRole('complementary', { name: 'Inbox' })
+  const projects = inbox.getByRole('region', { name: 'Projects' })
+  const folder = (name: string) => path.join(app.home, 'Workspace/Projects', name)
+
+  // Made from the chat that goes into it.
+  await window.locator('header').getByRole('button', { name: 'Project', exact: true }).press('Enter')
+  await window.getByPlaceholder('Find or make a project').fill('Spring: tour')
+  await window.keyboard.press('Enter')
+  await window
+    .getByText('A project name can’t contain any of', { exact: false })
+    .or(window.getByText("A project name can't contain any of"))
+    .waitFor()
+  await window.getByRole('textbox', { name: 'Name' }).fill('Spring tour')
+  await window.keyboard.press('Enter')
+  await projects.getByRole('button', { name: /^Spring tour/ }).waitFor()
+  await window.getByRole('button', { name: 'Project: Spring tour' }).waitFor()
+
+  // What another program writes shows in the details, and nobody's words go over the other's.
+  await projects.getByRole('button', { name: 'Actions for Spring tour' }).press('Enter')
+  await window.getByRole('menuitem', { name: 'View project details' }).click()
+  const instructions = window.getByRole('textbox', { name: 'Instructions' })
+  writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be brief.\n')
+  await expect.poll(() => instructions.inputValue()).toBe('Be brief.')
+  await instructions.pressSequentially(' And kind.')
+  writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be long.\n')
+  await window.getByText('These were changed elsewhere while you wrote.').waitFor()
+  expect(readFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'utf8')).toBe('Be long.\n')
+  await window.getByRole('button', { name: 'Keep mine' }).click()
+  await expect.poll(() => readFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'utf8')).toBe('Be brief. And kind.\n')
+  await window.keyboard.press('Escape')
+
+  // The folder bears the name, and the id keeps the chat.
+  renameSync(folder('Spring tour'), folder('Summer tour'))
+  await window.getByRole('button', { name: 'Project: Summer tour' }).waitFor()
+  mkdirSync(folder('Garden'))
+  await projects.getByRole('button', { name: /^Garden/ }).waitFor()
+
+  // A chat begun in the project goes into it.
+  await projects
+    .getByRole('button', { name: /^Summer tour/ })
+    .first()
+    .click()
+  provider.answer('Ten singers.')
+  await window.getByText('New chats here go into this project.').waitFor()
+  await say(window, 'Who sings?')
+  await window.getByText('Ten singers.').first().waitFor()
+  await window.getByRole('button', { name: 'Project: Summer tour' }).waitFor()
+  await inbox.getByRole('button', { name: 'Summer tour', exact: true }).click()
+  await window.getByRole('button', { name: 'Delete project' }).click()
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => window.getByRole('button', { name: 'Project: Summer tour' }).count()).toBe(0)
+  expect(existsSync(path.join(folder('Summer tour'), 'AGENTS.md'))).toBe(true)
+  await inbox.getByRole('button', { name: 'Back to Inbox' }).click()
+  await expect.poll(() => inbox.locator('[data-entry]').count()).toBe(2)
+})

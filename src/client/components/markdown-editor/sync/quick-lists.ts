@@ -1,0 +1,25 @@
+import { EditMap } from 'micromark-util-edit-map'
+
+/**
+ * The parser applies an edit at the end of every list, and as its library has it, copies all that was read so far for it: a text of
+ * 200 KB in short lists took a minute. Only what lies behind the first edit has to move.
+ */
+EditMap.prototype.consume = function consume(events) {
+  const edits = this.map.sort(([one], [other]) => one - other)
+  if (!edits.length) return
+  const first = edits[0][0]
+  const moved = events.slice(first)
+  events.length = first
+  let at = 0
+  const keepUntil = (end: number) => {
+    for (; at < end; at++) events.push(moved[at])
+  }
+  for (const [place, removed, added] of edits) {
+    keepUntil(place - first)
+    for (const event of added) events.push(event)
+    at += removed
+  }
+  keepUntil(moved.length)
+  this.map.length = 0
+  this.index.clear()
+}

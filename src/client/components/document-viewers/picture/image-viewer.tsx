@@ -9,6 +9,7 @@ import { FileLoading } from '../states/file-loading.tsx'
 import { ZoomLevelMenu, ZoomStepperControl } from '../toolbar/zoom-controls.tsx'
 import { holdPictureBefore, useDrawnPicture } from './drawn-picture.ts'
 import { LARGE_PIXELS, LargePicture } from './large-picture.tsx'
+import { useWholeVersion } from './use-whole-version.ts'
 
 export const IMAGE_PANZOOM_VIEWPORT_CLASS = 'image-panzoom-viewport'
 /** Most pictures are there sooner, and need no smaller one in their place. */
@@ -27,10 +28,11 @@ type ImageViewerProps = {
 }
 
 /** A picture, fitted into its pane, to be zoomed and moved. Callers key it by the file's path. */
-export function ImageViewer({ controlsInto, file: { filename, url }, onError, previewUrl }: ImageViewerProps) {
+export function ImageViewer({ controlsInto, file: { filename, url: newest }, onError, previewUrl }: ImageViewerProps) {
   const { follow, pane, paneRef, panzoom, pictureRef, shown } = useImagePanzoom()
   const [unread, setUnread] = useState<string>()
   const [isDrawn, setDrawn] = useState(false)
+  const url = useWholeVersion(newest, isDrawn)
   const src = unread === url && previewUrl ? previewUrl : url
   const [large, setLarge] = useState<{ url: string; width: number; height: number }>()
   const isLarge = large?.url === src

@@ -176,6 +176,23 @@ test('a picture of very many pixels is moved as a copy, and shows its own where 
   expect(await page.locator('canvas').count()).toBe(0)
 })
 
+test('a picture that is written anew stays as it is looked at, and a half of one counts only once nothing follows', async () => {
+  const page = await openPictures()
+  await page.route(/version=(2|4)$/, (route) => route.fulfill({ body: 'half', contentType: 'image/png' }))
+  await open(page, 'wide.png')
+  await page.mouse.click(300, 400)
+  const near = await boxOf(page)
+  for (const version of [1, 2, 3, 4]) {
+    await page.evaluate((next) => window.picture.rewrite(next), version)
+    const whole = version - ((version + 1) % 2)
+    await expect.poll(() => picture(page).getAttribute('src')).toMatch(new RegExp(`version=${whole}$`))
+    await page.waitForTimeout(200)
+    expect(await boxOf(page)).toEqual(near)
+  }
+  expect(await page.evaluate(() => window.picture.failed)).toEqual([])
+  await expect.poll(() => page.evaluate(() => window.picture.failed), { timeout: 8000 }).toEqual(['wide.png'])
+})
+
 test('a picture whose pane is put away comes back as closely as it was looked at', async () => {
   const page = await openPictures()
   for (const name of ['wide.png', 'large.jpg']) {

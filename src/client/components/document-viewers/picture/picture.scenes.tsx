@@ -6,12 +6,13 @@ import { ZoomRoot } from '../../zoom-root.tsx'
 import { ImageViewer } from './image-viewer.tsx'
 
 const store = getDefaultStore()
-type Shown = { filename: string; previewUrl?: string }
+type Shown = { filename: string; previewUrl?: string; version?: number }
 const shownAtom = atom<Shown>()
 const picture = {
   failed: [] as string[],
   open: (filename: string, previewUrl?: string) =>
     flushSync(() => store.set(shownAtom, { filename, ...(previewUrl !== undefined && { previewUrl }) })),
+  rewrite: (version: number) => flushSync(() => store.set(shownAtom, (shown) => shown && { ...shown, version })),
   zoom: (zoom: number) => store.set(zoomAtom, zoom),
 }
 declare global {
@@ -33,7 +34,10 @@ export function Pictures() {
           {shown && (
             <ImageViewer
               controlsInto={controls}
-              file={{ filename: shown.filename, url: `https://pictures.test/${shown.filename}` }}
+              file={{
+                filename: shown.filename,
+                url: `https://pictures.test/${shown.filename}${shown.version ? `?version=${shown.version}` : ''}`,
+              }}
               key={shown.filename}
               onError={() => picture.failed.push(shown.filename)}
               previewUrl={shown.previewUrl}

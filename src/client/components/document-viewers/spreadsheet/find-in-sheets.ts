@@ -7,7 +7,8 @@ export const MAX_SHEET_MATCHES = 10_000
 const ROWS_READ_AT_ONCE = 5000
 
 export type Sheets = Pick<XlsxViewerController, 'getRowsBatchAsync' | 'sheets' | 'tabs'>
-type Row = { cells?: readonly { col: number; value?: unknown }[]; index: number }
+type CellValue = boolean | number | string | null | undefined
+type Row = { cells?: readonly { col: number; value?: CellValue }[]; index: number }
 
 type Search = {
   /** Told of all that was found so far, after each part of the workbook that held more. */
@@ -16,8 +17,10 @@ type Search = {
   words: string
 }
 
-export const showsWords = (value: unknown, words: string): boolean =>
-  value !== null && value !== undefined && String(value).toLowerCase().includes(words.toLowerCase())
+export const showsWords = (value: CellValue, words: string): boolean =>
+  String(value ?? '')
+    .toLowerCase()
+    .includes(words.toLowerCase())
 
 /** Finds the cells of all sheets that show the words, in any case. A workbook of 200,000 rows is read in parts, so that it can be ended. */
 export async function findInSheets({ getRowsBatchAsync, sheets, tabs }: Sheets, { onMatches, signal, words }: Search): Promise<void> {

@@ -28,12 +28,13 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
   useEffect(() => {
     if (!wanted) return undefined
     const search = new AbortController()
-    const pause = setTimeout(async () => {
+    const look = async () => {
       let latest = NONE
       const onMatches = (next: readonly SheetMatch[]) => setFound({ isOver: false, matches: (latest = next), words: wanted })
       await findInSheets({ getRowsBatchAsync, sheets, tabs }, { onMatches, signal: search.signal, words: wanted })
       if (!search.signal.aborted) setFound({ isOver: true, matches: latest, words: wanted })
-    }, TYPING_PAUSE_MS)
+    }
+    const pause = setTimeout(() => void look(), TYPING_PAUSE_MS)
     return () => {
       clearTimeout(pause)
       search.abort()

@@ -45,8 +45,10 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
   const { col, row, tab } = match ?? {}
   const sheet = tab === activeTabIndex ? activeSheet : null
   useEffect(() => {
-    if (tab !== undefined && tab !== activeTabIndex) setActiveTabIndex(tab)
-  }, [activeTabIndex, setActiveTabIndex, tab])
+    if (match) setActiveTabIndex(match.tab)
+    // By a step alone: the person may look at another sheet while the search is open.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [match])
   useEffect(() => {
     if (!grid || !sheet || col === undefined || row === undefined) return undefined
     // A sheet that has just come up forgets what was picked in it before.

@@ -1,0 +1,101 @@
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { z } from 'zod'
+
+export type UsageSummary = {
+  /** How long somebody worked, in milliseconds: what overlaps counts once, and the time between turns not at all. */
+  activeMs: number
+  inputTokenDetails: { cacheReadTokens: number; cacheWriteTokens: number; noCacheTokens: number }
+  inputTokens: number
+  messageCount: number
+  /** How long the models wrote, with the pictures and searches that they asked for. */
+  msToFinish: number
+  outputTokenDetails: { reasoningTokens: number; textTokens: number }
+  outputTokens: number
+  totalTokens: number
+}
+
+/** Calls that ask a model themselves. */
+const ASKING_TOOLS = new Set(['tool-generate_image', 'tool-web_search'])
+const tokens = z.number().catch(0)
+const AskedSchema = z.object({
+  state: z.literal('success'),
+  startedAt: z.coerce.date().optional(),
+  endedAt: z.coerce.date().optional(),
+  usage: z.object({ inputTokens: tokens, outputTokens: tokens, totalTokens: tokens }).partial().optional(),
+})
+
+export function getUsageSummaryFromMessages(messages: readonly SessionMessage[]): UsageSummary {
+  const replies = messages.filter(({ role }) => role === 'assistant')
+  const asked = replies.flatMap(({ parts }) =>
+    parts.flatMap((part) => {
+      if (!isToolPart(part) || part.state !== 'output-available' || !ASKING_TOOLS.has(part.type)) return []
+      return AskedSchema.safeParse(part.output).data ?? []
+    }),
+  )
+  const sum = (numbers: readonly (number | undefined)[]) =>
+    numbers.reduce<number>((total, each) => total + (Number.isFinite(each) ? each! : 0), 0)
+  const used = replies.map(({ metadata }) => metadata.usage)
+  const details = {
+    input: used.map((usage) => usage?.inputTokenDetails),
+    output: used.map((usage) => usage?.outputTokenDetails),
+  }
+  const all = (field: 'inputTokens' | 'outputTokens' | 'totalTokens') =>
+    sum([...used.map((usage) => usage?.[field]), ...asked.map(({ usage }) => usage?.[field])])
+  return {
+    activeMs: getActiveMs(replies),
+    inputTokenDetails: {
+      cacheReadTokens: sum(details.input.map((each) => each?.cacheReadTokens)),
+      cacheWriteTokens: sum(details.input.map((each) => each?.cacheWriteTokens)),
+      noCacheTokens: sum(details.input.map((each) => each?.noCacheTokens)),
+    },
+    inputTokens: all('inputTokens'),
+    messageCount: messages.length,
+    msToFinish: sum([
+      ...replies.map(({ metadata }) => metadata.msToFinish),
+      ...asked.map(({ endedAt, startedAt }) => (endedAt && startedAt ? endedAt.getTime() - startedAt.getTime() : 0)),
+    ]),
+    outputTokenDetails: {
+      reasoningTokens: sum(details.output.map((each) => each?.reasoningTokens)),
+      textTokens: sum(details.output.map((each) => each?.textTokens)),
+    },
+    outputTokens: all('outputTokens'),
+    totalTokens: all('totalTokens'),
+  }
+}
+
+/** The time in which at least one of the replies was being made, with the calls of its step. */
+export function getActiveMs(replies: readonly SessionMessage[]): number {
+  const spans = replies
+    .map(({ metadata: { createdAt, endedAt, finishedAt }, parts }) => ({
+      start: createdAt.getTime(),
+      end: Math.max(...[endedAt, finishedAt, ...parts.map(({ metadata }) => metadata.endedAt)].map((moment) => moment?.getTime() ?? 0)),
+    }))
+    .filter(({ end, start }) => end > start)
+    .toSorted((one, other) => one.start - other.start)
+  let total = 0
+  let until = -Infinity
+  for (const { end, start } of spans) {
+    total += Math.max(0, end - Math.max(start, until))
+    until = Math.max(until, end)
+  }
+  return total
+}
+
+const READ_AT_ONCE = 5
+
+/** What one session took, or a chat with all its tasks together. */
+export async function getUsageSummary(chatId: ChatId, sessionId?: SessionId, signal?: AbortSignal): Promise<UsageSummary> {
+  const sessions = sessionId ? undefined : await ChatReads.sessions({ chatId, includeChildSessions: true })
+  const ids = sessionId ? [sessionId] : sessions?.ok ? sessions.value.map(({ id }) => id) : []
+  const read = await fewAtOnce(ids, READ_AT_ONCE, async (id) => {
+    signal?.throwIfAborted()
+    const transcript = await ChatReads.transcript({ chatId, inherited: false, sessionId: id })
+    return transcript.ok ? transcript.value : []
+  })
+  return getUsageSummaryFromMessages(read.flat())
+}

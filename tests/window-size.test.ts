@@ -13,5 +13,5 @@ test('a window’s first picture waits for no more than it needs', () => {
   const sizes = Object.fromEntries(scripts.map((file) => [file, statSync(path.join(CLIENT, file)).size]))
   const whole = Object.values(sizes).reduce((sum, size) => sum + size, page.length)
   // What is not in the first picture comes by `late()` or `whenShown()`.
-  expect(whole, JSON.stringify(sizes, null, 2)).toBeLessThan(MOST_BYTES)
+  expect({ ...sizes, whole }).toSatisfy(() => whole < MOST_BYTES)
 })

@@ -8,6 +8,9 @@ import type { CodeSession } from './code-session.ts'
 import { UnsavedTextNote } from './editor-notes.tsx'
 import { excerptOf, wholeText } from './merge/left-edits.ts'
 
+/** An editor that can place what another one left. */
+type TakesBack = Pick<CodeSession, 'placeLeft' | 'putBack'> & { view: { focus: () => void } }
+
 type Offer = { left: LeftEdits; excerpt: string }
 
 /** What earlier editors of a file could not save, one after the other. `excerptFor` answers nothing for what needs no offer. */
@@ -31,7 +34,7 @@ function useOffer(hostPath: string, excerptFor: (left: LeftEdits) => string | un
 }
 
 /** Offers to put it back into the text that is open. */
-export function LeftText({ hostPath, session }: { hostPath: string; session: CodeSession }) {
+export function LeftText({ hostPath, session }: { hostPath: string; session: TakesBack }) {
   const { offer, settle } = useOffer(hostPath, (left) => {
     const changes = session.placeLeft(left)
     return changes && excerptOf(changes)

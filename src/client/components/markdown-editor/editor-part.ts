@@ -5,6 +5,7 @@ import type { ComponentType } from 'react'
 import type { AskMarkHost } from '../document-viewers/asks/step-ask-marks.ts'
 import type { OpenTarget } from '../links/open-gestures.ts'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
+import type { LiveMarkdown } from './session/live-markdown.ts'
 
 /** What the live editor's parts know of the document around them. One document has one host for as long as it is open. */
 export interface EditorHost {
@@ -49,11 +50,8 @@ export interface DocumentPartProps {
 }
 
 export type EditorSession = LiveSession &
-  AskMarkHost & {
+  AskMarkHost &
+  Pick<LiveMarkdown, 'placeLeft' | 'putBack' | 'saveAgain' | 'setFrontMatter'> & {
     readonly ctx: Ctx
     readonly view: EditorView
-    /** The front matter as the person has it now. It is saved like a letter typed into the text. */
-    setFrontMatter(frontMatter: string): void
-    /** Saves because the person asks for it, and so also brings back a file that is gone. */
-    saveAgain(): void
   }

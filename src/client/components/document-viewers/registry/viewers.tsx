@@ -13,6 +13,7 @@ const PlainTextView = late(async () => (await import('../text/text-views.tsx')).
 const CodeFileEditor = late(async () => (await import('../../code-editor/code-file-editor.tsx')).CodeFileEditor)
 const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
 const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
+const MarkdownEditor = whenShown(async () => (await import('../../markdown-editor/markdown-editor.tsx')).MarkdownEditor)
 const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfViewer)
 const DocxViewer = whenShown(async () => (await import('../word/docx-viewer.tsx')).DocxViewer)
 const PptxViewer = whenShown(async () => (await import('../slides/pptx-viewer.tsx')).PptxViewer)
@@ -40,6 +41,11 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   text: {
     isEditedLive: true,
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
+  },
+  // A page of the web is shown by its text alone: nothing of it runs.
+  html: {
+    isEditedLive: true,
+    render: (context) => (context.editable ? renderCodeEditor(context, 'code') : renderCode(context)),
   },
   image: { render: renderImage },
   xlsx: {
@@ -102,12 +108,20 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     ),
   },
   markdown: {
-    render: ({ editable, file: { hostPath, url } }) => (
-      <MarkdownDocument key={hostPath}>
-        {withAsks({ editable, hostPath, locate: locateUnderHeading }, <MarkdownPreview url={url} />)}
-      </MarkdownDocument>
-    ),
+    isEditedLive: true,
+    render: (context) => (context.editable ? renderMarkdownEditor(context) : renderMarkdown(context)),
   },
+}
+
+const renderMarkdown = ({ editable, file: { hostPath, url } }: ViewerContext) => (
+  <MarkdownDocument key={hostPath}>
+    {withAsks({ editable, hostPath, locate: locateUnderHeading }, <MarkdownPreview url={url} />)}
+  </MarkdownDocument>
+)
+
+const renderMarkdownEditor = (context: ViewerContext) => {
+  const { filename, hostPath } = context.file
+  return <MarkdownEditor filename={filename} hostPath={hostPath} key={hostPath} readOnlyView={renderMarkdown(context)} />
 }
 
 type Asked = Pick<ViewerContext, 'editable'> & { hostPath: string; locate?: (range: Range) => string | undefined }
@@ -128,6 +142,9 @@ const renderCode = ({ file: { filename, hostPath, url }, wrapLines }: ViewerCont
 const renderText = ({ file: { hostPath, url }, wrapLines }: ViewerContext) => (
   <PlainTextView key={hostPath} url={url} wrapLines={wrapLines} />
 )
+
+/** The text of a file that its own view draws as something else. */
+export const renderSource = (context: ViewerContext) => renderCodeEditor(context, 'code')
 
 /** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
 export const renderCodeEditor = ({ file: { filename, hostPath }, wrapLines }: ViewerContext, variant: 'code' | 'text') => (

@@ -1,0 +1,166 @@
+import { TextSelection } from '@milkdown/kit/prose/state'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { useEffect, useEffectEvent, useRef, useState, type MouseEvent } from 'react'
+import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
+import { useElement } from '../../hooks/use-element.ts'
+import { scrollerOf } from '../../hooks/use-near-viewport.ts'
+import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
+import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
+import type { ReadText } from '../../lib/live-files/text-files.ts'
+import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
+import { linesLabel } from '../code-editor/ask-tooltip.ts'
+import { LeftText } from '../code-editor/left-text.tsx'
+import { useAskMarks } from '../document-viewers/asks/use-ask-marks.ts'
+import { SaveFailedPill } from '../document-viewers/states/editor-notes.tsx'
+import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
+import { Prose } from '../markdown/prose.tsx'
+import { toast } from '../ui/toast/index.ts'
+import { useAskCard } from '../window/asks/use-ask-card.tsx'
+import { useMoveAsks } from '../window/asks/use-move-asks.ts'
+import { fencesOf } from './code-and-html/fence-records.ts'
+import type { EditorHost, EditorSession } from './editor-part.ts'
+import { EDITOR_PARTS } from './editor-parts.ts'
+import { resolveImageSrc } from './insertions/resolve-image-src.ts'
+import { OffscreenChange } from './offscreen-change.tsx'
+import { createEditorSession, type AskRequest, type ExternalChange } from './session/editor-session.ts'
+import './markdown-editor.css'
+
+type LiveDocumentProps = {
+  hostPath: string
+  /** The file as it was first read: from then on, the document follows it itself. */
+  initial: ReadText
+  /** The file turned out to be in an encoding that no save gives back. */
+  onUnsaveable: () => void
+  /** Another writer's change was taken in. */
+  onUpdated: () => void
+}
+type Live = { host: EditorHost; session: EditorSession }
+
+/** A Markdown file as a page that is written on. It scrolls in the box around it. */
+export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: LiveDocumentProps) {
+  const [root, setRoot] = useElement()
+  const [live, setLive] = useState<Live | 'failed'>()
+  const [status, setStatus] = useState<SaveStatus>('saved')
+  const [changed, setChanged] = useState<ExternalChange>()
+  const [frontMatter, setFrontMatter] = useState(() => ({ text: splitFrontMatter(initial.content).fm, revision: 0 }))
+  const gesturesFor = useGesturesFor()
+  const session = live && live !== 'failed' ? live.session : undefined
+  const { ask, card } = useAsk(hostPath, session)
+
+  const hearAsk = useEffectEvent((asked: AskRequest) => ask?.(asked))
+  const told = useRef<string>(undefined)
+  const begin = useEffectEvent((into: HTMLElement) => {
+    const folder = hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1)
+    return createEditorSession({
+      hostPath,
+      initial,
+      root: into,
+      ...(ask && { onAsk: (asked) => hearAsk(asked) }),
+      onExternalChange(change) {
+        setChanged(change)
+        if (change.keptYours) toast.message('Kept your version', { id: `kept-yours:${hostPath}`, description: sentence(change.result) })
+        onUpdated()
+      },
+      onFrontMatter: (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 })),
+      onOpenLink(target, inNewTab) {
+        const { primary, separate } = gesturesFor(target)
+        void (inNewTab ? separate : primary)?.run()
+      },
+      onStatus(next, detail) {
+        setStatus(next)
+        // One notice for one trouble, however often the save is tried meanwhile.
+        if (next === 'saved') told.current = undefined
+        if (next !== 'error' || told.current === detail) return
+        told.current = detail
+        tellUnsaved(detail)
+      },
+      onUnsaveable,
+      renderFence: fencesOf(into).render,
+      resolveSrc: (address) => resolveImageSrc(address, folder),
+    })
+  })
+  useEffect(() => {
+    if (!root) return undefined
+    let isGone = false
+    let end = () => {}
+    begin(root).then(
+      (begun) => {
+        const unregister = registerFileFlush(hostPath, begun.session.flush)
+        end = () => {
+          unregister()
+          void begun.session.destroy()
+        }
+        if (isGone) end()
+        else setLive(begun)
+      },
+      (cause: unknown) => {
+        if (isGone) return
+        setLive('failed')
+        toast.error('Couldn’t open the editor', { cause })
+      },
+    )
+    return () => {
+      isGone = true
+      end()
+    }
+  }, [hostPath, root])
+  usePullOnDiskChange(hostPath, session)
+
+  const props = live && live !== 'failed' && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
+  const scroller = root && scrollerOf(root)
+  return (
+    <div className="relative flex min-h-full flex-col">
+      <div className="sticky top-0 z-10">{session && <LeftText hostPath={hostPath} session={session} />}</div>
+      {!live && <FileLoading />}
+      <div className="grow cursor-text px-14 pt-8 pb-24" onMouseDown={(event) => session && writeAtEnd(session.view, event)}>
+        <div className="mx-auto max-w-148 cursor-auto">
+          {props && EDITOR_PARTS.map(({ Above }, index) => Above && <Above {...props} key={index} />)}
+          <Prose className="relative" data-live-markdown="" headings="document" ref={setRoot} size="md" />
+          {props && EDITOR_PARTS.map(({ Beside }, index) => Beside && <Beside {...props} key={index} />)}
+        </div>
+      </div>
+      <div className="sticky bottom-0 z-10">
+        {status === 'error' ? (
+          <SaveFailedPill onRetry={() => session?.saveAgain()} />
+        ) : (
+          changed?.element && scroller && <OffscreenChange element={changed.element} scroller={scroller} />
+        )}
+      </div>
+      {card}
+    </div>
+  )
+}
+
+const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
+
+/** A press below the text goes on writing at its end, after whatever stands there. */
+function writeAtEnd(view: EditorView, event: MouseEvent) {
+  if (event.target !== event.currentTarget || event.button !== 0 || event.clientY < view.dom.getBoundingClientRect().bottom) return
+  event.preventDefault()
+  const { doc, schema, tr } = view.state
+  if (doc.lastChild?.type !== schema.nodes.paragraph) tr.insert(doc.content.size, schema.nodes.paragraph.create())
+  view.dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView())
+  view.focus()
+}
+
+/** Opens the card over a selection, and marks its words once the ask is staged; nothing where no composer can take it. */
+function useAsk(hostPath: string, session: EditorSession | undefined) {
+  const { begin, card } = useAskCard(hostPath)
+  const mark = useAskMarks(hostPath, session)
+  const { canMove } = useMoveAsks()
+  const ask = ({ block, from, lines, quote, rect, to }: AskRequest) => {
+    const where = lines ? linesLabel(lines) : 'selected text'
+    begin({
+      excerpt: quote,
+      onStaged(id) {
+        mark(id, { from, quote, to })
+        session?.view.focus()
+      },
+      reference: { getBoundingClientRect: rect, ...(session && { contextElement: session.view.dom }) },
+      target: block === undefined ? where : `${block} · ${where}`,
+    })
+  }
+  return { ask: canMove ? ask : undefined, card }
+}

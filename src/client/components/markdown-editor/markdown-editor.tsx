@@ -1,0 +1,76 @@
+import { isDefinedError } from '@orpc/client'
+import { useQuery } from '@tanstack/react-query'
+import { useMemo, useState, type ReactNode } from 'react'
+import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { CodeFileEditor } from '../code-editor/code-file-editor.tsx'
+import { LeftFile } from '../code-editor/left-text.tsx'
+import { ReadOnlyNote, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
+import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
+import { MarkdownDocument } from '../markdown/document/markdown-document.tsx'
+import { LiveDocument } from './live-document.tsx'
+
+/** Longer texts are quicker to write as text. */
+export const MAX_LIVE_CHARS = 500_000
+
+type MarkdownEditorProps = {
+  filename: string
+  hostPath: string
+  /** The document as it is only read, for a file that cannot be saved. */
+  readOnlyView: ReactNode
+}
+
+/** A Markdown file in its own place, where it is written. Callers key it by the file. */
+export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEditorProps) {
+  // Each editor reads the file anew: what another one had read may be old by now.
+  const { data, error, isFetchedAfterMount, refetch } = useQuery(
+    rpcClient.files.read.queryOptions({
+      input: { path: hostPath },
+      gcTime: 0,
+      refetchOnMount: 'always',
+      refetchOnReconnect: false,
+      refetchOnWindowFocus: false,
+      staleTime: Infinity,
+      structuralSharing: false,
+    }),
+  )
+  const [unsaveable, setUnsaveable] = useState<unknown>()
+  const markUpdated = useMarkUpdated()
+  if (!isFetchedAfterMount) return <FileLoading />
+  if (!data)
+    return (
+      <>
+        {isDefinedError(error) && error.code === 'NOT_FOUND' && <LeftFile hostPath={hostPath} onMade={() => void refetch()} />}
+        <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
+      </>
+    )
+  if (data.content.length > MAX_LIVE_CHARS) return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
+  if (!data.saveable || unsaveable === data)
+    return (
+      <ReadOnlyDocument hostPath={hostPath} readAgain={refetch}>
+        {readOnlyView}
+      </ReadOnlyDocument>
+    )
+  return (
+    <MarkdownDocument>
+      <LiveDocument hostPath={hostPath} initial={data} onUnsaveable={() => setUnsaveable(data)} onUpdated={() => markUpdated()} />
+    </MarkdownDocument>
+  )
+}
+
+type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; readAgain: () => Promise<unknown> }
+
+/** It is written in again as soon as its file can be saved. */
+function ReadOnlyDocument({ children, hostPath, readAgain }: ReadOnlyDocumentProps) {
+  const file = useMemo(() => ({ pull: async () => void (await readAgain()) }), [readAgain])
+  usePullOnDiskChange(hostPath, file)
+  return (
+    <>
+      <div className="sticky top-0 z-10 bg-background">
+        <ReadOnlyNote>{UNSAVEABLE_TEXT_NOTE}</ReadOnlyNote>
+      </div>
+      {children}
+    </>
+  )
+}

@@ -1,0 +1,107 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Plugin, PluginKey, TextSelection, type EditorState } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+import { findQuote } from '../../document-viewers/asks/find-quote.ts'
+import { stepAskMarks, type AskMark, type AskMarkHost, type AskMarksChange } from '../../document-viewers/asks/step-ask-marks.ts'
+import { textOf, wordsBetween } from './doc-text.ts'
+
+/** With the words that it was put over. */
+type HeldMark = AskMark & { quote: string }
+
+const key = new PluginKey<readonly HeldMark[]>('ask-marks')
+const marksOf = (state: EditorState) => key.getState(state) ?? []
+
+/** The marks of what is asked about the file: they stay on their words while these are edited. */
+export const askMarks = $prose(
+  () =>
+    new Plugin<readonly HeldMark[]>({
+      key,
+      state: {
+        init: () => [],
+        apply(transaction, marks) {
+          let next = marks
+          if (transaction.docChanged && marks.length) {
+            const { mapping } = transaction
+            next = stepAskMarks(marks, { map: { mapPos: (position, side) => mapping.map(position, side) } })
+            // What another writer took out at one place may stand at another now.
+            if (transaction.getMeta('addToHistory') === false)
+              next = next.map((mark, i) =>
+                mark.from === mark.to && marks[i].from < marks[i].to ? { ...mark, ...findIn(transaction.doc, mark) } : mark,
+              )
+          }
+          const change = transaction.getMeta(key) as AskMarksChange<HeldMark> | undefined
+          return change ? stepAskMarks(next, change) : next
+        },
+      },
+      props: {
+        decorations(state) {
+          const marks = marksOf(state).filter(({ n }) => n)
+          if (!marks.length) return null
+          const { size } = state.doc.content
+          return DecorationSet.create(
+            state.doc,
+            marks.flatMap((mark) => {
+              const [from, to] = [Math.min(mark.from, size), Math.min(mark.to, size)]
+              const badge = Decoration.widget(to, () => badgeOf(mark.n, from === to), {
+                key: `ask-${mark.n}${from === to ? '-gone' : ''}`,
+                side: -1,
+                ignoreSelection: true,
+              })
+              return from < to ? [Decoration.inline(from, to, { class: 'md-ask-mark' }), badge] : [badge]
+            }),
+          )
+        },
+      },
+    }),
+)
+
+const findIn = (doc: Node, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) => {
+  const { positionOf, text } = textOf(doc)
+  const near = wordsBetween(doc, 0, Math.min(from, doc.content.size)).length
+  const found = findQuote(text, quote, near)
+  return found && { from: positionOf(found.from), to: positionOf(found.to - 1) + 1 }
+}
+
+function badgeOf(n: number, isGone: boolean): HTMLElement {
+  const badge = document.createElement('span')
+  badge.className = 'md-ask-number'
+  badge.contentEditable = 'false'
+  badge.textContent = String(n)
+  badge.title = isGone ? `Comment ${n}: the marked text is gone` : `Comment ${n}`
+  badge.toggleAttribute('data-gone', isGone)
+  return badge
+}
+
+/** What drives the marks of an editor. */
+export function askMarkHostOf(view: EditorView): AskMarkHost {
+  const select = (from: number, to: number) => {
+    const { doc, tr } = view.state
+    const { size } = doc.content
+    const selection = TextSelection.between(doc.resolve(Math.min(from, size)), doc.resolve(Math.min(to, size)))
+    view.dispatch(tr.setSelection(selection))
+    const start = view.domAtPos(selection.from).node
+    const element = start instanceof Element ? start : start.parentElement
+    element?.scrollIntoView({ behavior: 'instant', block: 'center' })
+  }
+  return {
+    addAskMark(id, from, to, quote) {
+      const { doc, tr } = view.state
+      const isThere = from < to && to <= doc.content.size && wordsBetween(doc, from, to) === quote
+      // While the editor was away, others may have written above them.
+      const place = isThere ? { from, to } : findIn(doc, { from, quote })
+      if (place) view.dispatch(tr.setMeta(key, { add: { id, n: 0, quote, ...place } } satisfies AskMarksChange<HeldMark>))
+    },
+    askMarks: () => marksOf(view.state),
+    revealAskMark(id) {
+      const mark = marksOf(view.state).find((each) => each.id === id)
+      if (mark) select(mark.from, mark.to)
+    },
+    revealAskPlace({ excerpt = '' }) {
+      // A long excerpt was cut, and says so at its end.
+      const words = findIn(view.state.doc, { from: 0, quote: excerpt.replace(/…$/, '') })
+      if (words) select(words.from, words.to)
+    },
+    setAskNumbers: (numbers) => view.dispatch(view.state.tr.setMeta(key, { numbers } satisfies AskMarksChange<HeldMark>)),
+  }
+}

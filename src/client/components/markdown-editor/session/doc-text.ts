@@ -1,0 +1,36 @@
+import type { Node } from '@milkdown/kit/prose/model'
+
+/** The words of a stretch: blocks parted by line breaks, and a blank for what is no text. */
+export const wordsBetween = (doc: Node, from: number, to: number): string => doc.textBetween(from, to, '\n', ' ')
+
+/** The text of a whole document, with the way back from a place in it to one in the document. */
+export function textOf(doc: Node): { text: string; positionOf(offset: number): number } {
+  const starts: { offset: number; position: number }[] = []
+  let text = ''
+  let isFirst = true
+  doc.descendants((node, position) => {
+    const words = node.isText ? (node.text ?? '') : node.isLeaf ? ' ' : ''
+    // As the words of a stretch have it: an empty block counts as a line, one that only holds others does not.
+    if (node.isBlock && ((node.isLeaf && words) || node.isTextblock)) {
+      if (!isFirst) text += '\n'
+      isFirst = false
+      if (node.isTextblock) starts.push({ offset: text.length, position: position + 1 })
+    }
+    if (!words) return
+    starts.push({ offset: text.length, position })
+    text += words
+  })
+  return {
+    text,
+    positionOf(offset) {
+      let [low, high] = [0, starts.length]
+      while (low < high) {
+        const middle = (low + high) >> 1
+        if (starts[middle].offset <= offset) low = middle + 1
+        else high = middle
+      }
+      const start = starts[low - 1]
+      return start ? start.position + offset - start.offset : 0
+    },
+  }
+}

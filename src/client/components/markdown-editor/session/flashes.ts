@@ -1,0 +1,74 @@
+import { Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+import type { DocRange } from '../sync/merge.ts'
+import { flushTyping } from '../sync/sync-editor.ts'
+
+/** How long what another writer changed stays lit. */
+export const AGENT_FLASH_MS = 2000
+
+interface Flashes {
+  ranges: readonly DocRange[]
+  /** Another number with each merge. */
+  turn: number
+}
+
+const key = new PluginKey<Flashes>('agent-flash')
+const CLEAR = 'flash-clear'
+
+/** Marks what a merge changes. */
+export const tagFlashes = (transaction: Transaction, ranges: readonly DocRange[]): Transaction => transaction.setMeta(key, ranges)
+
+/** Lights up the blocks that another writer changed. */
+export const agentFlashes = $prose(
+  () =>
+    new Plugin<Flashes>({
+      key,
+      state: {
+        init: () => ({ ranges: [], turn: 0 }),
+        apply(transaction, flashes) {
+          if (transaction.getMeta(CLEAR)) return { ...flashes, ranges: [] }
+          const told = transaction.getMeta(key) as readonly DocRange[] | undefined
+          if (told) return { ranges: told, turn: flashes.turn + 1 }
+          if (!transaction.docChanged || !flashes.ranges.length) return flashes
+          const ranges = flashes.ranges.map(({ from, to }) => ({
+            from: transaction.mapping.map(from, -1),
+            to: transaction.mapping.map(to, 1),
+          }))
+          return { ...flashes, ranges }
+        },
+      },
+      props: {
+        decorations(state) {
+          const ranges = key.getState(state)?.ranges
+          if (!ranges?.length) return null
+          const lit: Decoration[] = []
+          state.doc.forEach((block, at) => {
+            const end = at + block.nodeSize
+            if (ranges.some(({ from, to }) => end > from && at <= Math.max(from, to)))
+              lit.push(Decoration.node(at, end, { class: 'agent-flash' }))
+          })
+          return DecorationSet.create(state.doc, lit)
+        },
+      },
+      view(view) {
+        let unlit: ReturnType<typeof setTimeout> | undefined
+        const begin = () => {
+          clearTimeout(unlit)
+          unlit = setTimeout(clear, AGENT_FLASH_MS)
+        }
+        function clear() {
+          // A change of its block would end the character that is being put together.
+          if (view.composing) return begin()
+          flushTyping(view)
+          return view.dispatch(view.state.tr.setMeta(CLEAR, true))
+        }
+        return {
+          update(_view, before) {
+            if (key.getState(view.state)?.turn !== key.getState(before)?.turn) begin()
+          },
+          destroy: () => clearTimeout(unlit),
+        }
+      },
+    }),
+)

@@ -1,0 +1,339 @@
+import { ChangeSet, Text } from '@codemirror/state'
+import type { Node } from '@milkdown/kit/prose/model'
+import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
+import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
+import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
+import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
+import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
+import type { EditKeeper, UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
+import type { TextEdit } from '../../../../shared/text-edits.ts'
+import { changesLeft } from '../../code-editor/merge/left-edits.ts'
+import { changesBetween } from '../../code-editor/merge/line-diff.ts'
+import { findWritersBase, type OwnSave } from '../../code-editor/merge/written-text.ts'
+import { fileText, textForm, type FormedText } from '../../code-editor/text-form.ts'
+import { CANT_SAVE_TEXT_FORMAT } from '../../document-viewers/states/editor-notes.tsx'
+import { sameKeys } from '../sync/block-keys.ts'
+import type { DiskState } from '../sync/disk-state.ts'
+import type { DocSync } from '../sync/doc-sync.ts'
+import type { DocRange, TagMerge } from '../sync/merge.ts'
+
+/** The document that the person sees and types in. */
+export interface MarkdownScreen {
+  doc(): Node
+  /** Takes letters that stand only on the page so far into the document. */
+  flushTyping(): void
+  isComposing(): boolean
+  /** Settles when no character is half put together, as in Japanese: a change beside it would double it. */
+  composed(): Promise<void>
+  /** Gets each transaction of a merge before it is shown. */
+  tag: TagMerge
+}
+
+export interface TakenIn {
+  /** What changed in the document, in its positions. */
+  flashes: readonly DocRange[]
+  hasNewFrontMatter: boolean
+  /** The person's version of something was kept over the other writer's. */
+  keptYours: boolean
+  /** What happened, as a sentence. */
+  result: string
+}
+
+export interface LiveMarkdownOptions {
+  disk: DiskState
+  files: TextFiles
+  hostPath: string
+  /** Keeps what is typed until the file has it. */
+  keeper?: EditKeeper
+  onExternalChange(change: TakenIn): void
+  /** The front matter on disk changed, and the person is not editing it. */
+  onFrontMatter(frontMatter: string): void
+  onStatus: OnSaveStatus
+  /** The file turned out to be in an encoding that no save gives back. */
+  onUnsaveable(): void
+  screen: MarkdownScreen
+  sync: DocSync
+}
+
+export type LiveMarkdown = LiveSession & {
+  /** The text that the document was last in step with. */
+  disk(): DiskState
+  /** Hears every change of the document. Those of a merge are told apart here. */
+  edited(): void
+  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  saveAgain(): void
+  /** The front matter as the person has it now. It is saved like a letter typed into the text. */
+  setFrontMatter(frontMatter: string): void
+  /** What edits that an earlier editor left unsaved would change in the file's text now; nothing when it has them. */
+  placeLeft(left: UnsavedEdits): ChangeSet | undefined
+  /** Writes them into the document, as if the person had typed them now. */
+  putBack(left: UnsavedEdits): void
+}
+
+type FileForm = FormedText & { state: DiskState }
+
+/** Of a longer text only what changed is sent: the whole would hold up the typing at every save. */
+const SENT_WHOLE_CHARS = 100_000
+/** Who writes so soon after a save may have read the file before it. */
+const UNREAD_MS = 5000
+const UNREAD_SAVES = 6
+/** Who typed so lately still looks at the place. */
+const TYPING_MS = 10_000
+/** A program that writes slowly is looked for again. */
+const LOOK_AGAIN_MS = 250
+/** What is typed is kept soon, and never while a key waits for its letter. */
+const KEPT_AFTER_MS = 150
+
+/** Keeps a document and its Markdown file in step, while the person types and others write the file. */
+export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
+  const { files, hostPath, keeper, screen, sync } = options
+  let { disk } = options
+  /** The front matter that the person has set and that is not on disk. */
+  let ownFrontMatter: string | undefined
+  let isMerging = false
+  let isReadOnly = false
+  let isDestroyed = false
+  let bringsBack = false
+  /** The version that could not be read, and why. */
+  let unreadable: { version: string; detail: string } | undefined
+  let saves: OwnSave<FileForm>[] = []
+  let typedAt = 0
+  let lookingAgain: ReturnType<typeof setTimeout> | undefined
+  let keeping: ReturnType<typeof setTimeout> | undefined
+  let spliced: { disk: DiskState; doc: Node; body: string } | undefined
+
+  const queue = createSaveQueue({
+    label: `Editor of ${hostPath}`,
+    save,
+    onStatus(status, detail) {
+      if (status === 'error') keepSoon()
+      options.onStatus(status, detail)
+    },
+  })
+  const readWhole = createWholeReader({
+    files,
+    hostPath,
+    isCut: (content) => mayBeCut(content, { text: () => disk.text, end: (chars) => disk.text.slice(-chars) }),
+    isTyping: () => Date.now() - typedAt < TYPING_MS,
+  })
+
+  function text(): string {
+    screen.flushTyping()
+    const body = spliced?.disk === disk && spliced.doc === screen.doc() ? spliced.body : sync.splicedBody(disk)
+    spliced = { disk, doc: screen.doc(), body }
+    return (ownFrontMatter ?? disk.fm) + body
+  }
+  const isInStep = () =>
+    ownFrontMatter === undefined &&
+    sameKeys(
+      screen.doc().children,
+      disk.nodes.map(({ node }) => node),
+    )
+
+  function keepSoon() {
+    keeping ??= setTimeout(() => {
+      keeping = undefined
+      if (screen.isComposing()) keepSoon()
+      else keep()
+    }, KEPT_AFTER_MS)
+  }
+  function keep() {
+    if (!keeper) return
+    const now = text()
+    if (now === disk.text) keeper.forget()
+    else keeper.keep(() => ({ base: disk.text, baseVersion: disk.version, edits: changesOf(disk.text, now).toJSON() as unknown }))
+  }
+
+  async function save() {
+    await screen.composed()
+    const next = text()
+    if (next === disk.text) {
+      ownFrontMatter = undefined
+      keep()
+      return options.onStatus('saved')
+    }
+    if (isReadOnly) throw new Error(CANT_SAVE_TEXT_FORMAT)
+    options.onStatus('saving')
+    const [base, doc] = [disk, screen.doc()]
+    const answer = await write(base, next)
+    if (!answer.ok) {
+      const read = await readWhole({ ...answer, saveable: true })
+      if (read && !(await takeIn(read))) return undefined
+      return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
+    }
+    noteOwnWrite(answer.version)
+    saves = [...saves, { before: formOf(base), edits: changesOf(base.text, next), at: Date.now() }].slice(-UNREAD_SAVES)
+    disk = sync.diskAfterSave(base, next, answer.version)
+    if (ownFrontMatter === disk.fm) ownFrontMatter = undefined
+    if (screen.doc() === doc && ownFrontMatter === undefined) {
+      spliced = { disk, doc, body: disk.body }
+      clearTimeout(keeping)
+      keeping = undefined
+      keeper?.forget()
+      return options.onStatus('saved')
+    }
+    options.onStatus('saved')
+    keepSoon()
+    if (!isDestroyed) queue.schedule()
+    return undefined
+  }
+
+  async function write(base: DiskState, next: string) {
+    const mayMake = bringsBack
+    bringsBack = false
+    const content = next.length <= SENT_WHOLE_CHARS ? next : [editBetween(base.text, next)]
+    try {
+      return await files.write({ baseVersion: base.version, content, path: hostPath })
+    } catch (error) {
+      if (!mayMake || !(await files.isMissing(hostPath))) throw error
+      return files.write({ content: next, path: hostPath })
+    }
+  }
+
+  async function pull() {
+    if (isDestroyed) return
+    const newer = await files.readNewer(hostPath, disk.version)
+    const read = newer && (await readWhole(newer))
+    if (isDestroyed || read === null) return
+    if (!read) {
+      clearTimeout(lookingAgain)
+      lookingAgain = setTimeout(() => void queue.pull(pull), LOOK_AGAIN_MS)
+      return
+    }
+    isReadOnly = !read.saveable
+    if (isReadOnly) options.onUnsaveable()
+    else await takeIn(read)
+  }
+
+  /** Answers whether the document has what the other writer wrote. */
+  async function takeIn({ content, version }: ReadText): Promise<boolean> {
+    if (version === disk.version) return true
+    if (version === unreadable?.version) {
+      options.onStatus('error', unreadable.detail)
+      return false
+    }
+    if (content === disk.text) {
+      disk = { ...disk, version }
+      return true
+    }
+    await screen.composed()
+    return mergeIn(content, version)
+  }
+
+  /** What the writer went on from: a program that reads the file, changes it and writes it takes back what was saved in between. */
+  function writersBase(content: string, version: string): DiskState {
+    const now = Date.now()
+    const unread = isOwnWrite(version) || now - typedAt > UNREAD_MS ? [] : saves.filter(({ at }) => now - at < UNREAD_MS)
+    const last = unread.at(-1)
+    if (!last) return disk
+    const pending = ChangeSet.empty(last.edits.newLength)
+    return findWritersBase({ disk: formOf(disk), pending, unread, written: textForm(content) }).from.state
+  }
+
+  function mergeIn(content: string, version: string): boolean {
+    const [before, base] = [disk, writersBase(content, version)]
+    isMerging = true
+    let merged
+    try {
+      merged = sync.merge(base, content, version, screen.tag)
+    } catch (error) {
+      // It is tried again with the next version: this one would fail for ever.
+      const detail = `Could not read the new file (${error instanceof Error && error.message ? error.message : 'unknown'})`
+      unreadable = { version, detail }
+      options.onStatus('error', detail)
+      return false
+    } finally {
+      isMerging = false
+    }
+    unreadable = undefined
+    saves = []
+    disk = merged.next
+    let { result } = merged
+    let keptYours = merged.conflicts > 0
+    const hasNewFrontMatter = disk.fm !== base.fm
+    // The writer took back front matter that was saved meanwhile.
+    if (base !== before && before.fm !== base.fm) ownFrontMatter ??= before.fm
+    if (ownFrontMatter === disk.fm || ownFrontMatter === base.fm) ownFrontMatter = undefined
+    if (ownFrontMatter !== undefined && hasNewFrontMatter) {
+      keptYours = true
+      result += '; the agent also changed the properties you are editing, so yours were kept'
+    }
+    if (hasNewFrontMatter && ownFrontMatter === undefined) options.onFrontMatter(disk.fm)
+    options.onExternalChange({ flashes: merged.flashes, hasNewFrontMatter, keptYours, result })
+    if (!isInStep()) {
+      keepSoon()
+      queue.schedule()
+    }
+    return true
+  }
+
+  function edited() {
+    if (isMerging) return
+    typedAt = Date.now()
+    keepSoon()
+    queue.schedule()
+  }
+
+  const placeLeft = (left: UnsavedEdits) => changesLeft(left, linesOf(textForm(text())), { text: disk.text, version: disk.version })
+
+  return {
+    disk: () => disk,
+    edited,
+    flush: queue.flush,
+    pull({ isChosen } = {}) {
+      if (isChosen) saves = []
+      return queue.pull(pull)
+    },
+    saveAgain() {
+      bringsBack = true
+      queue.schedule(0)
+    },
+    setFrontMatter(frontMatter) {
+      ownFrontMatter = frontMatter
+      edited()
+    },
+    placeLeft,
+    putBack(left) {
+      const before = textForm(text())
+      const changes = placeLeft(left)
+      if (!changes) return
+      const after = changes.apply(linesOf(before))
+      const next = fileText({ ...before, body: after.sliceString(0, after.length, before.lineBreak) })
+      const now = sync.patchDisk(disk, text(), disk.version)
+      const written = sync.merge(now, next, disk.version, (transaction, flashes) => {
+        screen.tag(transaction.setMeta('addToHistory', true), flashes)
+      }).next
+      if (written.fm === now.fm) return
+      ownFrontMatter = written.fm
+      options.onFrontMatter(written.fm)
+      edited()
+    },
+    async destroy() {
+      await queue.flush()
+      isDestroyed = true
+      clearTimeout(lookingAgain)
+      clearTimeout(keeping)
+      queue.cancel()
+      if (keeping !== undefined) keep()
+      keeper?.end()
+    },
+  }
+}
+
+const linesOf = ({ body, lineBreak }: FormedText): Text => Text.of(body.split(lineBreak))
+const formOf = (state: DiskState): FileForm => ({ ...textForm(state.text), state })
+
+/** In the words that the editor of plain text keeps its unsaved edits in, so that either can put back what the other left. */
+function changesOf(before: string, after: string): ChangeSet {
+  const [from, to] = [textForm(before), textForm(after)]
+  return changesBetween(from.body, to.body, from.lineBreak)
+}
+
+function editBetween(before: string, after: string): TextEdit {
+  const most = Math.min(before.length, after.length)
+  let start = 0
+  while (start < most && before.charCodeAt(start) === after.charCodeAt(start)) start++
+  let end = 0
+  while (end < most - start && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end++
+  return { from: start, to: before.length - end, insert: after.slice(start, after.length - end) }
+}

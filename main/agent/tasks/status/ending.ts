@@ -1,0 +1,55 @@
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { stopOf } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
+import { INTERRUPTED_TOOL_CALL_ERROR_TEXT } from '@tesselwick/workspace/lib/records/write/current-part.ts'
+import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
+
+/** How a turn ended that left no words. */
+export type Ending = {
+  failed: boolean
+  line: string
+  /** Whether a message carries the work on. */
+  resumable: boolean
+  /** On a plain stop: the step it came in, as a clause. */
+  stoppedWhile?: string
+}
+
+/** Reads it from the task's own messages. */
+export function endingIn(messages: readonly SessionMessage[]): Ending {
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  const { error, finishReason } = last?.metadata ?? {}
+  const step = latestStepIn(messages)
+  const clause = step && asClause(step)
+  if (finishReason === 'max-steps') {
+    const limit = last?.parts.find((part) => part.type === 'data-maxSteps')
+    const line = limit ? `Stopped at the ${limit.data.maxStepCount}-step limit` : 'Stopped at its step limit'
+    return { failed: false, line, resumable: true }
+  }
+  if (finishReason === 'length') return { failed: false, line: 'Cut off at the output limit', resumable: true }
+  if (error && error.kind !== 'aborted') return { failed: true, line: describeMessageError(error).summary, resumable: true }
+  if (error?.reason === 'timeout') return { failed: true, line: clause ? `Timed out while ${clause}` : 'Timed out', resumable: true }
+  return {
+    failed: false,
+    line: clause ? `Stopped while ${clause}` : 'Stopped',
+    resumable: false,
+    ...(clause && { stoppedWhile: clause }),
+  }
+}
+
+/** "Reading the report." as it stands within a sentence: "reading the report". Names that begin in capitals stay. */
+export function asClause(step: string): string {
+  const text = step.trim().replace(/[.…\s]+$/, '')
+  return /^\p{Lu}(?:\p{Ll}|\s)/u.test(text) ? text[0].toLowerCase() + text.slice(1) : text
+}
+
+export const appClosedLine = (step: string | undefined): string =>
+  step ? `Interrupted when the app closed, while ${asClause(step)}` : 'Interrupted when the app closed'
+
+/** Whether the last reply is one that the app's end cut off, also where nobody noted that with the session. */
+export function endedByAppClosing(messages: readonly SessionMessage[]): boolean {
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  if (!last) return false
+  if (last.metadata.error?.kind === 'aborted' && last.metadata.error.reason === 'app') return true
+  return last.parts.some((part) => isToolPart(part) && (part.errorText === INTERRUPTED_TOOL_CALL_ERROR_TEXT || stopOf(part) === 'app'))
+}

@@ -1,0 +1,75 @@
+import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'
+import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { changesOf } from '@tesselwick/workspace/lib/chats/record-changes.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { lastAssistantTextIn } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { excerptOf } from '@tesselwick/workspace/lib/transcript/excerpt.ts'
+import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
+import type { TaskStanding } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
+import { taskSlices, type TaskSlice } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
+import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
+import type { OfSession } from '../../contracts.ts'
+import { isAtWork, type Task } from '../child-tasks.ts'
+import { needsNamedIn } from '../reports/last-words.ts'
+import { appClosedLine, endedByAppClosing, endingIn } from './ending.ts'
+
+const EXCERPT_MAX = 90
+
+/** What a task's own messages tell of it. */
+export type TaskReading = { slices: TaskSlice[]; step?: string; atRest: StatusAtRest }
+/** `needs`: what its last words say it cannot go on without. */
+type StatusAtRest = TaskStanding & { kind: 'done' | 'failed'; needs?: string[] }
+
+/** Where the task stands, given the cards that the whole chat waits on. */
+export function taskStatus({ atRest, step }: TaskReading, of: OfSession, open: readonly DrawnAsk[]): TaskStanding {
+  const cardOf = (sessionId: SessionId | undefined) => open.find(({ askers }) => askers.some((asker) => asker.sessionId === sessionId))
+  if (isAtWork(of.chatId, of.sessionId)) return { kind: 'running', line: step ?? 'Working' }
+  // Whatever it last said: the person's answer wakes it.
+  const card = cardOf(of.sessionId)
+  if (card) return { kind: 'waiting', line: cardLine(card) }
+  const { needs, ...standing } = atRest
+  // The chat has asked the person for what the task needs.
+  if (needs && cardOf(sessionOfChat(of.chatId))) return { ...standing, kind: 'waiting', line: `Paused for ${needs[0]}` }
+  return standing
+}
+
+/** Where a task stands whose turn is over and that waits on nothing. */
+export function statusAtRest(messages: readonly SessionMessage[], stoppedBy: Stopper | undefined): StatusAtRest {
+  if (stoppedBy === 'app' || endedByAppClosing(messages)) return { kind: 'failed', line: appClosedLine(latestStepIn(messages)) }
+  const words = lastAssistantTextIn(messages)
+  if (!words) {
+    const { failed, line } = endingIn(messages)
+    return { kind: failed ? 'failed' : 'done', line }
+  }
+  const needs = needsNamedIn(words)
+  const summary = messages.findLast(({ role }) => role === 'assistant')?.parts.findLast((part) => part.type === 'data-workSummary')
+  return {
+    kind: 'done',
+    line: excerptOf(words, EXCERPT_MAX),
+    ...(needs.length > 0 && { needs }),
+    ...(summary && { summary: summary.data.words }),
+  }
+}
+
+/** Readings of tasks at rest, kept while nothing of them is written. */
+const settled = new Map<SessionId, { changes: number; reading: TaskReading }>()
+const SETTLED_KEPT = 1000
+
+export async function readTask({ chatId, id: sessionId, stoppedBy }: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>): Promise<TaskReading> {
+  const changes = changesOf(chatId, sessionId)
+  const known = settled.get(sessionId)
+  if (known?.changes === changes && !isAtWork(chatId, sessionId)) return known.reading
+  const read = await ChatReads.transcript({ chatId, inherited: false, sessionId })
+  const messages = read.ok ? read.value : []
+  const step = latestStepIn(messages)
+  const reading = { slices: taskSlices(messages), ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
+  settled.delete(sessionId)
+  if (!read.ok || isAtWork(chatId, sessionId) || changesOf(chatId, sessionId) !== changes) return reading
+  settled.set(sessionId, { changes, reading })
+  const [oldest] = settled.keys()
+  if (settled.size > SETTLED_KEPT) settled.delete(oldest)
+  return reading
+}

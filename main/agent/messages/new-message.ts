@@ -14,7 +14,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { copyDraftFolders, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
-import { reachableAsks } from './reachable-asks.ts'
+import { reachableAsks, reachableView } from './reachable-places.ts'
 
 export type NewMessage = OfSession & {
   prompt: string
@@ -67,7 +67,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   const notes: (NotePart | false | undefined)[] = [
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
-    viewing && { type: 'data-viewContext', data: viewing },
+    viewing && { type: 'data-viewContext', data: await reachableView(viewing, chatId) },
     (files.length > 0 || sentFolders.length > 0) && {
       type: 'data-attachments',
       data: { files: attachments.value, ...(sentFolders.length > 0 && { folders: sentFolders }) },

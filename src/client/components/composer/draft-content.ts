@@ -6,16 +6,21 @@ import { itemOf } from './use-folder-items.ts'
 /** What a box and its draft have in common. */
 export type DraftContent = Pick<ComposerSnapshot, 'items' | 'prompt'>
 
+/** Whether one of the draft's own tabs shows a path: then it has a chip of its own, and is not among the attachments. */
+export type IsInTab = (path: string) => boolean
+const inNoTab: IsInTab = () => false
+
 /** What a box shows of a draft. Its file does not tell what was attached from elsewhere from the rest of the context. */
-export function contentOf({ attached = [], context = [], words }: Draft): ComposerSnapshot {
-  const paths = new Map([...attached, ...context.filter(isPath)].map((item) => [item.path, item]))
+export function contentOf({ attached = [], context = [], words }: Draft, isInTab = inNoTab): ComposerSnapshot {
+  const loose = context.filter(isPath).filter(({ path }) => !isInTab(path))
+  const paths = new Map([...attached, ...loose].map((item) => [item.path, item]))
   return { prompt: words, items: Array.from(paths.values(), itemOf) }
 }
 /** What a draft keeps of a box. */
-export const fieldsOf = ({ context }: Draft, { items, prompt }: DraftContent): Partial<Draft> => ({
+export const fieldsOf = ({ context }: Draft, { items, prompt }: DraftContent, isInTab = inNoTab): Partial<Draft> => ({
   words: prompt,
   attached: pathsOf(items),
-  ...(context?.some(isPath) && { context: context.filter((item) => !isPath(item)) }),
+  ...(context?.some(isPath) && { context: context.filter((item) => !isPath(item) || isInTab(item.path)) }),
 })
 const isPath = (item: DraftContext): item is DraftPath => 'path' in item
 

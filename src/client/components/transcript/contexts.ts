@@ -12,7 +12,10 @@ export type SentFile = { filename: string; mimeType?: string; size?: number } & 
 /** What a composer hands over. */
 export type Submit = { prompt: string; modelURI?: string; files?: SentFile[]; folders?: { path: string }[] }
 /** What of it stands in the chat until its message is there. */
-export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'> & { asks?: DataParts['asks']['asks'] }
+export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'> & {
+  asks?: DataParts['asks']['asks']
+  viewing?: DataParts['viewContext']
+}
 export type RunAgainOptions = { ifIdle?: boolean; modelURI?: string }
 
 /** The ways in which a chat's screen sends to the agent. */

@@ -1,4 +1,5 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { atom, useSetAtom } from 'jotai'
 import { useLayoutEffect, useState } from 'react'
 import { useTabId } from '../../hooks/active-tab.ts'
@@ -14,10 +15,16 @@ type WalkedFolder = {
 /** What a screen tells of the tab that it is drawn in, for the row above it and for what goes with a message. */
 export type SurfaceFacts = {
   /** What is in view. */
-  view: { screen: string; folder?: { display: string }; task?: string }
+  view: {
+    screen: string
+    folder?: { display: string }
+    task?: string
+    /** What a message is to say of it, where that is more than the tab's address tells. */
+    told?: ViewContext
+  }
   /** Where the window is to draw the tab's live page. */
   slot: { chrome: unknown; host: Element; isShown: boolean }
-  finder: { selected: readonly { path: string }[] }
+  finder: { selected: readonly { kind?: 'file' | 'folder'; path: string }[] }
   walked: WalkedFolder
   /** Several items, picked beside a file. */
   picked: { count: number; folder?: WalkedFolder }

@@ -10,6 +10,7 @@ import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
+import { late } from '../late.tsx'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
@@ -34,7 +35,9 @@ const composerServices: ComposerServices = {
 const NO_STEPS: readonly string[] = []
 const useNextSteps = (chatId: ChatId): readonly string[] =>
   useQuery(liveOptions(rpcClient.workspace.chats.nextMessage.live)({ input: { id: chatId } })).data ?? NO_STEPS
+const BesideReply = late(async () => (await import('./draft-context/beside-reply.tsx')).BesideReply)
 const chatScreenServices: ChatScreenServices = {
+  BesideReply,
   hasMarkedAsks: useHasMarkedAsks,
   MarkedAsks,
   nextSteps: useNextSteps,

@@ -4,9 +4,10 @@ import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
 import { createComposerBox, type ComposerBox } from '../../composer/composer-box.ts'
+import { pathsOf } from '../../composer/draft-content.ts'
 import type { ReadingKey } from '../../composer/reading-keys.ts'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
-import { useFolderItems } from '../../composer/use-folder-items.ts'
+import { itemOf, useFolderItems } from '../../composer/use-folder-items.ts'
 import { isKeyboardInList } from '../../window/chat-list/keyboard-hold.ts'
 import { ReplyNote, ReplyNoteButton } from '../composer-dock/index.ts'
 import type { ConversationSends } from '../contexts.ts'
@@ -51,7 +52,7 @@ type ChatComposerProps = {
 /** The box in which the person replies. It keeps what they write as the chat's draft. */
 export function ChatComposer(props: ChatComposerProps) {
   const { chatId, composer, isUp, reply } = props
-  const { dictation, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
+  const { BesideReply, dictation, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
   const { box, draft } = reply
   const drafts = useAtomValue(draftsAtom)
   useEffect(() => {
@@ -62,6 +63,7 @@ export function ChatComposer(props: ChatComposerProps) {
   // Which draft the box shows can change while none of them does.
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   const other = draft.others().at(0)
+  const attached = pathsOf(useSyncExternalStore(box.subscribe, box.shown).items)
 
   return (
     <PromptInput
@@ -69,6 +71,13 @@ export function ChatComposer(props: ChatComposerProps) {
       above={
         <>
           {MarkedAsks && <MarkedAsks chatId={chatId} />}
+          {BesideReply && (
+            <BesideReply
+              attached={attached}
+              chatId={chatId}
+              onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })}
+            />
+          )}
           {other && (
             <OtherReply
               onBringBack={() => {

@@ -1,6 +1,7 @@
 import { createContext, type ComponentType, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DraftPath } from '../../../../shared/drafts.ts'
 import type { PromptInputProps } from '../../composer/prompt-input.tsx'
 import type { TakenAsks } from '../sending/use-conversation-sends.ts'
 
@@ -12,6 +13,12 @@ export type ChatScreenServices = {
   MarkedAsks?: ComponentType<{ chatId: ChatId }>
   hasMarkedAsks?: (chatId: ChatId) => boolean
   takeMarkedAsks?: (chatId: ChatId) => TakenAsks | undefined
+  /** What stands beside the chat and goes with the next message, over the composer. `attached` lies in its box. */
+  BesideReply?: ComponentType<{
+    attached: readonly DraftPath[]
+    chatId: ChatId
+    onAttach: (items: readonly DraftPath[]) => void
+  }>
   /** Copies a chat up to a message into one of its own. */
   branchChat?: (input: { id: ChatId; messageId: MessageId }) => Promise<unknown>
   /** Messages that the chat suggests to send next. */

@@ -24,6 +24,7 @@ export function pendingPrompt({ messages, sent, sessionId }: Sent): PendingPromp
   const metadataOf = () => ({ createdAt, id: StoreId.newPartId(), messageId: id, sessionId })
   const attachments = attachmentsOf(sent)
   const parts = [
+    ...(sent.viewing ? [{ type: 'data-viewContext' as const, data: sent.viewing, metadata: metadataOf() }] : []),
     ...(attachments ? [{ type: 'data-attachments' as const, data: attachments, metadata: metadataOf() }] : []),
     ...(sent.asks?.length ? [{ type: 'data-asks' as const, data: { asks: sent.asks }, metadata: metadataOf() }] : []),
     { type: 'text' as const, text, metadata: metadataOf() },

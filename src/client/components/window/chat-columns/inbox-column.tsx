@@ -1,5 +1,5 @@
-import { useAtomValue } from 'jotai'
-import { useCallback } from 'react'
+import { useAtom, useAtomValue } from 'jotai'
+import { useCallback, useMemo } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { chatHref, chatOfHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { INBOX_WIDTH } from '../../../../shared/inbox-column.ts'
@@ -7,6 +7,8 @@ import { late } from '../../late.tsx'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn, isKeyboardInList } from '../chat-list/keyboard-hold.ts'
+import { composeAtom, remove } from '../compose-windows/compose-state.ts'
+import { useDrafts } from '../drafts/use-drafts.ts'
 import { ChatColumn } from './chat-column.tsx'
 import { pointAtNewChat } from '../new-chat/point-at-new-chat.ts'
 import { useInbox } from './inbox.ts'
@@ -24,14 +26,20 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   const pathname = tabs.find(({ id }) => id === selectedId)?.pathname ?? ''
   const openChat = chatOfHref(pathname)
 
+  const [entries, setEntries] = useAtom(composeAtom)
+  const poppedOut = useMemo(() => new Set(entries.flatMap((entry) => (entry.kind === 'chat' ? entry.chatId : []))), [entries])
   const leave = useCallback(() => isNarrow && !isKeyboardInList() && setOpen(false), [isNarrow, setOpen])
   const open = useCallback(
     (chat: ChatListRow) => {
+      // One that is in a small window comes back from there.
+      setEntries((entries) => remove(entries, chat.id))
       showOrNavigate(chatHref(chat.id))
       leave()
     },
-    [leave, showOrNavigate],
+    [leave, setEntries, showOrNavigate],
   )
+  const { popOutChat } = useDrafts()
+  const popOut = useCallback(({ id }: ChatListRow) => popOutChat(id), [popOutChat])
   const begin = () => {
     if (pathname === INBOX_HREF) pointAtNewChat()
     navigate(INBOX_HREF)
@@ -42,7 +50,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   return (
     <div className={isShown ? 'contents' : 'hidden'}>
       <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver={isNarrow} onCollapse={() => setOpen(false)}>
-        <ChatPane onNew={begin} onOpen={open} openChat={openChat} />
+        <ChatPane onNew={begin} onOpen={open} onPopOut={popOut} openChat={openChat} poppedOut={poppedOut} />
       </ChatColumn>
     </div>
   )

@@ -1,5 +1,6 @@
 import { useAtom } from 'jotai'
 import { useDeferredValue, useRef } from 'react'
+import { late } from '../../late.tsx'
 import { InboxProjects } from '../projects/late-projects.ts'
 import { useProjectPlaces } from '../projects/open-project.ts'
 import { useProjectShift } from '../projects/use-project-shift.ts'
@@ -7,6 +8,8 @@ import { ChatList, type ChatListProps } from './chat-list.tsx'
 import { chatFiltersAtom, type ChatFilters } from './filters.ts'
 import { rowDensityAtom } from './row-density.tsx'
 import { FilterHead } from './search/filter-head.tsx'
+
+const DraftList = late(async () => (await import('../drafts/draft-list.tsx')).DraftList)
 
 /** While words, tags, a place or a project narrow the list, it alone is what is looked for. */
 const isWhole = ({ place, project, search, tags }: ChatFilters) =>
@@ -21,13 +24,18 @@ export function ChatPane({ onNew, ...list }: ChatPaneProps) {
   const { openProject } = useProjectPlaces()
   const shown = useRef<HTMLDivElement>(null)
   useProjectShift(shown, filters.project)
+  // A typed letter shows before the list has followed it.
+  const shownFilters = useDeferredValue(filters)
   return (
     <aside aria-label="Inbox" className="flex h-full min-h-0 flex-col bg-shell">
       <FilterHead density={density} filters={filters} onDensity={setDensity} onFilters={setFilters} onNew={onNew} />
       <div className="flex min-h-0 flex-1 flex-col" ref={shown}>
         {isWhole(filters) && <InboxProjects onOpen={openProject} />}
-        {/* A typed letter shows before the list has followed it. */}
-        <ChatList {...list} density={density} filters={useDeferredValue(filters)} />
+        {filters.place === 'drafts' ? (
+          <DraftList filters={shownFilters} />
+        ) : (
+          <ChatList {...list} density={density} filters={shownFilters} />
+        )}
       </div>
     </aside>
   )

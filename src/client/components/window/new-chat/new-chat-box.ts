@@ -1,13 +1,17 @@
 import type { createStore } from 'jotai'
 import { ulid } from 'ulid'
 import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { createDraftFolder, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
 import { createUnsavedContent } from '../../composer/unsaved-content.ts'
-import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { isInTabOf } from '../draft-context/context-item.ts'
+import { holdsMore } from '../drafts/holds-something.ts'
+import { tabsIn } from '../tab-model/group-model.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
 
 type NewChatBoxOptions = {
@@ -15,6 +19,8 @@ type NewChatBoxOptions = {
   tabId: string
   /** Takes the tab to the address of a draft, or of a new chat without one, in the place of where it stands. */
   replaceAddress: (draftId: string | null) => void
+  /** Its draft stays also when nothing is left in it. */
+  keepsEmpty?: boolean
   now?: () => number
 }
 
@@ -22,7 +28,7 @@ type NewChatBoxOptions = {
  * What is written for a new chat, kept as a draft from its first words on. The tab's address names the draft, so that going back and
  * forth, or starting the app anew, leads to the words again.
  */
-export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId }: NewChatBoxOptions) {
+export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAddress, store, tabId }: NewChatBoxOptions) {
   /** The draft that the address named when it was last looked at. */
   let addressed: string | null | undefined
   /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
@@ -35,7 +41,9 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
   const bind = (draftId: string | null) => store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
-  const hasAsks = ({ id }: Draft) => store.get(stagedAsksAtom).some((ask) => isFor(ask, { kind: 'draft', draftId: id }))
+  const isInTab = (id: string) => isInTabOf(tabsIn(store.get(windowTabsAtom), draftGroupOf(id)))
+  /** What the box shows of a draft. */
+  const shownOf = (draft: Draft) => contentOf(draft, isInTab(draft.id))
   const draftOf = (id: string | null | undefined) => store.get(draftsAtom).find((draft) => draft.id === id && isForNewChat(draft))
 
   /** The draft that the box may write over: not one in which another window has written in the same moment. */
@@ -47,7 +55,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
   function show(draft: Draft | undefined): ComposerSnapshot {
     bind(draft?.id ?? null)
     const held = draft && store.get(draftSnapshotsAtom)[draft.id]
-    const shown = draft ? { ...contentOf(draft), ...(held && { items: held.items }) } : EMPTY
+    const shown = draft ? { ...shownOf(draft), ...(held && { items: held.items }) } : EMPTY
     agreed = shown
     inBox = shown
     return shown
@@ -80,7 +88,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
     const draft = heldAlone()
     agreed = content
     try {
-      if (!isEmpty(content) || (draft && hasAsks(draft))) await (draft ? update(draft, content) : create(content))
+      if (!isEmpty(content) || (draft && (keepsEmpty || holdsMore(store, draft)))) await (draft ? update(draft, content) : create(content))
       else {
         bind(null)
         replaceAddress(null)
@@ -91,7 +99,8 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
       throw error
     }
   }
-  const update = (draft: Draft, content: DraftContent) => apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content) })
+  const update = (draft: Draft, content: DraftContent) =>
+    apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content, isInTab(draft.id)) })
 
   async function flush(): Promise<void> {
     const content = unsaved.take()
@@ -147,7 +156,7 @@ export function createNewChatBox({ now = Date.now, replaceAddress, store, tabId 
       // Words that are being written never give way, and the address may be a moment behind them.
       if (unsaved.isWaiting() || !agreed) return undefined
       const held = draftOf(bound())
-      if (held) return isSame(contentOf(held), agreed) ? undefined : show(held)
+      if (held) return isSame(shownOf(held), agreed) ? undefined : show(held)
       // It came from its file after the window was there, or it was sent or discarded elsewhere.
       return named || bound() !== null ? show(named) : undefined
     },

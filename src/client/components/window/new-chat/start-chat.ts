@@ -1,12 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useRouter } from '@tanstack/react-router'
 import { useStore } from 'jotai'
 import { useRef, useState } from 'react'
 import { ulid } from 'ulid'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { chatHref, draftHref, sameHref } from '../../../../shared/screen-routes.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -15,27 +13,41 @@ import type { Submit } from '../../transcript/contexts.ts'
 import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { takeAsks } from '../asks/taken-asks.ts'
-import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
+import { useDrafts } from '../drafts/use-drafts.ts'
+import { viewOfDraft } from '../drafts/view-beside.ts'
 import { sentWordsAtom } from './boxes.ts'
+import type { DraftPlace } from './draft-place.ts'
 import { holdTyping } from './hold-typing.ts'
 
 /** The words stand in the chat's screen for as long, should its first message be slow to show. */
 const ARRIVAL_MS = 30_000
 
+/** By draft: the session of a chat that was made for words which could not be written into it. The next try finds that chat again. */
+const unfilled = new Map<string, SessionId>()
+
+type Start = {
+  /** The draft as it is known before its last words are on disk. */
+  known: string | null | undefined
+  draftToSend: Promise<string>
+  sending: Submit
+  /** Puts the keyboard back into the box of a start that failed. */
+  focusBox: () => void
+}
+
 /**
  * Starts a chat from what was written for it: the chat is made, the draft claimed for it, and its first message is on its way before the
  * chat's screen opens, so that nothing written there can come first. Whatever fails gives the draft back.
  */
-export function useStartChat() {
+export function useStartChat(place: DraftPlace) {
   const client = useQueryClient()
   const store = useStore()
-  const { history } = useRouter()
+  const { handOverTabs } = useDrafts()
   const [isStarting, setStarting] = useState(false)
   const isBusy = useRef(false)
   /** The notice of a start that failed, which the next one takes away. */
   const failure = useRef<string>(undefined)
 
-  async function start(draftToSend: Promise<string>, { files, folders, modelURI, prompt }: Submit): Promise<void> {
+  async function start({ draftToSend, focusBox, known, sending: { files, folders, modelURI, prompt } }: Start): Promise<void> {
     if (isBusy.current) return
     isBusy.current = true
     setStarting(true)
@@ -45,21 +57,26 @@ export function useStartChat() {
     let release: (() => void) | undefined
     let asks: TakenAsks | undefined
     try {
-      const sessionId = StoreId.newSessionId()
+      const sessionId = unfilled.get(known ?? '') ?? StoreId.newSessionId()
       const making = rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
       const [draftId, { id }] = await Promise.all([draftToSend, making])
       made.resolve(id)
+      unfilled.set(draftId, sessionId)
       asks = takeAsks({ kind: 'draft', draftId })
-      const project = store.get(draftsAtom).find((draft) => draft.id === draftId)?.projectId
+      const draft = store.get(draftsAtom).find((each) => each.id === draftId)
+      const project = draft?.projectId
+      const viewing = draft && (await viewOfDraft(draft))
       client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
       // A claim that was not written is no reason to keep the words from going.
       await store
         .set(applyDraftOpsAtom, [{ type: 'claim', id: draftId, chatId: id, at: Date.now(), words: prompt }])
         .catch(captureException)
+      let giveTabsBack = () => {}
       release = () => {
         forgetWords(id)
         store.set(applyDraftOpsAtom, [{ type: 'release', id: draftId }]).catch(captureException)
-        if (sameHref(history.location.href, chatHref(id))) history.replace(draftHref(draftId))
+        giveTabsBack()
+        place.giveBack(id, draftId)
       }
       const created = rpcClient.workspace.message.create.call({
         id,
@@ -70,11 +87,14 @@ export function useStartChat() {
         modelURI: AIGatewayModelURI.Schema.parse(modelURI),
         prompt,
         ...(project !== undefined && { project }),
+        ...(viewing && { viewing }),
       })
-      store.set(sentWordsAtom, (words) => ({ ...words, [id]: { files, folders, prompt, ...(asks && { asks: asks.part }) } }))
-      // Going back leads to what was there before, not to the box of words that are sent.
-      history.replace(chatHref(id))
+      const sent = { files, folders, prompt, ...(asks && { asks: asks.part }), ...(viewing && { viewing }) }
+      store.set(sentWordsAtom, (words) => ({ ...words, [id]: sent }))
+      giveTabsBack = handOverTabs(draftId, id)
+      place.open(id, draftId)
       await created
+      unfilled.delete(draftId)
       asks?.done()
       setTimeout(() => forgetWords(id), ARRIVAL_MS)
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
@@ -88,7 +108,7 @@ export function useStartChat() {
         // Another one each time: the notice that was taken away is still on its way out.
         id: (failure.current = ulid()),
       })
-      focusComposerWhenDrawn()
+      focusBox()
     } finally {
       isBusy.current = false
       setStarting(false)

@@ -2,11 +2,14 @@ import { useAtomValue } from 'jotai'
 import { PenLine } from 'lucide-react'
 import type { Draft } from '../../../../shared/drafts.ts'
 import { draftHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
 import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
-import { commentCount } from '../asks/use-move-asks.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
+import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
+import { nameOfDraft } from '../drafts/draft-title.ts'
+import { discardedAtom } from '../drafts/use-drafts.ts'
 import { isForNewChat } from './new-chat-box.ts'
 
 const MOST_SHOWN = 3
@@ -20,17 +23,13 @@ const unsentDrafts = (drafts: readonly Draft[], asksOf: (draft: Draft) => number
     .toSorted((one, other) => other.updatedAt - one.updatedAt)
     .slice(0, MOST_SHOWN)
 
-function nameOf({ attached, words }: Draft, asks: number): string {
-  if (words.trim()) return words.trim()
-  if (attached?.length) return attached.length === 1 ? 'One file' : `${attached.length} files`
-  return commentCount(asks)
-}
-
 /** Leads back to words that were left behind, under the box of a new chat. */
 export function UnsentDrafts({ except }: { except?: string }) {
   const asks = useAtomValue(stagedAsksAtom)
   const asksOf = ({ id }: Draft) => asks.filter((ask) => isFor(ask, { kind: 'draft', draftId: id })).length
-  const drafts = unsentDrafts(useAtomValue(draftsAtom), asksOf, except)
+  const [discarded, out] = [useAtomValue(discardedAtom), useAtomValue(composeGroupsAtom)]
+  const offered = useAtomValue(draftsAtom).filter(({ id }) => !discarded.has(id) && !out.has(draftGroupOf(id)))
+  const drafts = unsentDrafts(offered, asksOf, except)
   const { navigate } = useStripActions()
   if (!drafts.length) return null
   return (
@@ -48,7 +47,7 @@ export function UnsentDrafts({ except }: { except?: string }) {
               type="button"
             >
               <PenLine className="shrink-0 text-muted-foreground" size={16} />
-              <span className="truncate">{nameOf(draft, asksOf(draft))}</span>
+              <span className="truncate">{nameOfDraft(draft, asksOf(draft))}</span>
             </button>
           </li>
         ))}

@@ -1,11 +1,13 @@
 import { useAtomValue, useStore } from 'jotai'
 import { useEffect } from 'react'
-import type { Draft } from '../../../../shared/drafts.ts'
+import { COMPOSE_KEY } from '../../../../shared/kept-files.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { keptInOtherWindows } from '../../../lib/kept-state.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { composeAtom, floatingDrafts } from '../compose-windows/compose-state.ts'
+import { isLeftEmpty } from '../drafts/holds-something.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 
 /** Has the first window of a launch clear out the drafts that nothing keeps, with their tabs. */
@@ -16,9 +18,10 @@ export function useLaunchSweep(): void {
   useEffect(() => {
     async function sweep() {
       if (!(await rpcClient.window.takeLaunchSweep.call())) return
-      const asks = store.get(stagedAsksAtom)
-      const hasAsks = ({ id }: Draft) => asks.some((ask) => isFor(ask, { kind: 'draft', draftId: id }))
-      const left = store.get(draftsAtom).filter((draft) => draft.chatId === undefined && !holdsSomething(draft) && !hasAsks(draft))
+      const floating = floatingDrafts([store.get(composeAtom), ...keptInOtherWindows(COMPOSE_KEY)])
+      const left = store
+        .get(draftsAtom)
+        .filter((draft) => draft.chatId === undefined && !floating.has(draft.id) && isLeftEmpty(store, draft))
       for (const { id } of left) dropGroup(draftGroupOf(id))
       await store.set(
         applyDraftOpsAtom,
@@ -28,6 +31,3 @@ export function useLaunchSweep(): void {
     if (areAllHere) sweep().catch(captureException)
   }, [areAllHere, dropGroup, store])
 }
-
-const holdsSomething = ({ attached, context, inFolder, sendingTo, words }: Draft): boolean =>
-  sendingTo !== undefined || words.trim() !== '' || [attached, context, inFolder].some((held) => held?.length)

@@ -26,6 +26,7 @@ import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
 import { chatSearchAskedAtom } from '../chat-list/search/search-asked.ts'
 import { CHROME_INSET } from '../chrome-inset.ts'
 import { useWindowCommands } from '../commands/use-window-commands.ts'
+import { ComposeWindows } from '../compose-windows/late-compose.ts'
 import { WindowContext } from '../context.ts'
 import { useKeyboardHome } from '../keyboard-home/use-keyboard-home.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
@@ -144,6 +145,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                 </AppRail>
               }
             />
+            <ComposeWindows />
             <OstrelModals />
             <CommandMenu />
             {menu.drawn}

@@ -4,6 +4,7 @@ import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { late } from '../../late.tsx'
 import { ChatTabsToggle } from '../chat-columns/chat-tabs.tsx'
 import { ChatName } from '../chat-list/name/chat-name.tsx'
+import { PopOutChat, PopOutNewChat } from '../compose-windows/late-compose.ts'
 import { ChatProject } from '../projects/late-projects.ts'
 import { WrittenFolders } from './written-folders.tsx'
 
@@ -13,6 +14,7 @@ const TaskBackgroundProcesses = late(async () => (await import('../../task/task-
 export const ChatHead = ({ chat, group }: { chat?: ChatId; group?: string }) => (
   <header className="flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
     {chat === undefined ? <span className="flex-1" /> : <HeadOfChat chat={chat} />}
+    {chat === undefined ? <PopOutNewChat /> : <PopOutChat chat={chat} />}
     {group !== undefined && <ChatTabsToggle group={group} />}
   </header>
 )

@@ -8,6 +8,7 @@ import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { ChatScreen } from '../../transcript/chat-screen/index.ts'
 import { sentWordsAtom } from '../new-chat/boxes.ts'
+import { viewOfReply } from '../drafts/view-beside.ts'
 import { isForNewChat } from '../new-chat/new-chat-box.ts'
 
 type ChatScreenInPlaceProps = {
@@ -20,11 +21,8 @@ type ChatScreenInPlaceProps = {
 export function ChatScreenInPlace(props: ChatScreenInPlaceProps) {
   const sentPrompt = useAtomValue(sentWordsAtom)[props.chatId]
   useWordsOfBlankChat(props.chatId, sentPrompt !== undefined)
-  return <ChatScreen {...props} sendContext={readView} sentPrompt={sentPrompt} />
+  return <ChatScreen {...props} sendContext={() => viewOfReply(props.chatId)} sentPrompt={sentPrompt} />
 }
-
-/** Nothing can stand beside a chat yet, so nothing is in view with it. */
-const readView = async () => undefined
 
 /** Where the app ended before a chat's first message was written, its words are a draft again: the tab goes back to them. */
 function useWordsOfBlankChat(chatId: ChatId, isStarting: boolean): void {

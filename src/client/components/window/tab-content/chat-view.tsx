@@ -1,11 +1,14 @@
 import { useRouter } from '@tanstack/react-router'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useAtomValue } from 'jotai'
 import type { KeyboardEvent } from 'react'
 import { INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
 import { useElement } from '../../../hooks/use-element.ts'
 import { ChatTabs } from '../chat-columns/chat-tabs.tsx'
+import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
+import { OutPlace } from '../compose-windows/late-compose.ts'
 import { NewChatView } from '../new-chat/new-chat-view.tsx'
 import { ChatHead } from './chat-head.tsx'
 import { ChatScreenInPlace } from './chat-screen-in-place.tsx'
@@ -17,6 +20,8 @@ export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
   const { history } = useRouter()
   const [row, rowRef] = useElement()
   const group = chat ?? (draft === undefined ? undefined : draftGroupOf(draft))
+  const isOut = useAtomValue(composeGroupsAtom).has(group ?? '')
+  if (isOut) return <OutPlace chat={chat} draft={draft} />
   return (
     <div className="flex h-full min-h-0" ref={rowRef}>
       <div className="flex min-w-0 flex-1 flex-col" onKeyDownCapture={leaveEmptyComposer}>

@@ -1,6 +1,7 @@
 import { useAtomValue } from 'jotai'
 import { useEffect, useMemo } from 'react'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
 import { screenMoved } from '../tab-model/group-model.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { groupOfHref } from '../use-window-tabs/group-on-screen.ts'
@@ -23,15 +24,16 @@ export function useGroupTabRouters(tabs: readonly WindowTab[], onMoved: TabMoved
   }, [ids])
 }
 
-/** Those of the groups on which this window's strip stands; the thousands of others wait as they are kept. */
+/** Those of the groups on which this window's strip and its small windows stand; the thousands of others wait as they are kept. */
 export function useWindowGroupRouters(): void {
   const { apply } = useWindowTabActions()
   const { tabs: strip } = useAtomValue(appTabsAtom)
   const { tabs } = useAtomValue(windowTabsAtom)
+  const floating = useAtomValue(composeGroupsAtom)
   const standing = useMemo(() => {
-    const groups = new Set(strip.map(({ pathname }) => groupOfHref(pathname)))
+    const groups = new Set([...strip.map(({ pathname }) => groupOfHref(pathname)), ...floating])
     return tabs.filter(({ group }) => group !== undefined && groups.has(group))
-  }, [strip, tabs])
+  }, [floating, strip, tabs])
   const keep = useMemo((): TabMoved => (id, moved) => apply((state) => screenMoved(state, id, moved)), [apply])
   useGroupTabRouters(standing, keep)
 }

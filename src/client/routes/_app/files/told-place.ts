@@ -14,7 +14,9 @@ export function ToldPlace({ file, folder, rows }: ToldPlaceProps) {
   const picked = usePickedRows(rows)
   const walked = folder === undefined ? undefined : { hostPath: folder, walked: folder }
   const isFolderUp = file === undefined
-  const selected = picked.flatMap(({ hostPath }) => (hostPath === undefined ? [] : [{ path: hostPath }]))
+  const selected = picked.flatMap(({ entry, hostPath }) =>
+    hostPath === undefined ? [] : [{ kind: entry.kind === 'file' ? ('file' as const) : ('folder' as const), path: hostPath }],
+  )
   useTabSurface('view', isFolderUp && folder !== undefined ? { screen: 'files', folder: { display: folder } } : null)
   useTabSurface('walked', (isFolderUp && walked) || null)
   useTabSurface('finder', isFolderUp ? { selected } : null)

@@ -21,6 +21,7 @@ import { chatSearchAskedAtom } from './search-asked.ts'
 const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [
   { id: 'unread', label: 'Unread', filters: { tags: ['unread'] } },
   { id: 'starred', label: 'Starred', filters: { tags: ['starred'] } },
+  { id: 'drafts', label: 'Drafts', filters: { place: 'drafts' } },
   { id: 'archived', label: 'Archived', filters: { place: 'archived' } },
 ]
 const narrowingsOf = ({ place, tags }: ChatFilters) =>

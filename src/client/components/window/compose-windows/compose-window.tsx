@@ -1,0 +1,79 @@
+import { useSetAtom } from 'jotai'
+import { Maximize2, Minus, PenLine, X } from 'lucide-react'
+import { useMemo } from 'react'
+import { flushSync } from 'react-dom'
+import type { Draft } from '../../../../shared/drafts.ts'
+import { draftHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { FileDropRegion } from '../../composer/drop-region.tsx'
+import { titleOfDraft } from '../drafts/draft-title.ts'
+import { useDrafts } from '../drafts/use-drafts.ts'
+import { DraftBox } from '../new-chat/draft-box.tsx'
+import type { DraftPlace } from '../new-chat/draft-place.ts'
+import { becomeChat, becomeDraft, composeAtom, putDown } from './compose-state.ts'
+import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
+
+/** A new chat that is written over the window's screens. */
+export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Standing }) {
+  const setEntries = useSetAtom(composeAtom)
+  const { bringBack, putAway } = useDrafts()
+  const { id } = draft
+  const group = draftGroupOf(id)
+  const place = useMemo(
+    (): DraftPlace => ({
+      // It stays that of its draft, also while that is empty.
+      follow() {},
+      open: (chatId, draftId) => setEntries((entries) => becomeChat(entries, draftId, chatId)),
+      giveBack: (chatId, draftId) => setEntries((entries) => becomeDraft(entries, chatId, draftId)),
+    }),
+    [setEntries],
+  )
+  return (
+    <SmallWindow
+      buttons={
+        <>
+          <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => putDown(entries, id))} />
+          {/* Its last words are written as its box goes. */}
+          <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(group, draftHref(id)))} />
+          <WindowButton icon={X} label="Close" onClick={() => putAway(id)} />
+        </>
+      }
+      group={group}
+      standing={standing}
+      title={titleOfDraft(draft) ?? 'New chat'}
+    >
+      <FileDropRegion className="flex min-h-0 flex-1 flex-col overflow-y-auto py-3">
+        <div className="mt-auto">
+          <DraftBox draftId={id} isUp place={place} tabId={`compose:${id}`} />
+        </div>
+      </FileDropRegion>
+    </SmallWindow>
+  )
+}
+
+type ComposeBarProps = { draft: Draft; onClose: () => void; onOpen: () => void; right: number }
+
+/** A draft that was put down, at the window's foot. */
+export const ComposeBar = ({ draft, onClose, onOpen, right }: ComposeBarProps) => (
+  <div
+    className="pointer-events-auto absolute bottom-0 flex h-9 items-center rounded-t-lg bg-foreground text-background shadow-float-md select-none"
+    data-compose-bar={draft.id}
+    style={{ right, width: BAR_WIDTH }}
+  >
+    <button className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-tl-lg pl-3 text-left text-sm" onClick={onOpen} type="button">
+      <PenLine className="shrink-0" size={14} />
+      <span className="truncate" dir="auto">
+        {titleOfDraft(draft) ?? 'New chat'}
+      </span>
+    </button>
+    <button
+      aria-label="Close draft"
+      className="grid size-9 shrink-0 place-items-center rounded-tr-lg opacity-75 hover:opacity-100"
+      onClick={onClose}
+      type="button"
+    >
+      <X size={14} />
+    </button>
+  </div>
+)
+export const BAR_WIDTH = 224

@@ -1,0 +1,60 @@
+import { useAtom, useAtomValue } from 'jotai'
+import { useContext, useEffect, useSyncExternalStore } from 'react'
+import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
+import { shownTabAtom } from '../draft-context/left-out.ts'
+import { useDrafts } from '../drafts/use-drafts.ts'
+import { ChatWindow } from './chat-window.tsx'
+import { composeAtom, groupOfEntry, raise, type ComposeEntry } from './compose-state.ts'
+import { BAR_WIDTH, ComposeBar, ComposeWindow } from './compose-window.tsx'
+import { layoutCompose } from './layout-compose.ts'
+
+const WIDTH = 432
+const WIDTH_WITH_TABS = 800
+
+/** The small windows along the foot of the window, over its screens. */
+export function ComposeWindows() {
+  const [entries, setEntries] = useAtom(composeAtom)
+  const drafts = useAtomValue(draftsAtom)
+  const areDraftsHere = useAtomValue(areDraftsHereAtom)
+  const shownTab = useAtomValue(shownTabAtom)
+  const { putAway } = useDrafts()
+  const zoom = useContext(AppZoomContext)
+  const width = useWindowWidth() / zoom
+  const draftOf = (id: string) => drafts.find((draft) => draft.id === id)
+  const isThere = (entry: ComposeEntry) => entry.kind === 'chat' || draftOf(entry.draftId) !== undefined
+  const hasGone = areDraftsHere && !entries.every(isThere)
+  useEffect(() => {
+    if (hasGone) setEntries((now) => now.filter(isThere))
+  })
+  if (!entries.length) return null
+
+  const widthOf = (entry: ComposeEntry) => {
+    if (entry.kind === 'draft' && entry.isDown) return BAR_WIDTH
+    return shownTab(groupOfEntry(entry)) ? WIDTH_WITH_TABS : WIDTH
+  }
+  const placed = layoutCompose(
+    entries.filter(isThere).map((entry) => ({ entry, group: groupOfEntry(entry), width: widthOf(entry) })),
+    width,
+    zoom,
+  )
+  return (
+    <div className="pointer-events-none absolute inset-0 z-30">
+      {placed.map(({ entry, group, right, width: wide }) => {
+        const standing = { right, width: wide }
+        if (entry.kind === 'chat') return <ChatWindow chatId={entry.chatId} key={group} standing={standing} />
+        const draft = draftOf(entry.draftId)
+        if (!draft) return null
+        if (!entry.isDown) return <ComposeWindow draft={draft} key={group} standing={standing} />
+        const open = () => setEntries((now) => raise(now, { kind: 'draft', draftId: draft.id }))
+        return <ComposeBar draft={draft} key={group} onClose={() => putAway(draft.id)} onOpen={open} right={right} />
+      })}
+    </div>
+  )
+}
+
+function subscribe(onChange: () => void) {
+  addEventListener('resize', onChange)
+  return () => removeEventListener('resize', onChange)
+}
+const useWindowWidth = () => useSyncExternalStore(subscribe, () => innerWidth)

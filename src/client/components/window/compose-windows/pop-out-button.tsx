@@ -1,0 +1,53 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useStore } from 'jotai'
+import { PictureInPicture2 } from 'lucide-react'
+import { chatHref, draftHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { useTabId } from '../../../hooks/active-tab.ts'
+import { Button } from '../../ui/button.tsx'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
+import { useDrafts } from '../drafts/use-drafts.ts'
+import { newChatBoxesAtom } from '../new-chat/boxes.ts'
+
+/** Takes a conversation into a small window over the others, and back. */
+export const PopOutButton = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
+  <ToolbarTooltip label={isOut ? 'Bring back' : 'Pop out'}>
+    <Button aria-pressed={isOut} onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">
+      <PictureInPicture2 size={16} />
+    </Button>
+  </ToolbarTooltip>
+)
+
+export function PopOutChat({ chat }: { chat: ChatId }) {
+  const { popOutChat } = useDrafts()
+  return <PopOutButton isOut={false} onToggle={() => popOutChat(chat)} />
+}
+
+/** The same for what is written in a tab's new chat. */
+export function PopOutNewChat() {
+  const tabId = useTabId() ?? ''
+  const store = useStore()
+  const { newDraft, popOutDraft } = useDrafts()
+  const popOut = () => {
+    const { draftId, projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
+    if (draftId) popOutDraft(draftId)
+    else newDraft({ projectId })
+  }
+  return <PopOutButton isOut={false} onToggle={popOut} />
+}
+
+type OutPlaceProps = { chat?: ChatId; draft?: string }
+
+/** Stands in the place of a conversation that is in a small window. */
+export function OutPlace({ chat, draft = '' }: OutPlaceProps) {
+  const { bringBack } = useDrafts()
+  const [group, href] = chat === undefined ? [draftGroupOf(draft), draftHref(draft)] : [chat, chatHref(chat)]
+  return (
+    <div className="grid h-full place-content-center justify-items-center gap-3 text-base text-soft-foreground">
+      This chat is in a small window.
+      <Button onClick={() => bringBack(group, href)} type="button">
+        Bring back
+      </Button>
+    </div>
+  )
+}

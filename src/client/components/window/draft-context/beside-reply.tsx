@@ -1,0 +1,51 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useAtomValue, useSetAtom } from 'jotai'
+import { useState } from 'react'
+import type { DraftPath } from '../../../../shared/drafts.ts'
+import { draftsAtom } from '../../../atoms/drafts.ts'
+import { useIsFloating } from '../compose-windows/floating.ts'
+import { itemOfTab } from './context-item.ts'
+import { ContextChips } from './context-chips.tsx'
+import { lineKeyOf } from './context-lines.ts'
+import { chatSuggestionOf } from './draft-context.ts'
+import { finderOfAtom, useTabInView } from './in-view.ts'
+import { isLeftOut, leftOutAtom, setLeftOutAtom, shownTabAtom } from './left-out.ts'
+
+type BesideReplyProps = {
+  chatId: ChatId
+  /** What is attached to the reply. */
+  attached: readonly DraftPath[]
+  onAttach: (items: readonly DraftPath[]) => void
+}
+
+/** Over a reply box: the tab beside the chat, which goes with the reply unless it is left out, and what a small window floats over. */
+export function BesideReply({ attached, chatId, onAttach }: BesideReplyProps) {
+  const finderOf = useAtomValue(finderOfAtom)
+  const tab = useAtomValue(shownTabAtom)(chatId)
+  const leftOut = useAtomValue(leftOutAtom)[chatId]
+  const setLeftOut = useSetAtom(setLeftOutAtom)
+  const sent = useSentAlong(chatId)
+  const inView = useTabInView()
+  const isFloating = useIsFloating()
+
+  const held = new Set([...attached.map(lineKeyOf), ...sent])
+  const beside = tab && itemOfTab(tab, { finderOf, group: chatId, held: new Set(attached.map(lineKeyOf)) })
+  const isOut = beside !== undefined && isLeftOut(leftOut, beside.tab)
+  const behind = isFloating ? chatSuggestionOf({ chat: chatId, finderOf, held, inView }) : undefined
+  const leave = (isNowOut: boolean) => beside && setLeftOut({ group: chatId, isOut: isNowOut, tab: beside.tab })
+  const offered = isOut
+    ? { item: beside, onTake: () => leave(false) }
+    : behind?.items && { item: behind, onTake: () => onAttach(behind.items ?? []) }
+  if (!beside && !offered) return null
+  return <ContextChips items={beside && !isOut ? [beside] : []} offered={offered} onLeaveOut={() => leave(true)} />
+}
+
+/** What went with the chat's replies while the caller was drawn: it is not offered again. */
+function useSentAlong(chatId: ChatId): readonly string[] {
+  const drafts = useAtomValue(draftsAtom)
+  const [sent, setSent] = useState<readonly string[]>([])
+  const leaving = drafts.flatMap((draft) => (draft.sendingTo === chatId ? (draft.attached ?? []).map(lineKeyOf) : []))
+  const added = leaving.filter((key) => !sent.includes(key))
+  if (added.length) setSent([...sent, ...added])
+  return sent
+}

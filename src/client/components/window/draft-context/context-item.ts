@@ -1,0 +1,88 @@
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { DraftContext, DraftPath } from '../../../../shared/drafts.ts'
+import { joinHostPath } from '../../../../shared/host-path.ts'
+import { chatOfHref, matchScreen } from '../../../../shared/screen-routes.ts'
+import { isSiteGroup } from '../../../../shared/tab-groups.ts'
+import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { isFreshTab, isHomeTab, keyOf, type WindowTab } from '../tab-model/window-tab.ts'
+import { lineKeyOf, pathKeyOf } from './context-lines.ts'
+
+/** What one chip beside a message stands for. Files and folders by their path alone are the composer's own attachments. */
+export type ContextItem = TabItem | { kind: 'chat'; chat: ChatId; key: string }
+export type TabItem = {
+  kind: 'tab'
+  tab: WindowTab
+  /** It stands among the tabs of the message itself. */
+  owned: boolean
+  /** The files and folders that the tab points at; absent for a page of the web or a screen of the app. */
+  items?: readonly DraftPath[]
+  key: string
+}
+
+/** What a tab on Files says of itself: the folder it shows, and what is selected there. */
+export type Finder = { folder?: string; selected: readonly DraftPath[] }
+export type FinderOf = (tab: WindowTab) => Finder | undefined
+/** The keys of what goes with the message already. */
+export type HeldKeys = ReadonlySet<string>
+export const NOTHING_HELD: HeldKeys = new Set()
+
+/** The files and folders that a tab shows, without those that are held; nothing for a tab that shows none by its nature. */
+export function includedItemsOf(tab: WindowTab, finder?: Finder, held = NOTHING_HELD, homeDir = api?.homeDir): DraftPath[] | undefined {
+  return shownPathsOf(tab, finder, homeDir)?.filter((item) => !held.has(lineKeyOf(item)))
+}
+
+function shownPathsOf(tab: WindowTab, finder: Finder | undefined, homeDir: string | undefined): DraftPath[] | undefined {
+  if (tab.kind === 'page') {
+    const path = tab.url === undefined ? undefined : hostPathOfFileUrl(tab.url)
+    return path === undefined ? undefined : [{ kind: 'file', path }]
+  }
+  const screen = matchScreen(tab.href)
+  if (screen.kind !== 'computer') return undefined
+  if (screen.file !== undefined) return [{ kind: 'file', path: expandHomePath(screen.version ?? screen.file, homeDir) }]
+  if (finder?.selected.length) return Array.from(finder.selected)
+  const folder = finder?.folder ?? joinHostPath(expandHomePath(screen.root, homeDir), screen.path)
+  // "Recents" and the computer itself are no folders that could go along.
+  return /^(?:\/|[a-z]:|\\\\)/i.test(folder) ? [{ kind: 'folder', path: folder }] : []
+}
+
+/** What a tab is as a chip of a group's next message; nothing for one that is another chat's, or shows nothing to take along. */
+export function itemOfTab(
+  tab: WindowTab,
+  { finderOf, group, held, key = keyOf(tab) }: { finderOf: FinderOf; group: string; held?: HeldKeys; key?: string },
+): TabItem | undefined {
+  const owned = tab.group === group
+  const isAnothers = !owned && ((tab.group !== undefined && !isSiteGroup(tab.group)) || (tab.kind === 'screen' && isChat(tab.href)))
+  const isStart: boolean = isFreshTab(tab) || isHomeTab(tab)
+  if (isAnothers || isStart) return undefined
+  const items = includedItemsOf(tab, finderOf(tab), held)
+  if (items) return items.length ? { kind: 'tab', tab, owned, items, key } : undefined
+  return owned || tab.kind === 'page' || tesselwickUrlOf(tab.href) !== undefined ? { kind: 'tab', tab, owned, key } : undefined
+}
+
+const isChat = (href: string) => chatOfHref(href) !== undefined || matchScreen(href).kind === 'chatOfSession'
+
+/** The lines by which a draft's file names what a chip stands for. */
+export function linesOfItem(item: ContextItem): DraftContext[] {
+  if (item.kind === 'chat') return [{ kind: 'chat', chat: item.chat }]
+  const { items, tab } = item
+  if (items) return Array.from(items)
+  const url = tab.kind === 'page' ? tab.url : tesselwickUrlOf(tab.href)
+  return url === undefined ? [] : [{ kind: 'link', url }]
+}
+
+/** The one thing that a tab shows, by which two tabs on it are told to be the same. */
+export function targetKeyOf(tab: WindowTab, homeDir = api?.homeDir): string {
+  if (tab.kind === 'screen') return tabIdentityOf(tab.href, homeDir) ?? tab.href
+  const path = tab.url === undefined ? undefined : hostPathOfFileUrl(tab.url)
+  return path === undefined ? lineKeyOf({ kind: 'link', url: tab.url ?? tab.id }) : pathKeyOf(path)
+}
+
+/** Tells whether tabs show a path, by where they stand: what is selected there changes with every press. */
+export function isInTabOf(tabs: readonly WindowTab[]): (path: string) => boolean {
+  const shown = new Set(tabs.flatMap((tab) => (includedItemsOf(tab) ?? []).map(lineKeyOf)))
+  return (path) => shown.has(pathKeyOf(path))
+}

@@ -1,0 +1,83 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { expect, test } from 'vitest'
+import { fileHref, folderHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import type { ScreenTab } from '../tab-model/window-tab.ts'
+import { contextFollowingBand } from './band-lines.ts'
+import type { Finder } from './context-item.ts'
+import { linesOfItem } from './context-item.ts'
+import { chatSuggestionOf, draftContextItems, draftSuggestionOf, type DraftInWindow } from './draft-context.ts'
+import { drawnChipsOf } from './drawn-chips.ts'
+
+const GROUP = 'draft:one'
+const CHAT = '2026-10-14-plans-x1' as ChatId
+const tab = (id: string, href: string, group: string | undefined = GROUP): ScreenTab => ({
+  id,
+  kind: 'screen',
+  href,
+  ...(group && { group }),
+})
+const finders: Record<string, Finder> = {
+  picking: { folder: '/docs', selected: [{ kind: 'file', path: '/docs/a.md' }] },
+  looking: { folder: '/docs/', selected: [] },
+}
+const given = (band: ScreenTab[], draft: DraftInWindow['draft'] = {}): DraftInWindow => ({
+  allTabs: band,
+  band,
+  draft,
+  finderOf: ({ id }) => finders[id],
+  group: GROUP,
+})
+const keysOf = (shown: DraftInWindow) => draftContextItems(shown).map((item) => (item.kind === 'tab' ? item.tab.id : item.key))
+
+test('each thing that goes with a draft has one chip, however many name it', () => {
+  const twice = [tab('one', folderHref('/docs')), tab('other', folderHref('/docs/')), tab('plan', fileHref('/plan.md'))]
+  expect(keysOf(given(twice))).toEqual(['one', 'plan'])
+  expect(keysOf(given(twice, { attached: [{ kind: 'file', path: '/plan.md' }] }))).toEqual(['one'])
+  const context = [
+    { kind: 'folder' as const, path: '/docs' },
+    { kind: 'chat' as const, chat: CHAT },
+    { kind: 'chat' as const, chat: CHAT },
+    { kind: 'link' as const, url: 'https://a.example' },
+  ]
+  expect(keysOf(given([twice[0]], { context }))).toEqual(['one', `chat:${CHAT}`, 'link:https://a.example/'])
+  expect(keysOf(given([tab('start', NEW_TAB_HREF)]))).toEqual([])
+})
+
+test('what the window shows is offered until the draft has it, and never another chat’s', () => {
+  const offered = (id: string, href: string, draft: DraftInWindow['draft'] = {}, group?: string) => {
+    const item = draftSuggestionOf({ ...given([], draft), inView: { id, kind: 'screen', href, ...(group && { group }) } })
+    return item && linesOfItem(item)
+  }
+  expect(offered('looking', folderHref('/docs'))).toEqual([{ kind: 'folder', path: '/docs/' }])
+  expect(offered('looking', folderHref('/docs'), { context: [{ kind: 'folder', path: '/docs' }] })).toBeUndefined()
+  expect(offered('picking', folderHref('/docs'))).toEqual([{ kind: 'file', path: '/docs/a.md' }])
+  expect(offered('file', fileHref('/a.md'), {}, CHAT)).toBeUndefined()
+  for (const href of [`/chats/${CHAT}`, '/chats', NEW_TAB_HREF, '/files?root=recents%3A']) expect(offered('up', href)).toBeUndefined()
+  const behind = (held: string[]) =>
+    chatSuggestionOf({ chat: CHAT, finderOf: () => undefined, held: new Set(held), inView: tab('up', fileHref('/a.md'), '') })
+  expect(behind([])?.items).toEqual([{ kind: 'file', path: '/a.md' }])
+  expect(behind(['file:/a.md'])).toBeUndefined()
+})
+
+test('a draft’s file follows its tabs, and keeps what none of them ever showed', () => {
+  const [a, b] = [
+    { kind: 'file' as const, path: '/a' },
+    { kind: 'file' as const, path: '/b' },
+  ]
+  const chat = { kind: 'chat' as const, chat: CHAT }
+  const seen = new Map([['one', ['file:/a']]])
+  expect(contextFollowingBand([chat], new Map([['one', [a]]]), new Map())).toEqual([chat, a])
+  expect(contextFollowingBand([chat, a], new Map([['one', [b]]]), seen)).toEqual([chat, b])
+  expect(contextFollowingBand([chat, a], new Map(), seen)).toEqual([chat])
+  expect(contextFollowingBand([chat, a], new Map([['two', [a]]]), seen)).toBeUndefined()
+  // It is on its way from one page to the next.
+  expect(contextFollowingBand([chat, a], new Map([['one', []]]), seen)).toBeUndefined()
+})
+
+test('a chip whose thing opens in a tab stays where it stands', () => {
+  const url = 'https://a.example'
+  const named = draftContextItems(given([], { context: [{ kind: 'link', url }] }))
+  const drawn = drawnChipsOf(named, [])
+  const opened = drawnChipsOf([{ kind: 'tab', key: 'new', owned: true, tab: { id: 'new', kind: 'page', group: GROUP, url } }], drawn)
+  expect(opened.map(({ key }) => key)).toEqual(drawn.map(({ key }) => key))
+})

@@ -1,0 +1,18 @@
+import { Folder, Globe } from 'lucide-react'
+import type { DraftPath } from '../../../../shared/drafts.ts'
+import { nameOfPath } from '../../../../shared/host-path.ts'
+import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import type { WindowTab } from '../tab-model/window-tab.ts'
+import { includedItemsOf } from './context-item.ts'
+
+/** A file's type, or a folder. */
+export const ItemMark = ({ item: { kind, path } }: { item: DraftPath }) =>
+  kind === 'folder' ? <Folder className="shrink-0 text-muted-foreground" size={16} /> : <FileTypeIcon fileName={nameOfPath(path)} />
+
+/** What a tab holds, by its mark. */
+export function HeldMark({ tab }: { tab: WindowTab }) {
+  const [item] = includedItemsOf(tab) ?? []
+  if (item) return <ItemMark item={item} />
+  return tab.kind === 'page' ? <Globe className="shrink-0" size={16} /> : screenPresentation(tab.href).icon
+}

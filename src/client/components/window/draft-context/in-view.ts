@@ -1,0 +1,53 @@
+import { atom, useAtomValue } from 'jotai'
+import { isSiteGroup } from '../../../../shared/tab-groups.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { paneOpenByGroupAtom } from '../openers/group-panes.ts'
+import { selectedTabIn } from '../tab-model/group-model.ts'
+import type { WindowTab } from '../tab-model/window-tab.ts'
+import { tabSurfaceAtom, type TabSurface } from '../tab-surface.ts'
+import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import type { Finder, FinderOf } from './context-item.ts'
+
+type Shown = {
+  /** The strip's tab that is up. */
+  strip: { id: string; pathname: string } | undefined
+  group: string | undefined
+  /** The tab that is up beside what the strip's tab shows. */
+  beside: WindowTab | undefined
+  isBesideShown: boolean
+}
+
+/** What the person looks at: the tab beside a chat where it is out, else what the strip's own tab shows. */
+export function tabInView({ beside, group, isBesideShown, strip }: Shown): WindowTab | undefined {
+  if (!strip) return undefined
+  const isSite = group !== undefined && isSiteGroup(group)
+  return beside && (isBesideShown || isSite) ? beside : { id: strip.id, kind: 'screen', href: strip.pathname }
+}
+
+const tabInViewAtom = atom((get) => {
+  const { selectedId, tabs } = get(appTabsAtom)
+  const group = get(groupOnScreenAtom)
+  return tabInView({
+    beside: group === undefined ? undefined : selectedTabIn(get(windowTabsAtom), group),
+    group,
+    isBesideShown: group !== undefined && get(paneOpenByGroupAtom)[group] === true,
+    strip: tabs.find(({ id }) => id === selectedId),
+  })
+})
+
+/** What the window shows under its small windows; nothing while no tab is up. */
+export const useTabInView = (): WindowTab | undefined => useAtomValue(tabInViewAtom)
+
+/** What the tabs on Files say of their selection. */
+export const finderOfAtom = atom((get): FinderOf => {
+  const surfaces = get(tabSurfaceAtom)
+  return ({ id }) => finderIn(surfaces[id])
+})
+
+function finderIn(surface: TabSurface | undefined): Finder | undefined {
+  if (!surface?.finder) return undefined
+  const folder = surface.walked?.hostPath
+  const selected = surface.finder.selected.map(({ kind = 'file', path }) => ({ kind, path }))
+  return { selected, ...(folder !== undefined && { folder }) }
+}

@@ -1,0 +1,92 @@
+import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
+import type { SentChip, ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { DraftPath } from '../../../../shared/drafts.ts'
+import { draftOfGroup } from '../../../../shared/tab-groups.ts'
+import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
+import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import { includedItemsOf, type ContextItem, type FinderOf } from '../draft-context/context-item.ts'
+import { pathKeyOf } from '../draft-context/context-lines.ts'
+import { heldChipOf } from '../draft-context/held-chip.ts'
+import { isFreshTab, isHomeTab, type PageTab, type WindowTab } from '../tab-model/window-tab.ts'
+
+type SeenPage = NonNullable<ViewContext['page']>
+
+/** What a window knows as a message leaves it. */
+export type ContextSources = {
+  tabs: readonly WindowTab[]
+  finderOf: FinderOf
+  /** By id; absent while the list of chats has not come. */
+  chatTitles?: ReadonlyMap<string, string>
+  names?: ScreenNames
+  /** What a screen says of itself. */
+  toldBy?: (tab: WindowTab) => ViewContext | undefined
+  /** The words of a page, where the window holds its live one. */
+  readPage?: (tab: PageTab, owned: boolean) => Promise<SeenPage | undefined>
+}
+export type ContextReaders = ReturnType<typeof contextReaders>
+
+/** Makes of what stands beside a message what goes with it: for the agent what was in view, for the transcript the chips. */
+export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tabs, toldBy }: ContextSources) {
+  const isThere = (chat: string) => !chatTitles || chatTitles.has(chat)
+
+  async function tabContext(tab: WindowTab, owned: boolean): Promise<ViewContext | undefined> {
+    const [shown] = includedItemsOf(tab, finderOf(tab) && { ...finderOf(tab), selected: [] }) ?? []
+    const url = tab.kind === 'page' ? (tab.url ?? 'about:blank') : tab.href
+    if (shown?.kind === 'file') return { screen: 'file', file: { path: shown.path }, url }
+    if (shown) return { screen: 'computer', folder: { display: shown.path, selected: [] }, url }
+    if (tab.kind === 'screen') {
+      const told = toldBy?.(tab)
+      return told && told.screen !== 'home' ? { ...told, url } : undefined
+    }
+    const page = await readPage?.(tab, owned)
+    return { screen: 'browser', page: page ?? { title: tab.title ?? '', url }, url }
+  }
+
+  function sentChipOf(item: ContextItem): SentChip {
+    if (item.kind === 'chat') return { kind: 'chat', id: item.chat, title: chatTitles?.get(item.chat) ?? 'Chat' }
+    return heldChipOf(item, names)
+  }
+
+  const named = (tab: WindowTab) => {
+    const [path] = includedItemsOf(tab) ?? []
+    return tab.kind === 'page'
+      ? { title: tab.title || 'Page', at: tab.url ?? 'about:blank', id: tab.id }
+      : { title: screenPresentation(tab.href, names).title, at: path?.path ?? tesselwickUrlOf(tab.href) ?? tab.href }
+  }
+
+  /** What goes with the next message of a group: its chips, in their order, and its tabs but for those that were left out. */
+  async function contextOf(
+    group: string,
+    items: readonly ContextItem[],
+    isLeftOut: (tab: WindowTab) => boolean = () => false,
+  ): Promise<ViewContext | undefined> {
+    const own = tabs.filter((tab) => tab.group === group && !isFreshTab(tab) && !isHomeTab(tab) && !isLeftOut(tab))
+    const isReply = draftOfGroup(group) === undefined
+    const chosen = new Map<string, DraftPath>()
+    const beside: WindowTab[] = []
+    let shown: ViewContext | undefined
+    let chat: ViewContext['chat']
+    for (const item of items) {
+      if (item.kind === 'chat') {
+        if (isThere(item.chat)) chat ??= { id: item.chat, title: chatTitles?.get(item.chat) ?? 'a chat' }
+        continue
+      }
+      const isPicked = (finderOf(item.tab)?.selected.length ?? 0) > 0
+      if (shown || isPicked) for (const each of item.items ?? []) chosen.set(pathKeyOf(each.path), each)
+      if (!shown) shown = await tabContext(item.tab, item.owned)
+      else if (!item.items && !item.owned) beside.push(item.tab)
+    }
+    if (!shown && !chat && !chosen.size && !own.length) return undefined
+    if (isReply && shown?.app) shown = { ...shown, app: { ...shown.app, reading: undefined } }
+    const attached = items.filter((item) => (item.kind === 'chat' ? isThere(item.chat) : !isReply || !item.owned)).map(sentChipOf)
+    return {
+      ...(shown ?? { screen: chat ? 'chat' : isReply ? 'conversation' : 'home' }),
+      ...(attached.length > 0 && { attached }),
+      ...(chat && { chat }),
+      ...(chosen.size > 0 && { chosen: Array.from(chosen.values()) }),
+      tabs: [...own, ...beside].map(named),
+    }
+  }
+
+  return { contextOf, sentChipOf, tabContext }
+}

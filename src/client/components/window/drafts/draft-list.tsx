@@ -1,0 +1,150 @@
+import { useQuery } from '@tanstack/react-query'
+import { useAtomValue, useStore } from 'jotai'
+import { Trash2 } from 'lucide-react'
+import { useState, type KeyboardEvent } from 'react'
+import type { Draft } from '../../../../shared/drafts.ts'
+import { chatHref, draftHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { cn } from '../../../lib/cn.ts'
+import { CLOCK_TIME } from '../../../lib/format-time.ts'
+import { useProject } from '../../../lib/projects/projects-query.ts'
+import { IconButton } from '../../icon-button.tsx'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { dayHeading, startOfDay } from '../chat-list/day-heading.ts'
+import { emptyLineFor, type ChatFilters } from '../chat-list/filters.ts'
+import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
+import { Marked } from '../chat-list/search/marked.tsx'
+import { foldCase, wordsOf } from '../chat-list/search/word-ranges.ts'
+import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
+import { RowProject } from '../projects/late-projects.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { useNow } from '../use-now.ts'
+import { DraftMarks } from './draft-marks.tsx'
+import { linesOfDraft, nameOfDraft } from './draft-title.ts'
+import { isLeftEmpty } from './holds-something.ts'
+import { discardedAtom, useDrafts } from './use-drafts.ts'
+
+/** Every message that was begun and not sent, the latest change first. */
+export function DraftList({ filters: { project, search } }: { filters: ChatFilters }) {
+  const store = useStore()
+  const drafts = useAtomValue(draftsAtom)
+  const areAllHere = useAtomValue(areDraftsHereAtom)
+  const discarded = useAtomValue(discardedAtom)
+  // What a draft holds is asked of these as well.
+  useAtomValue(windowTabsAtom)
+  useAtomValue(stagedAsksAtom)
+  const [reached, setReached] = useState<string>()
+  const words = wordsOf(search)
+  const listed = drafts
+    .filter((draft) => !discarded.has(draft.id) && draft.sendingTo === undefined && !isLeftEmpty(store, draft))
+    .filter((draft) => project === undefined || draft.projectId === project)
+    .filter((draft) => words.every((word) => foldCase(draft.words).includes(word)))
+    .toSorted((one, other) => other.updatedAt - one.updatedAt)
+  const first = listed.some(({ id }) => id === reached) ? reached : listed.at(0)?.id
+
+  if (!listed.length) {
+    const empty = emptyLineFor({ place: 'drafts', search, tags: [] }, 0)
+    return areAllHere && <p className="px-4.5 py-6 text-sm text-balance wrap-anywhere text-muted-foreground">{empty}</p>
+  }
+  return (
+    <ul
+      aria-label="Drafts"
+      className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-2 pt-1.5 pb-2"
+      data-chat-list=""
+      onKeyDown={stepByArrows}
+    >
+      {listed.map((draft) => (
+        <DraftRow draft={draft} isReached={draft.id === first} key={draft.id} onReach={() => setReached(draft.id)} search={search} />
+      ))}
+    </ul>
+  )
+}
+
+function stepByArrows(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (step === undefined || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+  const rows = Array.from(event.currentTarget.querySelectorAll<HTMLElement>('[data-entry]'))
+  const at = rows.findIndex((row) => row.parentElement?.contains(event.target as Node))
+  event.preventDefault()
+  rows[at + step]?.focus()
+}
+
+type DraftRowProps = { draft: Draft; isReached: boolean; onReach: () => void; search: string }
+
+function DraftRow({ draft, isReached, onReach, search }: DraftRowProps) {
+  const { discard, popOutDraft } = useDrafts()
+  const { showOrNavigate } = useStripActions()
+  const comments = useAtomValue(stagedAsksAtom).filter((ask) => isFor(ask, { kind: 'draft', draftId: draft.id })).length
+  const isOut = useAtomValue(composeGroupsAtom).has(draftGroupOf(draft.id))
+  const { selectedId, tabs } = useAtomValue(appTabsAtom)
+  const href = draft.chatId === undefined ? draftHref(draft.id) : chatHref(draft.chatId)
+  const isOpen = draft.chatId === undefined && tabs.find(({ id }) => id === selectedId)?.pathname === href
+  const name = nameOfDraft(draft, comments)
+  const open = () => {
+    if (isOut) return popOutDraft(draft.id)
+    showOrNavigate(href)
+    focusComposerWhenDrawn()
+  }
+  return (
+    <li className={cn('group/row relative rounded-md', isOpen ? 'bg-background shadow-xs-soft' : 'hover:bg-accent')} onFocus={onReach}>
+      <button
+        aria-current={isOpen ? 'page' : undefined}
+        className="flex w-full flex-col gap-0.5 rounded-md py-2 pr-2.5 pl-4.5 text-left -outline-offset-3"
+        data-entry=""
+        onClick={open}
+        tabIndex={isReached ? 0 : -1}
+        type="button"
+      >
+        <span className="flex w-full items-center gap-1.5">
+          {draft.projectId !== undefined && <RowProject project={draft.projectId} />}
+          <span className="min-w-0 flex-1 truncate text-sm font-medium" dir="auto">
+            <Marked search={search} text={name} />
+          </span>
+          <ChangedAt at={draft.updatedAt} />
+        </span>
+        <span className="flex h-4 w-full items-center gap-2 text-xs text-muted-foreground">
+          <DraftMarks draft={draft} />
+          <span className="min-w-0 flex-1 truncate" dir="auto">
+            <DraftPeek draft={draft} search={search} />
+          </span>
+        </span>
+      </button>
+      <IconButton
+        className="absolute top-1.25 right-1.5 size-6 p-0 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100"
+        icon={Trash2}
+        onClick={() => discard(draft.id)}
+        tabIndex={isReached ? 0 : -1}
+        tooltip="Discard"
+      />
+    </li>
+  )
+}
+
+/** Where it goes, and how it goes on. */
+function DraftPeek({ draft, search }: { draft: Draft; search: string }) {
+  const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === draft.chatId)?.title })
+  const project = useProject(draft.projectId)
+  const rest = linesOfDraft(draft).slice(1).join(' ')
+  const where = draft.chatId !== undefined ? `Reply in ${chat ?? 'a chat'}` : project?.name
+  return (
+    <>
+      {where !== undefined && <span className="text-soft-foreground">{where}</span>}
+      {where !== undefined && rest !== '' && ' · '}
+      <Marked search={search} text={rest} />
+    </>
+  )
+}
+
+function ChangedAt({ at }: { at: number }) {
+  const now = useNow()
+  const isToday = startOfDay(new Date(at)).getTime() === startOfDay(now).getTime()
+  return (
+    <span className="min-w-5 text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible">
+      {isToday ? CLOCK_TIME.format(at) : dayHeading(at, now)}
+    </span>
+  )
+}

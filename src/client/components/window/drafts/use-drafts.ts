@@ -1,0 +1,157 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { atom, useStore, type createStore } from 'jotai'
+import { useMemo } from 'react'
+import { ulid } from 'ulid'
+import type { Draft, DraftContext } from '../../../../shared/drafts.ts'
+import { chatHref, draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { applyDraftOpsAtom, draftsAtom, removeDraftAtom } from '../../../atoms/drafts.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import type { AppTabs } from '../app-tabs/app-tabs.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { chatFiltersAtom, NO_FILTERS } from '../chat-list/filters.ts'
+import { composeAtom, groupOfEntry, raise, remove } from '../compose-windows/compose-state.ts'
+import { draftSnapshotsAtom } from '../new-chat/boxes.ts'
+import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
+import { tabsIn } from '../tab-model/group-model.ts'
+import { isHomeTab } from '../tab-model/window-tab.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+import { isLeftEmpty } from './holds-something.ts'
+
+/** Drafts that go once nobody can take it back any more. */
+export const discardedAtom = atom<ReadonlySet<string>>(new Set<string>())
+
+type Services = { store: ReturnType<typeof createStore>; strip: AppTabs; windowTabs: WindowTabs }
+export type DraftActions = ReturnType<typeof createDraftActions>
+
+/** What a window does with messages that are not sent yet. */
+export function createDraftActions({ store, strip, windowTabs }: Services) {
+  const draftOf = (id: string) => store.get(draftsAtom).find((draft) => draft.id === id)
+  const closeWindow = (group: string) => store.set(composeAtom, (entries) => remove(entries, group))
+  const isOut = (group: string) => store.get(composeAtom).some((entry) => groupOfEntry(entry) === group)
+  /** The strip's tab goes elsewhere where it stands at an address; answers whether it did. */
+  const leave = (href: string): boolean => {
+    const { selectedId, tabs } = store.get(appTabsAtom)
+    const up = tabs.find(({ id }) => id === selectedId)
+    const isUp = up !== undefined && sameHref(up.pathname, href)
+    if (isUp) strip.navigate(INBOX_HREF, { replace: true })
+    return isUp
+  }
+
+  function popOutDraft(draftId: string): void {
+    leave(draftHref(draftId))
+    store.set(composeAtom, (entries) => raise(entries, { kind: 'draft', draftId }))
+  }
+
+  /** Deletes a draft, with its tabs and all that waits to go with it. */
+  function deleteDraft(id: string): Promise<void> {
+    const group = draftGroupOf(id)
+    closeWindow(group)
+    windowTabs.dropGroup(group)
+    store.set(draftSnapshotsAtom, ({ [id]: _gone, ...others }) => others)
+    store.set(stagedAsksAtom, (asks) => {
+      const kept = asks.filter((ask) => !isFor(ask, { kind: 'draft', draftId: id }))
+      return kept.length === asks.length ? asks : kept
+    })
+    return store.set(removeDraftAtom, id)
+  }
+
+  return {
+    deleteDraft,
+    popOutDraft,
+    popOutChat(chatId: ChatId): void {
+      leave(chatHref(chatId))
+      store.set(composeAtom, (entries) => raise(entries, { kind: 'chat', chatId }))
+    },
+    /** Takes what stands in a small window back into the window's own place. */
+    bringBack(group: string, href: string): void {
+      closeWindow(group)
+      strip.showOrNavigate(href)
+    },
+    /** A new draft, in a small window of its own unless it is to be shown elsewhere. */
+    newDraft({
+      context = [],
+      projectId,
+      show = popOutDraft,
+      words = '',
+    }: { context?: readonly DraftContext[]; projectId?: string; show?: (id: string) => void; words?: string } = {}): string {
+      const [id, now] = [ulid(), Date.now()]
+      const draft: Draft = {
+        id,
+        words,
+        createdAt: now,
+        updatedAt: now,
+        ...(projectId !== undefined && { projectId, projectSource: 'chosen' }),
+        ...(context.length > 0 && { context: Array.from(context) }),
+      }
+      const kept = store.set(applyDraftOpsAtom, [{ type: 'create', draft }])
+      kept.catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
+      show(id)
+      return id
+    },
+    /** Closes a draft's small window. Its words stay among the drafts, where there are any. */
+    putAway(id: string): void {
+      const draft = draftOf(id)
+      if (!draft || isLeftEmpty(store, draft)) return void deleteDraft(id).catch(captureException)
+      closeWindow(draftGroupOf(id))
+      toast('Your draft is saved in Drafts', {
+        action: { label: 'View', onClick: () => store.set(chatFiltersAtom, { ...NO_FILTERS, place: 'drafts' }) },
+      })
+    },
+    /** Deletes a draft as soon as nobody can take that back any more. */
+    discard(id: string): void {
+      if (store.get(discardedAtom).has(id)) return
+      const group = draftGroupOf(id)
+      const wasOut = isOut(group)
+      const wasUp = leave(draftHref(id))
+      closeWindow(group)
+      store.set(discardedAtom, (ids) => new Set([...ids, id]))
+      const settled = Promise.withResolvers<void>()
+      let isSettled = false
+      const settle = (isKept: boolean) => {
+        if (isSettled) return settled.promise
+        isSettled = true
+        const deleted = isKept ? Promise.resolve() : deleteDraft(id).catch(captureException)
+        void deleted.then(() => {
+          store.set(discardedAtom, (ids) => new Set([...ids].filter((each) => each !== id)))
+          stopWaiting?.()
+          settled.resolve()
+        })
+        if (isKept && wasOut) popOutDraft(id)
+        if (isKept && wasUp) strip.navigate(draftHref(id))
+        return settled.promise
+      }
+      const stopWaiting = api?.onLeaving(() => settle(false))
+      toast('Your draft was discarded', {
+        action: { label: 'Undo', onClick: () => void settle(true) },
+        onAutoClose: () => void settle(false),
+        onDismiss: () => void settle(false),
+      })
+    },
+    /** The draft's tabs become its chat's. Answers how to give them back. */
+    handOverTabs(draftId: string, chatId: ChatId): () => void {
+      const group = draftGroupOf(draftId)
+      const tabs = tabsIn(windowTabs.state(), group)
+      if (tabs.every(isHomeTab)) {
+        windowTabs.dropGroup(group)
+        return () => {}
+      }
+      for (const tab of tabs) if (isHomeTab(tab)) windowTabs.close(tab.id)
+      windowTabs.adoptGroup({ from: group, to: chatId })
+      setPaneOpen(chatId, store.get(paneOpenByGroupAtom)[group] === true, store)
+      return () => windowTabs.adoptGroup({ from: chatId, to: group })
+    },
+  }
+}
+
+export function useDrafts(): DraftActions {
+  const store = useStore()
+  const strip = useStripActions()
+  const windowTabs = useWindowTabActions()
+  return useMemo(() => createDraftActions({ store, strip, windowTabs }), [store, strip, windowTabs])
+}

@@ -1,0 +1,17 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { Draft } from '../../../../shared/drafts.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { fetchLate } from '../../late.tsx'
+
+const readers = () => import('./view-of-message.ts')
+fetchLate(() => void readers().catch(captureException))
+
+/** What stands beside a message as it is sent. It goes without where that cannot be read. */
+const beside = (read: (module: Awaited<ReturnType<typeof readers>>) => Promise<ViewContext | undefined>) =>
+  readers()
+    .then(read)
+    .catch((error: unknown) => void captureException(error))
+
+export const viewOfReply = (chat: ChatId) => beside((module) => module.viewOfReply(chat))
+export const viewOfDraft = (draft: Draft) => beside((module) => module.viewOfDraft(draft))

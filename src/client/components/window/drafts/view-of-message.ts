@@ -1,0 +1,51 @@
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { getDefaultStore } from 'jotai'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import type { Draft } from '../../../../shared/drafts.ts'
+import { CHAT_LIST_KEY } from '../../../lib/chat-list/chat-list-state.ts'
+import { sharedQueryClient } from '../../../rpc/query-client.ts'
+import { itemOfTab } from '../draft-context/context-item.ts'
+import { draftContextItems } from '../draft-context/draft-context.ts'
+import { finderOfAtom } from '../draft-context/in-view.ts'
+import { isLeftOut, leftOutAtom, shownTabAtom } from '../draft-context/left-out.ts'
+import { tabsIn } from '../tab-model/group-model.ts'
+import { tabSurfaceAtom } from '../tab-surface.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { contextReaders } from './context-readers.ts'
+
+type Store = Pick<ReturnType<typeof getDefaultStore>, 'get'>
+
+function readersOf(store: Store) {
+  const chats = sharedQueryClient.getQueryData<readonly ChatListRow[]>(CHAT_LIST_KEY)
+  const titles = chats && new Map(chats.map(({ id, title }) => [id as string, title]))
+  const surfaces = store.get(tabSurfaceAtom)
+  return contextReaders({
+    finderOf: store.get(finderOfAtom),
+    tabs: store.get(windowTabsAtom).tabs,
+    toldBy: ({ id }) => surfaces[id]?.view?.told,
+    ...(titles && { chatTitles: titles, names: { chatTitles: Object.fromEntries(titles) } }),
+  })
+}
+
+/** What goes with a reply: the tab that is out beside the chat, unless the person left it out. */
+export function viewOfReply(chat: string, store: Store = getDefaultStore()): Promise<ViewContext | undefined> {
+  const leftOut = store.get(leftOutAtom)[chat]
+  const tab = store.get(shownTabAtom)(chat)
+  const item = tab && !isLeftOut(leftOut, tab) ? itemOfTab(tab, { finderOf: store.get(finderOfAtom), group: chat }) : undefined
+  return readersOf(store).contextOf(chat, item ? [item] : [], (each) => isLeftOut(leftOut, each))
+}
+
+/** What goes with a new chat's first message: the draft's tabs, and what it names beside them. */
+export function viewOfDraft(draft: Draft, store: Store = getDefaultStore()): Promise<ViewContext | undefined> {
+  const state = store.get(windowTabsAtom)
+  const group = draftGroupOf(draft.id)
+  const items = draftContextItems({
+    allTabs: state.tabs,
+    band: tabsIn(state, group),
+    draft,
+    finderOf: store.get(finderOfAtom),
+    group,
+  })
+  return readersOf(store).contextOf(group, items)
+}

@@ -1,0 +1,127 @@
+import { useAtomValue, useStore } from 'jotai'
+import { useContext, useEffect, useMemo, useRef, useState } from 'react'
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { draftsAtom } from '../../../atoms/drafts.ts'
+import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { itemOf, useFolderItems } from '../../composer/use-folder-items.ts'
+import { late } from '../../late.tsx'
+import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
+import { keepDefaultModel, ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts'
+import { MarkedPills } from '../asks/marked-asks.tsx'
+import { useComposerAsks } from '../asks/staged-asks.ts'
+import { useIsFloating } from '../compose-windows/floating.ts'
+import { DraftProject } from '../projects/late-projects.ts'
+import { tabsIn } from '../tab-model/group-model.ts'
+import { keyOf } from '../tab-model/window-tab.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { newChatBoxesAtom } from './boxes.ts'
+import type { DraftPlace } from './draft-place.ts'
+import { createNewChatBox, isForNewChat } from './new-chat-box.ts'
+import { useStartChat } from './start-chat.ts'
+
+const BesideDraft = late(async () => (await import('../draft-context/beside-draft.tsx')).BesideDraft)
+
+type DraftBoxProps = {
+  /** The draft that stands there. */
+  draftId?: string
+  isUp: boolean
+  place: DraftPlace
+  /** Names the box among the window's. */
+  tabId: string
+}
+
+/** The box in which a new chat is written, with all that goes with its first message. */
+export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
+  const { menu } = useContext(ChatScreenServicesContext)
+  const composer = useRef<PromptInputHandle>(null)
+  const picker = useRef<ModelPickerHandle>(null)
+  const isFloating = useIsFloating()
+  const { box, opened } = useNewChatBox(tabId, draftId, place, isFloating)
+  const drafts = useAtomValue(draftsAtom)
+  const tabsShown = useTabsOf(draftId)
+  useEffect(() => {
+    const shown = box.follow(draftId)
+    if (shown) composer.current?.swapIn(shown)
+  }, [box, draftId, drafts, tabsShown])
+
+  const usual = useDefaultModelURI()
+  const [chosen, setChosen] = useState<AIGatewayModelURI>()
+  const modelURI = chosen ?? usual
+  const choose = (uri: AIGatewayModelURI) => {
+    setChosen(uri)
+    void keepDefaultModel(uri)
+  }
+  const { isStarting, start } = useStartChat(place)
+  const { draftId: boundTo } = useAtomValue(newChatBoxesAtom)[tabId] ?? {}
+  const draft = drafts.find(({ id }) => id === boundTo)
+  const newDraft = draft && isForNewChat(draft) ? draft : undefined
+  const hasAsks = useComposerAsks({ kind: 'draft', draftId: boundTo ?? '' }).length > 0
+  useFolderItems({ draft: newDraft, input: composer, staging: box.folder })
+
+  return (
+    <>
+      <PromptInput
+        {...menu}
+        above={
+          <>
+            {boundTo && <MarkedPills draftId={boundTo} />}
+            {newDraft && (
+              <BesideDraft draft={newDraft} onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })} />
+            )}
+            <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} />
+          </>
+        }
+        autoFocus={isUp}
+        chooseModel={() => picker.current?.open()}
+        defaultContent={opened}
+        hasMore={hasAsks}
+        isKeyboardHome
+        isLoading={isStarting}
+        label="New chat"
+        modelPicker={<ModelPicker modelURI={modelURI} onChoose={choose} ref={picker} />}
+        modelURI={modelURI}
+        onChange={box.keep}
+        onLooseFile={box.keepFile}
+        onSubmit={(sending) =>
+          void start({
+            draftToSend: box.draftToSend(composer.current?.snapshot() ?? { prompt: sending.prompt, items: [] }),
+            focusBox: () => requestAnimationFrame(() => composer.current?.focus()),
+            known: boundTo,
+            sending,
+          })
+        }
+        placeholder="What do you need?"
+        ref={composer}
+        size="new"
+      />
+      <DraftProject draft={newDraft} tabId={tabId} />
+    </>
+  )
+}
+
+/** What a draft's tabs stand on, as one text: they may come after the draft that tells of them. */
+function useTabsOf(draftId: string | undefined): string {
+  const state = useAtomValue(windowTabsAtom)
+  return draftId === undefined
+    ? ''
+    : tabsIn(state, draftGroupOf(draftId))
+        .map((tab) => `${keyOf(tab)} ${tab.kind === 'page' ? tab.url : tab.href}`)
+        .join('\n')
+}
+
+/** The box of one place, with what it opens on. */
+function useNewChatBox(tabId: string, draftId: string | undefined, { follow }: DraftPlace, keepsEmpty: boolean) {
+  const store = useStore()
+  const box = useMemo(() => createNewChatBox({ keepsEmpty, replaceAddress: follow, store, tabId }), [follow, keepsEmpty, store, tabId])
+  const [opened] = useState(() => box.open(draftId))
+  useEffect(() => {
+    addEventListener('pagehide', box.leave)
+    return () => {
+      removeEventListener('pagehide', box.leave)
+      box.leave()
+    }
+  }, [box])
+  return { box, opened }
+}

@@ -54,6 +54,7 @@ export const WINDOW_SHORTCUTS = {
   findNext: { label: 'Find Next', group: 'Find', accelerator: 'CmdOrCtrl+G' },
   findPrevious: { label: 'Find Previous', group: 'Find', accelerator: 'CmdOrCtrl+Shift+G' },
 
+  fileSource: { label: 'Show or Hide the Source', group: 'Files', accelerator: 'CmdOrCtrl+U' },
   fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' } },
 
   settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,', part: 'settings' },

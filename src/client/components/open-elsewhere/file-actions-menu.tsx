@@ -1,4 +1,5 @@
 import { Copy, Download, Ellipsis, FolderOpen } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { setFilesCut } from '../files-page/actions/files-cut.ts'
@@ -20,19 +21,33 @@ export const fileActionsOf = ({ hostPath, url }: ActedOnFile) => ({
   canReveal: hostPath !== undefined,
 })
 
+type FileActionsMenuProps = {
+  file: ActedOnFile
+  /** It stands in a bar, among other buttons. */
+  isInBar?: boolean
+  /** Rows of the place that shows the file, which come first. */
+  children?: ReactNode
+}
+
 /** The button with a file's actions; nothing where there are none. */
-export function FileActionsMenu({ file }: { file: ActedOnFile }) {
+export function FileActionsMenu({ children, file, isInBar = false }: FileActionsMenuProps) {
   const { canCopy, canDownload, canReveal } = fileActionsOf(file)
   const { showOpen } = useFileOpenTarget(file.hostPath === undefined ? undefined : { hostPath: file.hostPath })
-  if (!canCopy && !canDownload && !canReveal && !showOpen) return null
+  if (!canCopy && !canDownload && !canReveal && !showOpen && !children) return null
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button aria-label={`Actions for ${file.filename}`} size="icon-sm" type="button" variant="ghost">
+        <Button
+          aria-label={`Actions for ${file.filename}`}
+          size={isInBar ? 'icon' : 'icon-sm'}
+          type="button"
+          variant={isInBar ? 'ghost-toolbar' : 'ghost'}
+        >
           <Ellipsis size={16} strokeWidth={2} />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
+        {children}
         <FileActionsMenuItems file={file} menuComponents={dropdownMenuComponents} />
       </DropdownMenuContent>
     </DropdownMenu>

@@ -8,7 +8,7 @@ import { WindowContext } from '../../window/context.ts'
 export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: string }) => (
   <Tooltip>
     <TooltipTrigger asChild>
-      <Button onClick={onAsk} size="sm" variant="ghost">
+      <Button className="mx-1" onClick={onAsk} size="xs" variant="outline">
         <TesselwickGlyph size={14} />
         <span className="sr-only @xl:not-sr-only">Ask</span>
       </Button>

@@ -1,3 +1,4 @@
+import { useAtomValue } from 'jotai'
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
@@ -6,10 +7,12 @@ import { FileLoading } from '../states/file-loading.tsx'
 import { FilePreviewFallback } from '../states/file-fallback.tsx'
 import { UpdatedNote } from '../states/updated-note.tsx'
 import { UpdatedNoteContext, useUpdatedNote } from '../states/use-updated-note.ts'
-import { FileAskButton } from './file-ask-button.tsx'
+import { FileActions } from './file-actions.tsx'
+import { richViewName } from './rich-view-name.ts'
 import type { FileRef, ViewerContext } from './types.ts'
 import { useFileType } from './use-file-type.ts'
-import { VIEWERS } from './viewers.tsx'
+import { renderSource, VIEWERS } from './viewers.tsx'
+import { wrapLinesAtom } from './wrap-lines.ts'
 
 export type FileViewerProps = {
   /** Callers key the viewer by its `hostPath`. */
@@ -23,38 +26,43 @@ export type FileViewerProps = {
   actionsLead?: ReactNode
   /** Opens the file's information. */
   onInfo?: () => void
-  /** Given while the tab shows the source of a file that has more than its text: the way back. */
+  /** Shows the source of a file that has more than its text. */
+  onShowSource?: () => void
+  /** Given while the source is shown: the way back. */
   onLeaveSource?: () => void
   /** Drawn for a picture of the file, and not for use. */
   silent?: boolean
 }
 
 /** Draws any file: by the view of its kind, or as a card that names the program which can. */
-export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, silent = false }: FileViewerProps) {
+export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, silent = false, ...way }: FileViewerProps) {
   const fileType = useFileType(file)
   // Another version of the file is tried anew.
   const [failedImage, setFailedImage] = useState<string>()
   const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
   const { mark, ...note } = useUpdatedNote()
+  const wrapLines = useAtomValue(wrapLinesAtom)
   const context = useMemo(
     (): ViewerContext => ({
       file,
       editable,
       fallback: <FilePreviewFallback file={file} />,
-      wrapLines: true,
+      wrapLines,
       imageControlsInto,
       imageLoadError: failedImage === file.url,
       onImageError: () => setFailedImage(file.url),
     }),
-    [editable, failedImage, file, imageControlsInto],
+    [editable, failedImage, file, imageControlsInto, wrapLines],
   )
   const row = fileType && VIEWERS[fileType]
-  useMarkNewVersions(editable && row?.isEditedLive ? undefined : file.url, mark)
+  const richView = fileType && richViewName({ fileType, filename: file.filename, hasPage: false })
+  const isSource = editable && richView !== undefined && way.onLeaveSource !== undefined
+  useMarkNewVersions(editable && (isSource || row?.isEditedLive) ? undefined : file.url, mark)
   return (
     <UpdatedNoteContext value={mark}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent}>
         <div className="absolute inset-0 overflow-auto" {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}>
-          {!fileType ? <FileLoading /> : row ? row.render(context) : context.fallback}
+          {!fileType ? <FileLoading /> : isSource ? renderSource(context) : row ? row.render(context) : context.fallback}
         </div>
         {!silent && <UpdatedNote {...note} />}
       </div>
@@ -63,7 +71,12 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
           <>
             {actionsLead}
             <span className="contents" ref={setImageControlsInto} />
-            <FileAskButton name={file.filename} path={file.hostPath} />
+            <FileActions
+              file={file}
+              isText={isSource || fileType === 'code' || fileType === 'html' || fileType === 'text'}
+              onInfo={way.onInfo}
+              source={richView === undefined ? undefined : { isSource, richView, toggle: isSource ? way.onLeaveSource : way.onShowSource }}
+            />
           </>,
           actionsInto,
         )}

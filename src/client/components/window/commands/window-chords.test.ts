@@ -106,6 +106,7 @@ test('every shortcut that is written anywhere is answered by the window, by a sc
     'captureWindow',
     'editPage',
     'fileInfo',
+    'fileSource',
     'newWindow',
     'quit',
     'reloadApp',

@@ -43,6 +43,7 @@ type ElsewhereId =
   | 'closeWindow'
   | 'editPage'
   | 'fileInfo'
+  | 'fileSource'
   | 'newWindow'
   | 'quit'
   | 'reloadApp'

@@ -83,8 +83,8 @@ export function useWindowCommand<Type extends OwnCommand['type']>(
   useEffect(() => windowCommands.on(type, (command) => latest(command)), [type])
 }
 
-/** Answers a chord of the window while the caller is drawn. */
-export function useChord(chord: ChordId, handler: () => void): void {
+/** Answers a chord of the window while the caller is drawn. One that is drawn in several tabs answers in that which is up. */
+export function useChord(chord: ChordId, handler: () => void, isUp = true): void {
   const latest = useEffectEvent(handler)
-  useEffect(() => windowCommands.onChord(chord, () => latest()), [chord])
+  useEffect(() => (isUp ? windowCommands.onChord(chord, () => latest()) : undefined), [chord, isUp])
 }

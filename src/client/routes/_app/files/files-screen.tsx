@@ -58,7 +58,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   const folderPart = useRef<HTMLDivElement>(null)
   const filePart = useRef<HTMLElement>(null)
   const isNarrow = useIsNarrow(frame)
-  const beside = useBeside(isFileAlone, isNarrow)
+  const beside = useBeside(useStaysAlone(file, isFileAlone), isNarrow)
   const isFolderShown = file === undefined || beside.isOpen
 
   const [rows] = useState(createPickedRows)
@@ -74,7 +74,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
 
   const [info, setInfo] = useState<AskedInfo>()
   const showInfo = (items: readonly InfoItem[]) => setInfo({ items, picked: rows.now() })
-  useChord('fileInfo', () => isUp && (info ? setInfo(undefined) : showInfo([])))
+  useChord('fileInfo', () => (info ? setInfo(undefined) : showInfo([])), isUp)
 
   const quickLook = useQuickLook({
     openFile: (target) =>
@@ -153,7 +153,8 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
             hostPath={file}
             onInfo={() => showInfo([])}
             putAway={closeFile}
-            {...(step.source && { onLeaveSource: () => openScreen(fileHref(file, step.tree)) })}
+            isSource={step.source === true}
+            onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}
             {...(step.version !== undefined && { version: step.version })}
           />
         </section>
@@ -170,6 +171,14 @@ function useFollower({ arrivals, go }: FilesWay, file: string | undefined) {
   useLayoutEffect(() => follower.standsAt({ arrivals, openFile: file }), [arrivals, file, follower])
   useEffect(() => follower.stop, [follower])
   return follower
+}
+
+/** A file that was opened alone stays so for as long as it is open, whichever way the tab then goes with it. */
+function useStaysAlone(file: string | undefined, isFileAlone: boolean): boolean {
+  const [alone, setAlone] = useState<string>()
+  const next = isFileAlone || file === alone ? file : undefined
+  if (next !== alone) setAlone(next)
+  return next !== undefined
 }
 
 /** Whether the folder stands beside the open file. Where there is no room for both, it lies over it for as long as it is asked for. */

@@ -13,15 +13,16 @@ type OpenFileProps = {
   /** A copy of the file that is drawn over it. */
   version?: string
   onInfo: () => void
-  /** Present while the file is shown as its source text. */
-  onLeaveSource?: () => void
+  /** Its text is shown, and not what that text stands for. */
+  isSource: boolean
+  onSourceChange: (isShown: boolean) => void
   putAway: () => void
   /** Where the file's actions go. */
   actionsInto?: HTMLElement | null
 }
 
 /** The file that is open in a Files tab. */
-export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway, version }: OpenFileProps) {
+export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onSourceChange, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(hostPath, putAway)
   const isUnder = version !== undefined
@@ -38,7 +39,8 @@ export function OpenFile({ actionsInto, hostPath, onInfo, onLeaveSource, putAway
             file={{ filename: nameOf(hostPath), hostPath, url }}
             key={hostPath}
             onInfo={onInfo}
-            onLeaveSource={onLeaveSource}
+            onShowSource={() => onSourceChange(true)}
+            {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
           />
           <AskTray hostPath={hostPath} />
         </div>

@@ -20,7 +20,7 @@ export type FilesStep = {
   file?: string
   /** The folder drawn beside it. */
   tree?: string
-  /** An open page is shown as its source text. */
+  /** An open file that has more than its text is shown as that text. */
   source?: boolean
   /** A kept copy of the open file that is drawn over it. */
   version?: string
@@ -44,6 +44,8 @@ export type FilesIntent =
   | { type: 'openFile'; file: string; select?: string; tree?: string }
   /** The open file follows the selection beside it. */
   | { type: 'followFile'; file: string; select?: string }
+  /** Between an open file and its text. Whoever asks may do so late: it means no file but the one that was open then. */
+  | { type: 'showSource'; file: string; isShown: boolean }
   | { type: 'closeFile' }
 
 /** Whether a step becomes a new entry of the tab's way or takes the place of the current one. */
@@ -161,6 +163,10 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
     }
     case 'followFile':
       return { step: { ...selecting(step, intent.select), file: intent.file, source: undefined, version: undefined }, write: 'replace' }
+    case 'showSource': {
+      const { file, isShown } = intent
+      return { step: file === step.file ? { ...step, source: isShown || undefined } : step, write: 'push' }
+    }
     case 'closeFile':
       return { step: { ...step, file: undefined, source: undefined, tree: undefined, version: undefined }, write: 'push' }
   }

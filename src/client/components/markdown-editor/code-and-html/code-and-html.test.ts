@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest'
+import { createDocSync } from '../sync/doc-sync.ts'
+import { headlessEditor } from '../sync/headless-editor.fixture.ts'
+import { imageTagsPlugin, imageWithWidth } from '../insertions/image-node.ts'
+import { codeBlockWithInfo } from './code-block-schema.ts'
+import { formulas } from './formulas.ts'
+import { balance, sanitizedTree } from './html-tree.ts'
+import { fenceWordOf, LANGUAGES, rank } from './languages.ts'
+
+const DOCUMENT = `# Code
+
+\`\`\`ts:src/a.ts title="a b" {1,3}
+const a = 1
+\`\`\`
+
+~~~js{3-5}   x
+b
+~~~
+
+$$
+x^2
+$$
+
+\`\`\`latex
+y
+\`\`\`
+
+Half $$\\frac12$$ costs $5 and $6.
+
+<img src="a b.png" alt="A &amp; B" width=300px>
+
+<details>
+<summary>More</summary>
+
+| a | <img src='c.png'> |
+| - | - |
+| <kbd>K</kbd> | ![d](d.png "D") |
+
+</details>
+
+<!-- kept -->
+`
+
+test('only the block that is edited is written, with all that its fence, picture or formula said', async () => {
+  const { editor, show, view } = await headlessEditor([codeBlockWithInfo, formulas, imageTagsPlugin, imageWithWidth].flat())
+  const sync = createDocSync(editor)
+  const disk = sync.loadDisk(DOCUMENT, '1')
+  show(sync.documentOf(disk))
+  expect(sync.splicedBody(disk)).toBe(DOCUMENT)
+  expect(view.state.doc.children.map((node) => node.type.name)).toEqual(
+    'heading code_block code_block code_block code_block paragraph paragraph paragraph table paragraph paragraph'.split(' '),
+  )
+
+  const written: string[] = []
+  view.state.doc.forEach((block, offset) => {
+    // Letters beside HTML stand in a paragraph of their own.
+    if (block.firstChild?.type.name === 'html') return
+    show(sync.documentOf(disk))
+    const place = block.type.name === 'table' ? offset + 4 : offset + 1
+    view.dispatch(view.state.tr.insertText('Z', place))
+    const body = sync.splicedBody(disk)
+    const before = DOCUMENT.split('\n')
+    written.push(
+      ...body
+        .split('\n')
+        .filter((line, index) => line !== before[index])
+        .slice(0, 3),
+    )
+    // It reads as what the person sees.
+    expect(sync.loadDisk(body, '2').nodes.map(({ node }) => node.textContent)).toEqual(
+      view.state.doc.children.map((node) => node.textContent),
+    )
+  })
+  expect(written).toMatchInlineSnapshot(`
+    [
+      "# ZCode",
+      "Zconst a = 1",
+      "Zb",
+      "Zx^2",
+      "Zy",
+      "ZHalf $$\\frac12$$ costs $5 and $6.",
+      "Z<img src="a b.png" alt="A &amp; B" width=300px>",
+      "| Za | <img src='c.png'> |",
+    ]
+  `)
+})
+
+test('languages stand in the order in which they are looked for', () => {
+  expect(
+    rank('')
+      .slice(0, 3)
+      .map(({ name }) => name),
+  ).toEqual(['JavaScript', 'TypeScript', 'Python'])
+  expect(rank('').length).toBe(LANGUAGES.length)
+  expect(rank('ts')[0].name).toBe('TypeScript')
+  expect(rank(' C ')[0].name).toBe('C')
+  expect(
+    rank('java')
+      .slice(0, 2)
+      .map(({ name }) => name),
+  ).toEqual(['Java', 'JavaScript'])
+  expect(rank('merm').map(fenceWordOf)).toEqual(['mermaid'])
+  expect(rank('nothing like it')).toEqual([])
+  expect(LANGUAGES.map(fenceWordOf).filter((word) => /\s/.test(word))).toEqual([])
+})
+
+test('HTML tells what it leaves open, and is drawn without anything that runs or loads', () => {
+  expect(balance('<details><summary>x</summary>')).toEqual({ closes: [], opens: [{ name: 'details', attributes: '' }] })
+  expect(balance('</details>')).toEqual({ closes: ['details'], opens: [] })
+  expect(balance('<div a=">"><br><img src=x/><p></div></b>')).toEqual({ closes: ['b'], opens: [] })
+  expect(balance('<!-- <b> -->')).toEqual({ closes: [], opens: [] })
+
+  const tree = sanitizedTree(
+    '<div style="background:url(//x.example)" onclick="x()"><script>x()</script><img src="//x.example/a.png" srcset="//x.example/b"><img src="a.png"><a href="javascript:x()">a</a><iframe src="//x.example"></iframe><svg><image href="//x.example"/></svg><video poster="//x.example" src="//x.example"></video></div>',
+    (address) => (address === 'a.png' ? '/at/a.png' : ''),
+  )
+  expect(JSON.stringify(tree)).not.toMatch(/x\.example|x\(\)|javascript|style/)
+  expect(JSON.stringify(tree)).toContain('/at/a.png')
+})

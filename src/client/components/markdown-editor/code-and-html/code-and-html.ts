@@ -1,0 +1,63 @@
+import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
+import { defaultKeymap, indentWithTab } from '@codemirror/commands'
+import { bracketMatching, syntaxHighlighting } from '@codemirror/language'
+import { EditorView as CodeView, keymap } from '@codemirror/view'
+import { codeBlockComponent, codeBlockConfig } from '@milkdown/kit/component/code-block'
+import { createElement as draw, Fragment } from 'react'
+import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
+import type { EditorPart } from '../editor-part.ts'
+import { codeBlockWithInfo } from './code-block-schema.ts'
+import { Fences } from './fences.tsx'
+import { formulas } from './formulas.ts'
+import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
+import { htmlView } from './html-view.ts'
+import { LanguageList } from './language-list.tsx'
+import { editorLanguages } from './languages.ts'
+import { renderPreview } from './render-preview.ts'
+import { closeSourcePopover } from './source-popover.ts'
+import './code-and-html.css'
+
+/** Code in colours, fences drawn as what they hold, formulas, and the HTML of a file. */
+export const codeAndHtml: EditorPart = {
+  add({ editor }, host) {
+    editor
+      .config((ctx) =>
+        ctx.update(codeBlockConfig.key, (before) => ({
+          ...before,
+          copyIcon: '',
+          expandIcon: '',
+          extensions: CODE,
+          languages: editorLanguages,
+          previewLoading: '',
+          previewOnlyByDefault: false,
+          renderPreview: renderPreview(host.renderFence),
+        })),
+      )
+      .use(codeBlockComponent)
+      .use([codeBlockWithInfo, formulas, htmlView(host.resolveSrc), htmlWordMarks, htmlBlockMarks].flat())
+  },
+  begin(_editor, { root }) {
+    root.addEventListener('click', editFormula)
+    return () => {
+      root.removeEventListener('click', editFormula)
+      closeSourcePopover()
+    }
+  },
+  Beside: (props) => draw(Fragment, null, draw(Fences, props), draw(LanguageList, props)),
+}
+
+const CODE = [
+  keymap.of([...closeBracketsKeymap, ...defaultKeymap, indentWithTab]),
+  closeBrackets(),
+  bracketMatching(),
+  syntaxHighlighting(syntaxClassHighlighter),
+  // What another program changes in a code block must not scroll the page to it.
+  CodeView.scrollHandler.of((code) => !code.hasFocus),
+]
+
+/** The code of a formula shows while it has the caret. Cards have a button for theirs. */
+function editFormula({ target }: Event): void {
+  if (!(target instanceof Element) || target.closest('.md-fence')) return
+  const block = target.closest('.preview')?.closest('.milkdown-code-block')
+  block?.querySelector<HTMLElement>('.cm-content')?.focus()
+}

@@ -1,0 +1,52 @@
+import { isMermaidLanguage } from '../../markdown/mermaid/is-mermaid-language.ts'
+
+/** A fence that is drawn as a card in place of its code. */
+export interface FenceRecord {
+  id: number
+  language: string
+  content: string
+  createdAt: number
+}
+
+/** The editor places what it was given a moment later; a record without a place is kept for so long. */
+const UNPLACED_KEPT_MS = 2000
+
+export type Fences = ReturnType<typeof createFences>
+
+/** The fences of one document. The editor gets an empty place for each, which React then draws into. */
+function createFences() {
+  let records: readonly FenceRecord[] = []
+  let lastId = 0
+  const listeners = new Set<() => void>()
+  return {
+    /** The place for a fence's card, or nothing for a language that is shown as code. */
+    render(language: string, content: string): string | undefined {
+      const name = language.toLowerCase()
+      if (name !== 'message' && name !== 'files' && !isMermaidLanguage(name)) return undefined
+      const id = ++lastId
+      records = [...records, { id, language: name, content, createdAt: Date.now() }]
+      // The editor is in the middle of drawing.
+      queueMicrotask(() => listeners.forEach((listener) => listener()))
+      return `<div class="md-fence" data-fence-id="${id}"></div>`
+    },
+    records: () => records,
+    /** Forgets the fences that are on the page no more. */
+    prune(isPlaced: (id: number) => boolean) {
+      const left = records.filter(({ createdAt, id }) => isPlaced(id) || Date.now() - createdAt < UNPLACED_KEPT_MS)
+      if (left.length < records.length) records = left
+    },
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
+const documents = new WeakMap<HTMLElement, Fences>()
+
+/** The fences of the document that stands in an element. */
+export function fencesOf(root: HTMLElement): Fences {
+  const known = documents.get(root) ?? createFences()
+  documents.set(root, known)
+  return known
+}

@@ -1,0 +1,53 @@
+import { $nodeSchema, $remark, $view } from '@milkdown/kit/utils'
+import type { NodeView } from '@milkdown/kit/prose/view'
+import { InputRule } from '@milkdown/kit/prose/inputrules'
+import { $inputRule } from '@milkdown/kit/utils'
+import remarkMath from 'remark-math'
+import { editInlineSource } from './edit-source.ts'
+import { typeset } from './typeset.ts'
+
+/** Formulas stand between double dollars, as wherever else the app draws Markdown: a single one is money far more often. */
+const mathSyntax = $remark('remarkMath', () => remarkMath, { singleDollarTextMath: false })
+
+const inlineFormula = $nodeSchema('math_inline', () => ({
+  group: 'inline',
+  inline: true,
+  atom: true,
+  attrs: { value: { default: '', validate: 'string' } },
+  parseDOM: [{ tag: 'span[data-type="math_inline"]', getAttrs: (element) => ({ value: element.dataset.value ?? '' }) }],
+  toDOM: ({ attrs: { value } }) => ['span', { 'data-type': 'math_inline', 'data-value': value }, `$$${value}$$`],
+  parseMarkdown: {
+    match: ({ type }) => type === 'inlineMath',
+    runner: (state, node, type) => void state.addNode(type, { value: String(node.value) }),
+  },
+  toMarkdown: {
+    match: ({ type }) => type.name === 'math_inline',
+    runner: (state, node) => void state.addNode('inlineMath', undefined, String(node.attrs.value)),
+  },
+}))
+
+const inlineFormulaView = $view(inlineFormula.node, () => (node, view, getPos): NodeView => {
+  const dom = document.createElement('span')
+  dom.className = 'md-formula'
+  const draw = (value: string) => {
+    dom.textContent = value
+    dom.title = value
+    typeset(value, false, (markup) => (dom.innerHTML = markup))
+  }
+  draw(node.attrs.value)
+  dom.addEventListener('click', () => {
+    const pos = getPos()
+    if (pos !== undefined) editInlineSource(view, pos, dom, 'Formula')
+  })
+  return { dom, update: () => false, ignoreMutation: () => true }
+})
+
+/** Closing dollars make a formula of the words since the opening ones. */
+const typedFormula = $inputRule(
+  (ctx) =>
+    new InputRule(/\$\$([^\s$](?:[^$]*[^\s$])?)\$\$$/, (state, match, from, to) =>
+      state.tr.replaceWith(from, to, inlineFormula.type(ctx).create({ value: match[1] })),
+    ),
+)
+
+export const formulas = [mathSyntax, inlineFormula, inlineFormulaView, typedFormula].flat()

@@ -1,0 +1,90 @@
+import type { Element as HtmlElement, Root } from 'hast'
+import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
+import { htmlSchema } from '@milkdown/kit/preset/commonmark'
+import type { NodeView } from '@milkdown/kit/prose/view'
+import { $view } from '@milkdown/kit/utils'
+import { buttonVariants } from '../../ui/button.tsx'
+import { editInlineSource } from './edit-source.ts'
+import { balance, sanitizedTree } from './html-tree.ts'
+
+/** Draws the HTML that stands in a document, as far as it may be drawn, with its source one press away. */
+export const htmlView = (resolveSrc: (address: string) => string) =>
+  $view(htmlSchema.node, () => (node, view, getPos): NodeView => {
+    const value = String(node.attrs.value)
+    const dom = document.createElement('span')
+    dom.className = 'md-html'
+    const tree = isWhole(value) ? sanitizedTree(value, resolveSrc) : undefined
+    const isShown = tree !== undefined && hasContent(tree)
+    const edit = (anchor: Element) => {
+      const pos = getPos()
+      if (pos !== undefined) editInlineSource(view, pos, anchor, 'HTML')
+    }
+    if (isShown) {
+      const button = document.createElement('button')
+      Object.assign(button, { className: `${buttonVariants({ size: 'xs', variant: 'ghost' })} md-html-edit`, textContent: 'Edit source' })
+      button.type = 'button'
+      button.addEventListener('click', () => edit(dom))
+      dom.append(drawn(tree), button)
+      // What stands in it are blocks of their own, which are always there.
+      if (balance(value).opens.length) for (const details of dom.querySelectorAll('details')) details.open = true
+      dom.classList.toggle(
+        'is-block',
+        /^\s*<(?:address|article|aside|blockquote|center|d[dlt]|details|div|figure|footer|h\d|header|hr|li|ol|p|pre|section|table|ul)\b/i.test(
+          value,
+        ),
+      )
+    } else {
+      // A part of a tag, a comment: there is only its text to see.
+      dom.classList.add('is-source')
+      dom.textContent = value.length > SHOWN_CHARS ? `${value.slice(0, SHOWN_CHARS)}…` : value
+      dom.title = value
+      dom.addEventListener('click', () => edit(dom))
+    }
+    return {
+      dom,
+      update: () => false,
+      ignoreMutation: () => true,
+      // What can be pressed in it answers itself.
+      stopEvent: ({ target }) => target instanceof Element && target.closest('summary, button') !== null,
+    }
+  })
+
+const SHOWN_CHARS = 60
+
+/** Whether a text begins and ends its own elements. One that opens what others stand in can only be shown by its visible part. */
+function isWhole(value: string): boolean {
+  const { closes, opens } = balance(value)
+  return !closes.length && opens.every(({ name }) => name === 'details')
+}
+
+const hasContent = (node: Root | HtmlElement): boolean =>
+  node.children.some((child) =>
+    child.type === 'text'
+      ? child.value.trim() !== ''
+      : child.type === 'element' && (/^(?:img|hr|br|input)$/.test(child.tagName) || hasContent(child)),
+  )
+
+type Props = Record<string, unknown> & { children?: unknown }
+const FRAGMENT = Symbol('fragment')
+
+/** A sanitised tree as elements. It never becomes text on the way, which would have to be read and judged again. */
+function drawn(tree: Root): Node {
+  const make = (type: unknown, { children, ...attributes }: Props): Node => {
+    const parent = typeof type === 'string' ? document.createElement(type) : document.createDocumentFragment()
+    if (parent instanceof HTMLElement) setAttributes(parent, attributes)
+    for (const child of [children].flat()) if (child != null) parent.append(child as Node | string)
+    return parent
+  }
+  const runtime = { Fragment: FRAGMENT, jsx: make, jsxs: make } as never
+  return toJsxRuntime(tree, { ...(runtime as object), elementAttributeNameCase: 'html' } as never) as unknown as Node
+}
+
+function setAttributes(element: HTMLElement, attributes: Record<string, unknown>): void {
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value == null || value === false || name === 'style') continue
+    // An empty address would load the page itself.
+    if (name === 'src' && value === '') element.classList.add('is-missing')
+    else element.setAttribute(name, value === true ? '' : String(value))
+  }
+  if (element instanceof HTMLAnchorElement) element.tabIndex = -1
+}

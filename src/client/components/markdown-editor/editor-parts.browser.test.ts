@@ -1,0 +1,136 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+import type { Scene } from './editor-parts.scenes.tsx'
+
+/** The editor's sanitiser asks for a policy of its own, and does without. */
+const expectedErrors = /TrustedTypePolicy named 'dompurify'|Failed to load resource/
+
+async function openDocument() {
+  const page = await openScene(import.meta.url, 'Parts', { expectedErrors, size: { width: 1000, height: 1400 } })
+  await page.waitForSelector('.md-formula .katex')
+  await page.waitForSelector('.markdown-diagram[data-drawn]')
+  return page
+}
+const sceneOf = (page: Page) =>
+  page.evaluate(() => ({ ...(window as unknown as Scene), session: undefined }) as Pick<Scene, 'added' | 'file' | 'opened'>)
+const fileOf = async (page: Page) => {
+  await page.evaluate(() => (window as unknown as Scene).session.flush())
+  return page.evaluate(() => (window as unknown as Scene).file)
+}
+
+test('what a document holds is drawn, and nothing in it runs or asks another computer', { timeout: 90_000 }, async () => {
+  const asked: string[] = []
+  const page = await openScene(import.meta.url, 'Parts', { expectedErrors, size: { width: 1000, height: 1400 } })
+  page.on('request', (request) => asked.push(request.url()))
+  await page.waitForSelector('.markdown-diagram[data-drawn]')
+  await page.waitForSelector('.syntax-keyword')
+  await page.waitForTimeout(500)
+  expect(await page.evaluate(() => 'ran' in window)).toBe(false)
+  expect(asked.filter((url) => !/^(?:data|blob):|^http:\/\/(?:127\.0\.0\.1|scene)[:/]/.test(url))).toEqual([])
+  const before = await page.evaluate(() => (window as unknown as Scene).file)
+  expect(await fileOf(page)).toBe(before)
+})
+
+test('the language of code is changed by keys, and its fence keeps the rest', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const before = await fileOf(page)
+  await page.getByText('const seats').first().click()
+  await page.keyboard.press('Control+Alt+KeyC')
+  await page.keyboard.type('py')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('x')
+  expect(await fileOf(page)).toBe(before.replace('```ts:src', '```python:src').replace('const seats', 'xconst seats'))
+})
+
+test(
+  'the source of a diagram is written back into its own block, or into one of its own once that is gone',
+  { timeout: 60_000 },
+  async () => {
+    const page = await openDocument()
+    const before = await fileOf(page)
+    const edit = async () => {
+      await page.locator('.markdown-diagram').hover()
+      await page
+        .locator('.md-fence', { has: page.locator('.markdown-diagram') })
+        .getByText('Edit source')
+        .click()
+    }
+    await edit()
+    const source = page.getByRole('textbox', { name: 'Diagram source' })
+    await source.press('Control+End')
+    await source.pressSequentially('\n  B --> C')
+    // Another writer puts a block above it meanwhile.
+    await page.evaluate(() => {
+      const { view } = (window as unknown as Scene).session
+      view.dispatch(view.state.tr.insert(0, view.state.schema.nodes.paragraph.create(null, view.state.schema.text('New'))))
+    })
+    await source.press('Control+Enter')
+    const after = `${before.replace('# The tour', 'New\n\n# The tour').replace('[49 seats]', '[49 seats]\n  B --> C')}`
+    expect(await fileOf(page)).toBe(after)
+
+    await edit()
+    await source.fill('flowchart LR\n  Mine')
+    await page.evaluate(() => {
+      const { view } = (window as unknown as Scene).session
+      view.state.doc.forEach((node, pos) => {
+        if (node.attrs.language === 'mermaid') view.dispatch(view.state.tr.delete(pos, pos + node.nodeSize))
+      })
+    })
+    await source.press('Control+Enter')
+    const last = await fileOf(page)
+    expect(last).toContain('```mermaid\nflowchart LR\n  Mine\n```')
+    expect(last).toContain('```message\nTo: Marta')
+  },
+)
+
+test('pasted and dropped pictures come to lie beside the document and show at once', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  const paste = (given: Record<string, string>, picture?: string) =>
+    page.evaluate(
+      ([data, name]) => {
+        const clipboardData = new DataTransfer()
+        for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
+        if (name) clipboardData.items.add(new File([new Uint8Array(9)], name, { type: 'image/png' }))
+        const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
+        document.querySelector('.ProseMirror')!.dispatchEvent(event)
+      },
+      [given, picture] as const,
+    )
+  const shown = page.locator('.ProseMirror .md-image img')
+  const count = await shown.count()
+  await paste({}, 'image.png')
+  await expect.poll(() => shown.count()).toBe(count + 1)
+  // A word processor: its words, with the picture in them and one of all that was copied.
+  await paste({ 'text/html': '<p>Words <img src="data:image/png;base64,AAAA"></p>', 'text/plain': 'Words' }, 'image.png')
+  await expect.poll(() => shown.count()).toBe(count + 2)
+  await paste({ 'text/plain': '$ ls\nplan.md' })
+  const { added } = await sceneOf(page)
+  expect(added.map(({ name }) => name?.replace(/\d{14}/, 'then'))).toEqual(['Pasted image then.png', 'Pasted image then.png'])
+  const file = await fileOf(page)
+  expect(decodeURIComponent(file.slice(file.indexOf('The end.'))).replaceAll(/\d{14}/g, 'then')).toMatchInlineSnapshot()
+})
+
+test('a property is changed in its place, and a link says where it leads', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const before = await fileOf(page)
+  await page.getByLabel('Value of title').fill('Plan: part 2')
+  await page.getByLabel('Value of tags').press('End')
+  await page.getByLabel('Value of tags').pressSequentially(', c')
+  expect(await fileOf(page)).toBe(before.replace('title: The tour', 'title: "Plan: part 2"').replace('travel]', 'travel, c]'))
+
+  await page.getByText('the plan').click()
+  await page.getByRole('button', { name: 'Open', exact: true }).first().click()
+  await page.getByText('its chat').click({ modifiers: ['Control'] })
+  await expect
+    .poll(async () => (await sceneOf(page)).opened)
+    .toEqual(['{"kind":"path","path":"/home/maren/tour/plan.md"}', '{"kind":"screen","href":"/chats/abc"}'])
+  await page.getByText('the plan').click()
+  await page.getByRole('button', { name: 'Change' }).click()
+  await page.getByLabel('Address').fill('other.md')
+  await page.keyboard.press('Enter')
+  expect(await fileOf(page)).toContain('See [the plan](other.md), [its chat]')
+})

@@ -1,0 +1,164 @@
+import { isAlias, isScalar, isSeq, parseDocument, type Document, Scalar } from 'yaml'
+
+/** One top-level field of the front matter, with every line that belongs to it. */
+export interface Field {
+  key: string
+  /** The key as it is written, with its colon. */
+  start: string
+  /** What follows the colon, and the lines under it. */
+  lines: string[]
+}
+
+export interface Parts {
+  opening: string
+  lineBreak: string
+  /** Lines that belong to no field, such as comments, stand alone. */
+  lines: (Field | string)[]
+  closing: string
+}
+
+/** A property as the person sees it. */
+export interface Property {
+  key: string
+  value: string
+  /** A list of words is shown with commas. What has a deeper form is only shown. */
+  kind: 'text' | 'list' | 'fixed'
+}
+
+/** A line that begins a field: a quoted key, or one without a sign that means something else there. */
+const KEY = /^("(?:[^"\\]|\\.)*"|'(?:[^']|'')*'|(?![-?]\s|[\s#"'[\]{},&*!|>%@`])(?:[^:#]|:(?=\S)|(?<=\S)#)+?)\s*:(?=\s|$)/
+/** What goes on with the field above it: deeper lines, and the items and ends of lists, which may stand under their key. */
+const GOES_ON = /^(?:[ \t]+\S|-(?:\s|$)|[\]}])/
+
+export function partsOf(frontMatter: string): Parts {
+  const [, opening, inner, closing] =
+    /^(\uFEFF?---[ \t]*\r?\n)([^]*?)(?<=\n)(---[ \t]*(?:\r?\n)?)$/.exec(frontMatter || '---\n\n---\n') ?? []
+  if (opening === undefined) throw new Error('This is no front matter')
+  const lineBreak = opening.endsWith('\r\n') ? '\r\n' : '\n'
+  const written = inner.replace(/\r?\n$/, '')
+  const lines: (Field | string)[] = []
+  let held: string[] = []
+  for (const line of written === '' ? [] : written.split(/\r?\n/)) {
+    const last = lines.at(-1)
+    if (GOES_ON.test(line) && typeof last === 'object') {
+      last.lines.push(...held, line)
+      held = []
+      continue
+    }
+    // Blank lines and remarks belong to a field only when more of it follows.
+    if (/^\s*(?:#|$)/.test(line)) {
+      held.push(line)
+      continue
+    }
+    lines.push(...held)
+    held = []
+    const key = KEY.exec(line)
+    lines.push(key ? { key: plainKey(key[1]), start: key[0], lines: [line.slice(key[0].length)] } : line)
+  }
+  return { opening, lineBreak, lines: [...lines, ...held], closing }
+}
+
+export const textOf = ({ closing, lineBreak, lines, opening }: Parts): string =>
+  opening +
+  lines.map((line) => (typeof line === 'string' ? line : fieldText(line, lineBreak))).join(lineBreak) +
+  (lines.length ? lineBreak : '') +
+  closing
+
+export const fieldText = ({ lines, start }: Field, lineBreak = '\n'): string => start + lines.join(lineBreak)
+
+const plainKey = (written: string): string => (/^["']/.test(written) ? String(parseDocument(written).toJS()) : written)
+
+export const fieldsOf = (parts: Parts): Field[] => parts.lines.filter((line) => typeof line === 'object')
+
+/** The front matter as rows, in its order. */
+export function propertiesOf(frontMatter: string): Property[] {
+  if (!frontMatter) return []
+  return fieldsOf(partsOf(frontMatter)).map(({ key, lines }) => ({ key, ...shownValue(lines.join('\n')) }))
+}
+
+function shownValue(written: string): Omit<Property, 'key'> {
+  const value = valueNode(written)
+  if (value === null) return { kind: 'text', value: '' }
+  if (isScalar(value) && !value.anchor && !value.tag && !value.type?.startsWith('BLOCK')) return { kind: 'text', value: wordsOf(value) }
+  if (isSeq(value) && !value.anchor && value.items.every((item) => isScalar(item) && !/[,\n]/.test(wordsOf(item))))
+    return { kind: 'list', value: value.items.map((item) => wordsOf(item as Scalar)).join(', ') }
+  return { kind: 'fixed', value: written.trim().replaceAll(/\s*\n\s*/g, ' ') }
+}
+
+/** A value's own words: a date or a number is shown as it was written. */
+const wordsOf = (scalar: Scalar): string =>
+  scalar.type === Scalar.PLAIN && scalar.source !== undefined ? scalar.source : scalar.value == null ? '' : String(scalar.value)
+
+/** The node that a field's value is, null for an empty one, nothing for what does not read alone. */
+function valueNode(written: string) {
+  const document: Document = parseDocument(`key:${written}`, { logLevel: 'silent' })
+  if (document.errors.length || !document.has('key')) return undefined
+  const value = document.get('key', true)
+  return isAlias(value) ? undefined : (value ?? null)
+}
+
+/** The front matter with one field set. Whatever belongs to the others stays, byte for byte. */
+export function setFrontMatterField(frontMatter: string, key: string, value: string): string {
+  const parts = partsOf(frontMatter)
+  const field = fieldsOf(parts).find((other) => other.key === key)
+  if (field) setValue(field, value)
+  else {
+    // After the last line: blank ones at the end are no lines of their own.
+    while (typeof parts.lines.at(-1) === 'string' && !(parts.lines.at(-1) as string).trim()) parts.lines.pop()
+    parts.lines.push({ key, start: `${writtenKey(key)}:`, lines: [` ${writtenValue(value)}`] })
+  }
+  return textOf(parts)
+}
+
+/** Replaces a value with a text, and with it all lines that it had. */
+function setValue(field: Field, value: string): void {
+  const before = field.lines.join('\n')
+  const written = /^\s*["']/.test(before) ? JSON.stringify(value) : writtenValue(value)
+  field.lines = [` ${written}${commentOf(before)}`]
+}
+
+/** Writes a list in the form that it had: an item a line, or all in one. */
+function setList(field: Field, value: string): void {
+  const items = value.split(',').flatMap((item) => (item.trim() ? [writtenItem(item.trim())] : []))
+  const bullet = field.lines.map((line) => /^\s*-\s+/.exec(line)?.[0]).find((start) => start !== undefined)
+  field.lines = bullet && items.length ? ['', ...items.map((item) => bullet + item)] : [` [${items.join(', ')}]`]
+}
+
+/** A remark at the end of a value's line outlives the value. */
+function commentOf(written: string): string {
+  const value = written.includes('\n') ? undefined : valueNode(written)
+  const end = isScalar(value) ? (value.range?.[1] ?? 0) - 'key:'.length : 0
+  return end > 0 ? (/^\s+#.*$/.exec(written.slice(end))?.[0] ?? '') : ''
+}
+
+/** Changes one row's name or value, by its place among the rows. */
+export function changeProperty(frontMatter: string, index: number, change: { key?: string; value?: string }): string {
+  const parts = partsOf(frontMatter)
+  const field = fieldsOf(parts)[index]
+  if (!field) return frontMatter
+  if (change.key) Object.assign(field, { key: change.key, start: `${writtenKey(change.key)}:` })
+  if (change.value !== undefined) (shownValue(field.lines.join('\n')).kind === 'list' ? setList : setValue)(field, change.value)
+  return textOf(parts)
+}
+
+export function removeProperty(frontMatter: string, index: number): string {
+  const parts = partsOf(frontMatter)
+  const field = fieldsOf(parts)[index]
+  parts.lines = parts.lines.filter((line) => line !== field)
+  return parts.lines.some((line) => typeof line === 'object' || line.trim()) ? textOf(parts) : ''
+}
+
+const ASKS_FOR_QUOTES = /^["'[{|>&*!%@`#]|^\s|\s$/
+
+/** A value as it reads back: in quotes wherever the bare words would say something else. */
+function writtenValue(value: string): string {
+  if (value === '') return ''
+  if (ASKS_FOR_QUOTES.test(value) || value.includes('\n')) return JSON.stringify(value)
+  const read = valueNode(` ${value}`)
+  const isSame = isScalar(read) && read.type === Scalar.PLAIN && read.source === value && String(read.value) === value
+  return isSame ? value : JSON.stringify(value)
+}
+
+const writtenItem = (item: string): string => (/[[\]{},]/.test(item) ? JSON.stringify(item) : writtenValue(item))
+
+const writtenKey = (key: string): string => (KEY.exec(`${key}: `)?.[1] === key && !/\s#/.test(key) ? key : JSON.stringify(key))

@@ -1,0 +1,70 @@
+import type { Nodes, Parent, Root, RootContent } from 'mdast'
+
+/** A picture that was written as an HTML tag. */
+export interface TagImage {
+  alt: string
+  src: string
+  title: string
+  /** In pixels. */
+  width: number | undefined
+}
+
+const PICTURE_ATTRIBUTES = new Set(['alt', 'src', 'title', 'width'])
+const TAG = /^<img((?:\s+[a-z][\w:-]*(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+))?)*)\s*\/?>$/i
+const ATTRIBUTE = /([a-z][\w:-]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'=<>`]+)))?/gi
+
+/** The picture that a text of HTML is, and nothing for one that says more than a picture can. */
+export function imageOfTag(html: string): TagImage | undefined {
+  const attributes = TAG.exec(html.trim())?.[1]
+  if (attributes === undefined) return undefined
+  const given = new Map<string, string>()
+  for (const [, name, double, single, bare] of attributes.matchAll(ATTRIBUTE)) {
+    const attribute = name.toLowerCase()
+    if (!PICTURE_ATTRIBUTES.has(attribute) || given.has(attribute)) return undefined
+    // An unquoted address that ends in a slash keeps it, as in the browser.
+    given.set(attribute, decoded(double ?? single ?? bare ?? ''))
+  }
+  const src = given.get('src')
+  const width = /^(\d+)(?:px)?$/i.exec(given.get('width')?.trim() ?? '0')?.[1]
+  if (!src || width === undefined) return undefined
+  return { alt: given.get('alt') ?? '', src, title: given.get('title') ?? '', width: Number(width) || undefined }
+}
+
+const REFERENCES: Readonly<Record<string, string>> = { amp: '&', apos: "'", gt: '>', lt: '<', nbsp: '\u00A0', quot: '"' }
+
+function decoded(text: string): string {
+  return text.replace(/&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]+));/gi, (whole, hex, decimal, name) => {
+    if (name) return Object.hasOwn(REFERENCES, name) ? REFERENCES[name] : whole
+    const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
+    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : whole
+  })
+}
+
+/** The tag that a picture with a width is written as: Markdown's own form has no place for it. */
+export function tagOfImage({ alt, src, title, width }: TagImage): string {
+  const quoted = (text: string) => text.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;').replaceAll('\n', ' ')
+  const attributes = [`src="${quoted(src)}"`, `alt="${quoted(alt)}"`]
+  if (title) attributes.push(`title="${quoted(title)}"`)
+  if (width) attributes.push(`width="${width}"`)
+  return `<img ${attributes.join(' ')}>`
+}
+
+const HOLDS_WORDS = new Set(['paragraph', 'tableCell', 'heading', 'emphasis', 'strong', 'delete', 'link'])
+
+/** Makes an image of every HTML tag that is only a picture. What stands between blocks gets a paragraph of its own. */
+export function readImageTags(tree: Root): void {
+  const visit = (parent: Parent): void => {
+    parent.children = parent.children.map((child): RootContent => {
+      const picture = child.type === 'html' ? imageOfTag(child.value) : undefined
+      if (!picture) {
+        if ('children' in child) visit(child)
+        return child
+      }
+      const { position } = child
+      const { alt, src, title, width } = picture
+      const image = { type: 'image', alt, title, url: src, ...(width && { width }), ...(position && { position }) } as const
+      return HOLDS_WORDS.has(parent.type) ? image : { type: 'paragraph', children: [image], ...(position && { position }) }
+    })
+  }
+  visit(tree as Nodes & Parent)
+}

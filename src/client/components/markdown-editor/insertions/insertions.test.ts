@@ -1,0 +1,109 @@
+import { Schema } from '@milkdown/kit/prose/model'
+import { expect, test } from 'vitest'
+import { hrefOfPath, linkedPaths, linkRanges, placesOfHref } from './document-links.ts'
+import { imageOfTag, tagOfImage } from './image-tags.ts'
+import { nodesFor, pastedName } from './placed-files.ts'
+import { terminalText } from './pasted-html.ts'
+import { resolveImageSrc } from './resolve-image-src.ts'
+
+const FOLDER = '/home/maren/tour/'
+
+test('an image tag is a picture only when it says no more than that', () => {
+  const small = { alt: '', src: 'a.png', title: '', width: 300 }
+  expect(imageOfTag(' <img src="a.png" width=300px /> ')).toEqual(small)
+  expect(imageOfTag("<IMG width='300' src=a.png>")).toEqual(small)
+  expect(imageOfTag('<img src="a&amp;b.png" alt="&quot;A&#34; &unknown;">')).toEqual({
+    ...small,
+    src: 'a&b.png',
+    alt: '"A" &unknown;',
+    width: undefined,
+  })
+  const more = ['src="a" src="b"', 'src="a" width="50%"', 'src="a" height="3"', 'src="a" onerror="x()"', 'alt="a"', 'src=""']
+  for (const attributes of more) expect(imageOfTag(`<img ${attributes}>`)).toBeUndefined()
+  expect(imageOfTag('<img src="a"><b>')).toBeUndefined()
+
+  const odd = { alt: 'a "b" <c> &amp;', src: 'a&b".png', title: 'T', width: 40 }
+  expect(imageOfTag(tagOfImage(odd))).toEqual(odd)
+})
+
+test('pictures come from this computer or the text itself, never from the web', () => {
+  const path = (address: string) => decodeURIComponent(resolveImageSrc(address, FOLDER)).replace(/^.*computer-file/, '')
+  expect(path('../a b.png')).toBe('/home/maren/a b.png')
+  expect(path('/etc/a.png')).toBe('/etc/a.png')
+  expect(resolveImageSrc('DATA:image/png;base64,AA', FOLDER)).toBe('DATA:image/png;base64,AA')
+  for (const address of [
+    '',
+    'https://x.example/a.png',
+    '//x.example/a.png',
+    '\\\\x\\a.png',
+    'file://x/a.png',
+    'data:text/html,x',
+    'blob:x',
+    '\nhttps://x.example/a',
+  ])
+    expect(path(address)).not.toMatch(/x\.example\/a\.png$|^https?:|text\/html/)
+})
+
+test('an address from a root may count from any folder above the document', () => {
+  expect(placesOfHref('/docs/a%20b.md', FOLDER)).toEqual(
+    ['', '/home/maren/tour', '/home/maren', '/home'].map((place) => `${place}/docs/a b.md`),
+  )
+  expect(placesOfHref('docs/a.md', FOLDER)).toEqual([`${FOLDER}docs/a.md`])
+  expect(placesOfHref('https://x.example', FOLDER)).toEqual([])
+  expect(placesOfHref('//x.example/a', FOLDER)).toEqual([])
+  expect(placesOfHref('\\docs\\a.md'.replaceAll('\\', '/'), 'C:\\Users\\maren\\')).toContain('C:\\Users\\docs\\a.md')
+  expect(hrefOfPath(`${FOLDER}a b/c#.png`, FOLDER)).toBe('a%20b/c%23.png')
+})
+
+const schema = new Schema({
+  nodes: {
+    doc: { content: 'paragraph+' },
+    paragraph: { content: 'inline*' },
+    text: { group: 'inline' },
+    image: { group: 'inline', inline: true, attrs: { src: {}, alt: {}, title: {} } },
+  },
+  marks: { strong: {}, link: { attrs: { href: {} } } },
+})
+
+test('placed files stand apart, and links are found through the styles of their words', () => {
+  const placed = [true, false, true, true].map((image, index) => ({ image, name: `${index}`, src: `${index}` }))
+  const words = nodesFor(schema, placed).map((node) => node.text ?? 'image')
+  expect(words).toEqual(['image', ' ', '1', ' ', 'image', 'image'])
+
+  const link = schema.marks.link.create({ href: 'a.md' })
+  const line = [schema.text('see '), schema.text('the ', [link]), schema.text('plan', [schema.marks.strong.create(), link])]
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, line), schema.node('paragraph', null, [schema.text('x', [link])])])
+  expect(linkRanges(doc).map(({ from, href, to }) => [from, to, href])).toEqual([
+    [5, 13, 'a.md'],
+    [15, 16, 'a.md'],
+  ])
+  expect(linkedPaths(doc, FOLDER)[0]).toEqual({ from: 5, to: 13, places: [`${FOLDER}a.md`] })
+})
+
+test('what is pasted without a name gets one that says when', () => {
+  const at = new Date(2026, 2, 2, 9, 5, 3)
+  expect(pastedName('image/jpeg', at)).toBe('Pasted image 20260302090503.jpg')
+  expect(pastedName('image/svg+xml', at)).toBe('Pasted image 20260302090503.svg')
+  expect(pastedName('', at)).toBe('Pasted image 20260302090503.png')
+  expect(pastedName('application/pdf', at)).toBe('Pasted file 20260302090503.pdf')
+})
+
+test('what comes out of a terminal keeps its columns, and Markdown is read as such', () => {
+  for (const text of [
+    '$ ls\nplan.md',
+    'maren@desk:~/tour$ git status\nOn branch main',
+    '\u001B[31mred\u001B[0m\nplain',
+    'drwxr-xr-x  2 maren  4096 out\n-rw-r--r--  1 maren   120 a.md',
+    '├── a\n└── b',
+  ])
+    expect(terminalText(text)).toBe(text.replace('\u001B[31m', '').replace('\u001B[0m', ''))
+  for (const text of [
+    '# Title\n\n- a\n- b',
+    'one line  with  room',
+    '| a | b |\n| - | - |',
+    '> quote\n> more',
+    'It costs $5\nor $6',
+    'a\n\nb',
+  ])
+    expect(terminalText(text)).toBeUndefined()
+})

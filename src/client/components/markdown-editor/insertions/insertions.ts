@@ -1,0 +1,28 @@
+import { editorViewOptionsCtx } from '@milkdown/kit/core'
+import { Plugin } from '@milkdown/kit/prose/state'
+import { $prose } from '@milkdown/kit/utils'
+import type { EditorPart } from '../editor-part.ts'
+import { keptPlaces } from '../kept-places.ts'
+import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
+import { LinkBar } from './link-bar.tsx'
+import { linkMarks } from './link-marks.tsx'
+import { linkEvents } from './open-link.ts'
+import { takeIn } from './paste.ts'
+import { cleanPastedHtml } from './pasted-html.ts'
+import { Properties } from './properties.tsx'
+import './insertions.css'
+
+/** Pictures, files that come to lie beside the document, links with what they lead to, and the front matter as rows. */
+export const insertions: EditorPart = {
+  add({ editor }, host) {
+    editor
+      .config((ctx) =>
+        // Given to the view itself, these come before the plugins that would take in less.
+        ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host.folder), transformPastedHTML: cleanPastedHtml })),
+      )
+      .use([keptPlaces, imageTagsPlugin, imageWithWidth, imageView(host.resolveSrc), linkMarks].flat())
+      .use($prose(() => new Plugin({ props: linkEvents(host) })))
+  },
+  Above: Properties,
+  Beside: LinkBar,
+}

@@ -1,0 +1,51 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Plugin, PluginKey } from '@milkdown/kit/prose/state'
+import { Decoration, type DecorationSet } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+import { createRoot, type Root } from 'react-dom/client'
+import { tesselwickLinkOf, type AppLink } from '@tesselwick/shared/app-links.ts'
+import { followLineMarks, lineMarks } from '../../composer/plugins/line-marks.ts'
+import { AppLinkIcon } from '../../links/app-link-icon.tsx'
+import { linkRanges } from './document-links.ts'
+import { appChipIcon, siteIcon, siteIconUrlOf } from './link-icons.ts'
+
+const key = new PluginKey<DecorationSet>('document-links')
+
+/** Draws each link with what it leads to in front: the icon of its site, or the mark of a place in the app. */
+export const linkMarks = $prose(
+  () =>
+    new Plugin<DecorationSet>({
+      key,
+      state: {
+        init: (_, { doc }) => lineMarks(doc, marksOf),
+        apply: (transaction, marks) => followLineMarks(marks, transaction, marksOf),
+      },
+      props: { decorations: (state) => key.getState(state) },
+    }),
+)
+
+const marksOf = (block: Node, start: number): Decoration[] =>
+  linkRanges(block).flatMap(({ from, href }) => {
+    const place = start + from
+    const link = tesselwickLinkOf(href)
+    if (link) return [Decoration.widget(place, () => drawnChipIcon(link), { ...inFront, key: `app-${href}`, destroy: endIcon })]
+    if (!/^https?:\/\//i.test(href)) return []
+    const iconUrl = siteIconUrlOf(href)
+    return [Decoration.widget(place, () => siteIcon(href, iconUrl), { ...inFront, key: iconUrl })]
+  })
+
+const inFront = { side: -1, ignoreSelection: true }
+
+const roots = new WeakMap<globalThis.Node, Root>()
+
+function drawnChipIcon(link: AppLink): HTMLElement {
+  const icon = appChipIcon(link)
+  if (link.kind === 'task') return icon
+  const root = createRoot(icon)
+  root.render(<AppLinkIcon link={link} />)
+  roots.set(icon, root)
+  return icon
+}
+
+/** The editor lets go of an icon while React may be drawing. */
+const endIcon = (icon: globalThis.Node) => void setTimeout(() => roots.get(icon)?.unmount())

@@ -1,0 +1,24 @@
+import { fieldText, fieldsOf, partsOf, textOf, type Field } from './front-matter-fields.ts'
+
+/**
+ * The front matter of another writer with what the person changed since `base`, field by field. Where both changed one, the person's
+ * holds and is counted.
+ */
+export function mergeFrontMatter(base: string, ours: string, theirs: string): { conflicts: number; frontMatter: string } {
+  if (theirs === base) return { conflicts: 0, frontMatter: ours }
+  if (!theirs || !ours) return { conflicts: 1, frontMatter: ours }
+  const [before, mine] = [base, ours].map((text) => new Map(fieldsOf(partsOf(text)).map((field) => [field.key, field])))
+  const merged = partsOf(theirs)
+  const wordsOf = (field: Field | undefined) => field && fieldText(field)
+  let conflicts = 0
+  for (const key of new Set([...before.keys(), ...mine.keys()])) {
+    const own = mine.get(key)
+    if (wordsOf(own) === wordsOf(before.get(key))) continue
+    const at = merged.lines.findIndex((line) => typeof line === 'object' && line.key === key)
+    const other = at < 0 ? undefined : (merged.lines[at] as Field)
+    if (wordsOf(other) === wordsOf(own)) continue
+    if (wordsOf(other) !== wordsOf(before.get(key))) conflicts++
+    merged.lines.splice(at < 0 ? merged.lines.length : at, at < 0 ? 0 : 1, ...(own ? [own] : []))
+  }
+  return { conflicts, frontMatter: textOf(merged) }
+}

@@ -1,0 +1,62 @@
+import type { EditorProps } from '@milkdown/kit/prose/view'
+import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
+import { openTargetOfHref } from '../../../lib/links/open-target.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { findFragmentTarget, flashJumpTarget } from '../../markdown/hash-links.ts'
+import type { EditorHost } from '../editor-part.ts'
+import { placesOfHref } from './document-links.ts'
+
+/** Opens what an address in the document names: of several places that it may mean, the first where something is. */
+export async function openLink(href: string, inNewTab: boolean, host: EditorHost): Promise<void> {
+  if (href.startsWith('#')) {
+    const target = findFragmentTarget(host.root, href)
+    if (!target) return
+    target.scrollIntoView({ block: 'start', behavior: 'instant' })
+    return flashJumpTarget(target)
+  }
+  const places = placesOfHref(href, host.folder)
+  if (places.length > 1) {
+    const missing = await rpcClient.files.missing.call({ paths: places }).then(
+      (answer) => new Set(answer.missing),
+      // Without an answer the likeliest is opened, which says itself what is wrong.
+      () => new Set<string>(),
+    )
+    return host.openLink({ kind: 'path', path: places.find((place) => !missing.has(place)) ?? places[0] }, inNewTab)
+  }
+  const target = openTargetOfHref(href, host.folder)
+  if (target) host.openLink(target, inNewTab)
+}
+
+/** The address under the pointer, be it of a link in the text or in HTML that is drawn in it. */
+const hrefAt = ({ target }: Event): string | undefined =>
+  target instanceof Element ? addressOf(target.closest('a[href], [data-href]')) : undefined
+
+const addressOf = (link: Element | null) => link?.getAttribute('data-href') ?? link?.getAttribute('href') ?? undefined
+
+/** A click sets the caret, as everywhere in the text. With the command key it opens the link, with the middle button in a tab of its own. */
+export const linkEvents = (host: EditorHost): EditorProps => ({
+  handleClick({ state: { doc } }, position, event) {
+    const mark = doc
+      .resolve(position)
+      .marks()
+      .find(({ type }) => type.name === 'link')
+    const href = hrefAt(event) ?? (mark && String(mark.attrs.href))
+    if (href === undefined || !commandKeyHeld(event)) return false
+    void openLink(href, event.shiftKey, host)
+    return true
+  },
+  handleDOMEvents: {
+    click(_view, event) {
+      // The browser would take the window there.
+      if (hrefAt(event) !== undefined) event.preventDefault()
+      return false
+    },
+    auxclick(_view, event) {
+      const href = hrefAt(event)
+      if (href === undefined || event.button !== 1) return false
+      event.preventDefault()
+      void openLink(href, true, host)
+      return true
+    },
+  },
+})

@@ -1,0 +1,158 @@
+import { parserCtx } from '@milkdown/kit/core'
+import type { Ctx } from '@milkdown/kit/ctx'
+import { Fragment, Slice, type Node } from '@milkdown/kit/prose/model'
+import { TextSelection } from '@milkdown/kit/prose/state'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { endOwnFileDrag, ownDraggedFolders, ownDraggedPaths } from '../../../lib/file-drag/own-drag.ts'
+import { isBorrowedPath } from '../../composer/attachments/read-file.ts'
+import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from '../../composer/attachments/transfer-items.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { keepPlace } from '../kept-places.ts'
+import { hrefOfPath } from './document-links.ts'
+import { insertFiles, placeFile } from './insert-files.ts'
+import { terminalText } from './pasted-html.ts'
+
+type Range = { from: number; to: number }
+const getFilePath = async (file: File) => (await api?.getFilePath(file)) ?? ''
+
+/** Takes what comes by paste and drop into a document, with files put into its folder. What it leaves is the editor's own to take. */
+export const takeIn = (ctx: Ctx, folder: string) => ({
+  handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
+    if (!clipboardData || view.state.selection.$from.parent.type.spec.code) return false
+    const text = clipboardData.getData('text/plain')
+    const given = splitTransferItems(clipboardData.items, (item) => shouldAttachClipboardItem(item, text.trim() !== ''))
+    if (given.files.length || given.folders.length) {
+      insertTransferred(view, folder, given)
+      return true
+    }
+    if (linkSelection(view, text)) return true
+    if (clipboardData.getData('text/html')) return pasteWithPictures(view, folder, slice)
+    // Code editors say themselves what language it is.
+    if (!text || clipboardData.getData('vscode-editor-data')) return false
+    return pasteText(ctx, view, text)
+  },
+
+  handleDrop(view: EditorView, event: DragEvent): boolean {
+    const at = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos ?? view.state.selection.from
+    const range = { from: at, to: at }
+    const rows = ownDraggedPaths()
+    if (rows.length) {
+      const folders = ownDraggedFolders()
+      endOwnFileDrag()
+      insertTransferred(view, folder, { files: rows.filter((path) => !folders.includes(path)), folders: [...folders] }, range)
+    } else {
+      const given = event.dataTransfer && splitTransferItems(event.dataTransfer.items)
+      if (!given?.files.length && !given?.folders.length) return false
+      insertTransferred(view, folder, given, range)
+    }
+    event.preventDefault()
+    return true
+  },
+})
+
+type Transferred = { files: readonly (File | string)[]; folders: readonly (File | string)[] }
+
+/** Files come to lie beside the document. Folders stay where they are and are linked there. */
+function insertTransferred(view: EditorView, folder: string, { files, folders }: Transferred, range: Range = view.state.selection): void {
+  if (files.length) void insertFiles(view, folder, files, range).catch((cause) => toast.error('Couldn’t insert the file', { cause }))
+  if (!folders.length) return
+  const place = keepPlace(view, range.from, files.length ? range.from : range.to)
+  const named = folders.filter((path) => typeof path === 'string')
+  void folderPaths(
+    folders.filter((path) => typeof path !== 'string'),
+    getFilePath,
+  ).then((paths) => {
+    const { from, to } = place.now() ?? view.state.selection
+    place.release()
+    if (view.isDestroyed) return
+    const { schema, tr } = view.state
+    const links = [...named, ...paths].flatMap((path, index) => [
+      ...(index ? [schema.text(' ')] : []),
+      schema.text(nameOf(path), [schema.marks.link.create({ href: `${hrefOfPath(path.replace(/[/\\]$/, ''), folder)}/` })]),
+    ])
+    if (links.length) view.dispatch(tr.replaceWith(from, to, links).scrollIntoView())
+  })
+}
+
+/** An address that is pasted over words makes them its link. */
+function linkSelection({ dispatch, state }: EditorView, text: string): boolean {
+  const { $from, $to, empty, from, to } = state.selection
+  const address = /^(?:https?:\/\/|mailto:|tesselwick:\/\/)\S+$/i.exec(text.trim())?.[0]
+  if (!address || empty || !$from.sameParent($to) || !(state.selection instanceof TextSelection)) return false
+  const { link } = state.schema.marks
+  dispatch(state.tr.removeMark(from, to, link).addMark(from, to, link.create({ href: address })))
+  return true
+}
+
+/** Text without a form of its own is Markdown, unless it comes out of a terminal. */
+function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
+  const { schema, tr } = view.state
+  const shown = terminalText(text)
+  if (shown !== undefined) {
+    view.dispatch(tr.replaceSelectionWith(schema.nodes.code_block.create(null, schema.text(shown))).scrollIntoView())
+    return true
+  }
+  try {
+    const { content } = ctx.get(parserCtx)(text)
+    const isLine = content.childCount === 1 && content.firstChild?.type.name === 'paragraph'
+    // The parser drops the white space around a few words, which may be just what is pasted.
+    const isWords = isLine && !content.firstChild?.children.some((node) => !node.isText || node.marks.length)
+    if (isWords && !text.includes('\n')) view.dispatch(tr.insertText(text).scrollIntoView())
+    else view.dispatch(tr.replaceSelection(Slice.maxOpen(content)).scrollIntoView())
+  } catch {
+    // Not to be read as Markdown: the words themselves are meant.
+    view.dispatch(tr.insertText(text).scrollIntoView())
+  }
+  return true
+}
+
+/** Pictures that a copied text brings along come to lie beside the document first, so that its text names them there. */
+function pasteWithPictures(view: EditorView, folder: string, slice: Slice): boolean {
+  const sources = new Set<string>()
+  slice.content.descendants(
+    (node) => void (node.type.name === 'image' && /^(?:data|file):/i.test(node.attrs.src) && sources.add(node.attrs.src)),
+  )
+  if (!sources.size) return false
+  const place = keepPlace(view, view.state.selection.from, view.state.selection.to)
+  const placed = Array.from(sources, async (source) => [source, await placePicture(source, folder)] as const)
+  void Promise.all(placed).then((found) => {
+    const { from, to } = place.now() ?? view.state.selection
+    place.release()
+    if (view.isDestroyed) return
+    const addresses = new Map(found)
+    const content = mapImages(slice.content, (source) => addresses.get(source) ?? source)
+    const { doc, tr } = view.state
+    tr.setSelection(TextSelection.between(doc.resolve(from), doc.resolve(to)))
+    view.dispatch(tr.replaceSelection(new Slice(content, slice.openStart, slice.openEnd)).scrollIntoView())
+  })
+  return true
+}
+
+/** What a pasted picture is named from now on. One that cannot be placed keeps its address. */
+async function placePicture(source: string, folder: string): Promise<string | undefined> {
+  try {
+    const path = hostPathOfFileUrl(source)
+    // What another program only lent is copied; a file of the person's own can be shown where it lies.
+    if (path !== undefined) return isBorrowedPath(path) && isPicture(path) ? (await placeFile(folder, path)).src : hrefOfPath(path, folder)
+    const [, type = '', encoding, data = ''] = /^data:(image\/[\w.+-]+)?[^,]*?(;base64)?,([^]*)$/i.exec(source) ?? []
+    if (!type) return undefined
+    const bytes = encoding ? Uint8Array.fromBase64(data) : new TextEncoder().encode(decodeURIComponent(data))
+    return (await placeFile(folder, new File([bytes], '', { type }))).src
+  } catch (cause) {
+    toast.error('Couldn’t save a pasted picture', { cause })
+    return undefined
+  }
+}
+
+const isPicture = (path: string) => /\.(?:png|jpe?g|gif|webp|svg|bmp|tiff?|avif)$/i.test(path)
+
+const mapImages = (content: Fragment, addressOf: (source: string) => string): Fragment =>
+  Fragment.from(
+    content.content.map((node): Node => {
+      if (node.type.name === 'image') return node.type.create({ ...node.attrs, src: addressOf(node.attrs.src) }, null, node.marks)
+      return node.isLeaf ? node : node.copy(mapImages(node.content, addressOf))
+    }),
+  )

@@ -1,0 +1,130 @@
+import { Plus, X } from 'lucide-react'
+import { useState } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { Button } from '../../ui/button.tsx'
+import type { DocumentPartProps } from '../editor-part.ts'
+import { changeProperty, propertiesOf, removeProperty, setFrontMatterField, type Property } from './front-matter-fields.ts'
+
+/** The front matter as rows over the text. */
+export function Properties({ frontMatter, frontMatterRevision, session }: DocumentPartProps) {
+  const [own, setOwn] = useState({ frontMatter, revision: frontMatterRevision })
+  const [draft, setDraft] = useState<{ key: string; value: string }>()
+  // What another writer changed stands in place of what was typed before it.
+  if (own.revision !== frontMatterRevision) setOwn({ frontMatter, revision: frontMatterRevision })
+  const rows = propertiesOf(own.frontMatter)
+
+  const set = (next: string) => {
+    setOwn({ frontMatter: next, revision: frontMatterRevision })
+    session.setFrontMatter(next)
+  }
+  /** A new property belongs to the text once it has a name that no other has. */
+  const place = ({ key, value }: { key: string; value: string }) => {
+    if (!key || rows.some((row) => row.key === key)) return
+    setDraft(undefined)
+    set(setFrontMatterField(own.frontMatter, key, value))
+  }
+  const isNone = !rows.length && !draft
+  return (
+    <div className={cn('group/properties font-sans text-sm', isNone ? 'relative h-0' : 'mb-6 border-b border-border pb-2')}>
+      {rows.map((row, index) => (
+        <PropertyRow
+          key={index}
+          onChange={(change) => set(changeProperty(own.frontMatter, index, change))}
+          onRemove={() => set(removeProperty(own.frontMatter, index))}
+          row={row}
+          taken={rows.flatMap(({ key }, other) => (other === index ? [] : [key]))}
+        />
+      ))}
+      {draft && (
+        <div
+          onBlur={({ currentTarget, relatedTarget }) => {
+            if (!currentTarget.contains(relatedTarget)) place(draft)
+          }}
+        >
+          <PropertyRow
+            isNew
+            onChange={(change) => setDraft({ ...draft, ...change })}
+            onRemove={() => setDraft(undefined)}
+            row={{ ...draft, kind: 'text' }}
+            taken={rows.map(({ key }) => key)}
+          />
+        </div>
+      )}
+      {!draft && (
+        <Button
+          className={cn(
+            'text-muted-foreground',
+            isNone ? 'absolute bottom-1 -left-2 opacity-0 hover:opacity-100 focus-visible:opacity-100' : '-ml-2',
+          )}
+          onClick={() => setDraft({ key: '', value: '' })}
+          size="xs"
+          type="button"
+          variant="ghost"
+        >
+          <Plus absoluteStrokeWidth size={14} strokeWidth={1.5} />
+          Add property
+        </Button>
+      )}
+    </div>
+  )
+}
+
+type PropertyRowProps = {
+  isNew?: boolean
+  onChange: (change: { key?: string; value?: string }) => void
+  onRemove: () => void
+  row: Property
+  /** The names of the other rows: two of one name would be no front matter. */
+  taken: readonly string[]
+}
+
+const FIELD =
+  'h-7 min-w-0 rounded-sm bg-transparent px-2 hover:bg-accent focus:bg-field focus:inset-ring focus:inset-ring-input outline-none'
+
+function PropertyRow({ isNew = false, onChange, onRemove, row: { key, kind, value }, taken }: PropertyRowProps) {
+  // What is being typed stays as it is, also where the text has it in another form, or cannot have it yet.
+  const [typed, setTyped] = useState<string>()
+  const [typedValue, setTypedValue] = useState<string>()
+  const name = typed ?? key
+  const isTaken = taken.includes(name.trim())
+  return (
+    <div className="group/row -ml-2 flex items-center gap-1">
+      <input
+        aria-invalid={isTaken || undefined}
+        aria-label="Property name"
+        autoFocus={isNew}
+        className={cn(FIELD, 'w-36 flex-none text-muted-foreground aria-invalid:text-destructive-ink')}
+        onBlur={() => setTyped(undefined)}
+        onChange={({ target }) => {
+          const next = target.value.trim()
+          setTyped(target.value)
+          if (isNew || (next && !taken.includes(next))) onChange({ key: next })
+        }}
+        spellCheck={false}
+        value={name}
+      />
+      <input
+        aria-label={`Value of ${key}`}
+        className={cn(FIELD, 'flex-1 read-only:text-muted-foreground')}
+        onBlur={() => setTypedValue(undefined)}
+        onChange={({ target }) => {
+          setTypedValue(target.value)
+          onChange({ value: target.value })
+        }}
+        readOnly={kind === 'fixed'}
+        title={kind === 'fixed' ? 'This value has several parts. Change it in the file’s text.' : undefined}
+        value={typedValue ?? value}
+      />
+      <Button
+        aria-label="Remove property"
+        className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100"
+        onClick={onRemove}
+        size="icon-sm"
+        type="button"
+        variant="ghost"
+      >
+        <X absoluteStrokeWidth size={14} strokeWidth={1.5} />
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,12 @@
+import { getComputerFileUrl } from '../../../../shared/app-files.ts'
+import { hostPathOfHref } from '../../../lib/links/open-target.ts'
+
+/** Where a document's picture is loaded from: this computer or the text itself. Anything else gives "", and its words stand in its place. */
+export function resolveImageSrc(address: string, folder: string): string {
+  if (!address) return ''
+  if (/^data:image\//i.test(address)) return address
+  const isWindowsDrive = /^[a-z]:[\\/]/i.test(address)
+  if (/^[/\\]{2}/.test(address) || (!isWindowsDrive && /^[a-z][a-z\d+.-]*:/i.test(address))) return ''
+  const hostPath = hostPathOfHref(address, folder)
+  return hostPath === undefined ? '' : getComputerFileUrl({ hostPath })
+}

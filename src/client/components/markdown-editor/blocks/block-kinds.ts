@@ -1,0 +1,91 @@
+import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model'
+import { calloutOf } from './callouts.ts'
+
+/** What a block can be turned into. */
+export type BlockKind = 'text' | 'h1' | 'h2' | 'h3' | 'bullet' | 'ordered' | 'task' | 'quote' | 'code'
+export type ListKind = Extract<BlockKind, 'bullet' | 'ordered' | 'task'>
+
+export const isListKind = (kind: BlockKind): kind is ListKind => kind === 'bullet' || kind === 'ordered' || kind === 'task'
+export const isList = (node: Node | undefined): boolean => node?.type.name === 'bullet_list' || node?.type.name === 'ordered_list'
+
+export function kindOf(node: Node, parent?: Node): BlockKind | undefined {
+  const isTask = (item: Node | null) => typeof item?.attrs.checked === 'boolean'
+  switch (node.type.name) {
+    case 'paragraph':
+      return 'text'
+    case 'heading':
+      return HEADINGS[node.attrs.level - 1]
+    case 'blockquote':
+      return 'quote'
+    case 'code_block':
+      return 'code'
+    case 'list_item':
+      return isTask(node) ? 'task' : parent?.type.name === 'ordered_list' ? 'ordered' : 'bullet'
+    case 'bullet_list':
+      return isTask(node.firstChild) ? 'task' : 'bullet'
+    case 'ordered_list':
+      return 'ordered'
+    default:
+      return undefined
+  }
+}
+const HEADINGS = ['h1', 'h2', 'h3'] as const
+
+/** The lines of text in a block, however deep they lie. There is always one. */
+export function linesOf(block: Node, schema: Schema): Fragment[] {
+  if (block.type.spec.code) return block.textContent.split('\n').map((line) => (line ? Fragment.from(schema.text(line)) : Fragment.empty))
+  if (block.inlineContent) return [block.content]
+  const lines = withoutMarker(block).children.flatMap((child) => linesOf(child, schema))
+  return lines.length ? lines : [Fragment.empty]
+}
+
+/** A callout that becomes something else is none any more: its marker would be left as words. */
+function withoutMarker(block: Node): Node {
+  const callout = block.type.name === 'blockquote' ? calloutOf(block, 0) : undefined
+  const opening = block.firstChild
+  if (!callout || !opening) return block
+  const length = callout.to - callout.from
+  const isBroken = opening.maybeChild(1)?.type.name === 'hardbreak' && opening.firstChild?.nodeSize === length
+  return block.copy(block.content.replaceChild(0, opening.cut(length + Number(isBroken))))
+}
+
+/** New blocks of a kind that hold these lines. */
+export function build(kind: BlockKind, lines: readonly Fragment[], schema: Schema): Node[] {
+  const { blockquote, bullet_list, code_block, heading, list_item, ordered_list, paragraph } = schema.nodes
+  const paragraphs = lines.map((line) => paragraph.create(null, line))
+  const items = (attrs: (index: number) => object) =>
+    paragraphs.map((line, index) => list_item.create({ ...attrs(index), spread: false }, line))
+  switch (kind) {
+    case 'text':
+      return paragraphs
+    case 'h1':
+    case 'h2':
+    case 'h3':
+      return lines.map((line) => heading.create({ level: HEADINGS.indexOf(kind) + 1 }, inOneLine(line, schema)))
+    case 'quote':
+      return [blockquote.create(null, paragraphs)]
+    case 'bullet':
+    case 'task':
+      return [
+        bullet_list.create(
+          { spread: false },
+          items(() => ({ checked: kind === 'task' ? false : null, label: '•', listType: 'bullet' })),
+        ),
+      ]
+    case 'ordered':
+      return [
+        ordered_list.create(
+          { order: 1, spread: false },
+          items((index) => ({ label: `${index + 1}.`, listType: 'ordered' })),
+        ),
+      ]
+    case 'code': {
+      const text = lines.map((line) => line.textBetween(0, line.size)).join('\n')
+      return [code_block.create(null, text ? schema.text(text) : null)]
+    }
+  }
+}
+
+/** A heading is one line in a file. */
+const inOneLine = (line: Fragment, schema: Schema): Fragment =>
+  Fragment.from(line.content.map((node) => (node.type.name === 'hardbreak' ? schema.text(' ', node.marks) : node)))

@@ -1,0 +1,65 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+
+/** The kinds of callouts and their names. Their icons stand in `blocks.css`. */
+export const KINDS = { caution: 'Caution', important: 'Important', note: 'Note', tip: 'Tip', warning: 'Warning' } as const
+export type CalloutKind = keyof typeof KINDS
+
+/** White space after the marker is hidden with it. */
+const MARKER = /^\[!(caution|important|note|tip|warning)\][ \t]*/i
+
+/** A callout's marker, such as "[!NOTE]", in positions of the document. */
+export type Callout = { from: number; to: number; kind: CalloutKind }
+
+/** The callout that a block quote at a position is, if its text opens with a marker. */
+export function calloutOf(quote: Node, pos: number): Callout | undefined {
+  const opening = quote.firstChild?.type.name === 'paragraph' ? quote.firstChild.firstChild : undefined
+  const marker = opening?.isText ? MARKER.exec(opening.text ?? '') : null
+  return marker ? { from: pos + 2, to: pos + 2 + marker[0].length, kind: marker[1].toLowerCase() as CalloutKind } : undefined
+}
+
+/** Draws callouts as labelled boxes. The marker shows as text while the caret stands in it. */
+export const calloutDecorations = $prose(
+  () =>
+    new Plugin({
+      props: {
+        decorations({ doc, selection: { head } }) {
+          const decorations: Decoration[] = []
+          doc.descendants((node, pos) => {
+            const callout = node.type.name === 'blockquote' ? calloutOf(node, pos) : undefined
+            if (callout) decorations.push(...drawn(callout, { from: pos, to: pos + node.nodeSize, head }))
+            return !node.isTextblock
+          })
+          return decorations.length ? DecorationSet.create(doc, decorations) : null
+        },
+      },
+    }),
+)
+
+function drawn({ from, kind, to }: Callout, quote: { from: number; to: number; head: number }): Decoration[] {
+  const box = Decoration.node(quote.from, quote.to, { class: 'md-callout', 'data-callout': kind })
+  if (quote.head >= from && quote.head <= to) return [box, Decoration.inline(from, to, { class: 'md-callout-marker' })]
+  return [
+    box,
+    Decoration.inline(from, to, { class: 'md-callout-hidden' }),
+    Decoration.widget(from, (view, place) => label(kind, view, place), { key: `callout-${kind}`, side: -1 }),
+  ]
+}
+
+function label(kind: CalloutKind, view: EditorView, place: () => number | undefined): HTMLElement {
+  const element = document.createElement('span')
+  element.className = 'md-callout-label'
+  element.contentEditable = 'false'
+  element.append(document.createElement('i'), KINDS[kind])
+  element.addEventListener('mousedown', (event) => {
+    event.preventDefault()
+    const at = place()
+    const marker = at === undefined ? null : MARKER.exec(view.state.doc.resolve(at).nodeAfter?.text ?? '')
+    if (at === undefined || !marker) return
+    view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, at + marker[0].length)))
+    view.focus()
+  })
+  return element
+}

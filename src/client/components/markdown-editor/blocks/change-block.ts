@@ -1,0 +1,153 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { Selection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { build, isList, isListKind, kindOf, linesOf, type BlockKind, type ListKind } from './block-kinds.ts'
+
+/** A block that a person picked: one of the document's own, or a single item of a list. */
+export type BlockTarget = {
+  node: Node
+  pos: number
+  parent: Node
+  /** Nothing at the top of the document. */
+  parentPos: number | undefined
+}
+
+/** The block that begins at a position. */
+export function targetAt(doc: Node, pos: number): BlockTarget | undefined {
+  const place = doc.resolve(pos)
+  const node = place.nodeAfter
+  return node ? { node, pos, parent: place.parent, parentPos: place.depth ? place.before() : undefined } : undefined
+}
+
+/** The block around a position: the innermost list item, unless it stands in a quote or a table, which are taken whole. */
+export function targetAround(doc: Node, pos: number): BlockTarget | undefined {
+  const place = doc.resolve(pos)
+  if (!place.depth) return targetAt(doc, pos)
+  let depth = 1
+  while (isList(place.node(depth)) && place.depth > depth) {
+    depth++
+    const within = place.depth > depth ? place.node(depth + 1) : undefined
+    if (!isList(within)) break
+    depth++
+  }
+  return targetAt(doc, place.before(depth))
+}
+
+/** The blocks that a selection touches, as far as they lie beside each other. */
+export function targetsOf({ doc, selection: { from, to } }: EditorState): BlockTarget[] {
+  const first = targetAround(doc, from)
+  const last = targetAround(doc, to)
+  if (!first || !last) return []
+  if (first.parentPos === last.parentPos) return siblings(doc, first, last.pos)
+  const onTop = (pos: number) => (doc.resolve(pos).depth ? doc.resolve(pos).before(1) : pos)
+  const start = targetAt(doc, onTop(from))
+  return start ? siblings(doc, start, onTop(to)) : []
+}
+
+function siblings(doc: Node, first: BlockTarget, until: number): BlockTarget[] {
+  const found: BlockTarget[] = []
+  for (let next: BlockTarget | undefined = first; next && next.pos <= until; next = targetAt(doc, next.pos + next.node.nodeSize))
+    found.push(next)
+  return found
+}
+
+export function turnInto(view: EditorView, target: BlockTarget, kind: BlockKind): void {
+  finish(view, turned(view.state.tr, [target], kind))
+}
+
+/** Turns blocks that lie beside each other into one list, one quote, or a heading each. Tables and rules among them stay. */
+export function turnAllInto(view: EditorView, targets: readonly BlockTarget[], kind: BlockKind): void {
+  const runs: BlockTarget[][] = [[]]
+  for (const target of targets) {
+    if (kindOf(target.node, target.parent)) runs.at(-1)?.push(target)
+    else runs.push([])
+  }
+  const { tr } = view.state
+  // From the last one back, so that no place moves before it is come to.
+  for (const run of runs.reverse()) if (run.length) turned(tr, run, kind)
+  finish(view, tr)
+}
+
+/** The same as a step of a larger change, for neighbours. */
+export function turned(tr: Transaction, targets: readonly BlockTarget[], kind: BlockKind): Transaction {
+  const [{ node, parent, parentPos, pos }] = targets
+  const { schema } = node.type
+  const isItem = node.type.name === 'list_item' && parentPos !== undefined
+  const nodes = targets.map((target) => target.node)
+  if (isItem && isListKind(kind)) {
+    const list = targetAt(tr.doc, parentPos)
+    return list ? turned(tr, [list], kind) : tr
+  }
+  if (isListKind(kind) && nodes.some(isList)) {
+    const lists = nodes.map((block) => (isList(block) ? block : build(kind, linesOf(block, schema), schema)[0]))
+    const items = lists.flatMap((list) => list.children)
+    return replaced(tr, pos, nodes, [relisted(items, kind, (nodes.find(isList) ?? node).attrs.spread)])
+  }
+  const lines = nodes.flatMap((block) => linesOf(block, schema))
+  const blocks = build(kind, lines, schema)
+  if (!isItem) return replaced(tr, pos, nodes, blocks)
+
+  // The list goes on in two, around what is no item any more.
+  const index = tr.doc.resolve(pos).index()
+  const part = (items: readonly Node[]) => (items.length ? [parent.type.create(parent.attrs, items)] : [])
+  const before = part(parent.children.slice(0, index))
+  const all = [...before, ...blocks, ...part(parent.children.slice(index + nodes.length))]
+  return replaced(tr, parentPos, [parent], all, before[0]?.nodeSize)
+}
+
+/** Items in a list of another kind than before. */
+function relisted(items: readonly Node[], kind: ListKind, spread: boolean): Node {
+  const { bullet_list, ordered_list } = items[0].type.schema.nodes
+  const isOrdered = kind === 'ordered'
+  const now = items.map((item, index) =>
+    item.type.create(
+      {
+        ...item.attrs,
+        checked: kind === 'task' ? (item.attrs.checked ?? false) : null,
+        label: isOrdered ? `${index + 1}.` : '•',
+        listType: isOrdered ? 'ordered' : 'bullet',
+      },
+      item.content,
+    ),
+  )
+  return isOrdered ? ordered_list.create({ order: 1, spread }, now) : bullet_list.create({ spread }, now)
+}
+
+/** Puts blocks in the place of others. The caret goes into the block that begins at `caret`, counted from the first. */
+function replaced(tr: Transaction, pos: number, old: readonly Node[], blocks: readonly Node[], caret = 0): Transaction {
+  const size = old.reduce((sum, node) => sum + node.nodeSize, 0)
+  tr.replaceWith(pos, pos + size, blocks)
+  return tr.setSelection(Selection.near(tr.doc.resolve(pos + caret + 1)))
+}
+
+export function remove(view: EditorView, { node, parent, parentPos, pos }: BlockTarget): void {
+  const isWholeList = node.type.name === 'list_item' && parent.childCount === 1 && parentPos !== undefined
+  const [from, size] = isWholeList ? [parentPos, parent.nodeSize] : [pos, node.nodeSize]
+  const tr = view.state.tr.delete(from, from + size)
+  finish(view, tr.setSelection(Selection.near(tr.doc.resolve(Math.min(from, tr.doc.content.size)))))
+}
+
+export function duplicate(view: EditorView, { node, pos }: BlockTarget): void {
+  const end = pos + node.nodeSize
+  const tr = view.state.tr.insert(end, node)
+  finish(view, tr.setSelection(Selection.near(tr.doc.resolve(end + 1))))
+}
+
+/** Lets neighbours change places with the block before or after them. What is written and selected in them goes with them. */
+export function moveBlocks(view: EditorView, targets: readonly BlockTarget[], step: -1 | 1): boolean {
+  const [first, last] = [targets[0], targets[targets.length - 1]]
+  const { tr } = view.state
+  const neighbour = first.parent.maybeChild(tr.doc.resolve((step < 0 ? first : last).pos).index() + step)
+  if (!neighbour) return false
+  const end = last.pos + last.node.nodeSize
+  // The neighbour is what travels, so that the caret's block is not drawn anew.
+  if (step < 0) tr.insert(end, neighbour).delete(first.pos - neighbour.nodeSize, first.pos)
+  else tr.delete(end, end + neighbour.nodeSize).insert(first.pos, neighbour)
+  finish(view, tr)
+  return true
+}
+
+function finish(view: EditorView, tr: Transaction): void {
+  view.dispatch(tr.scrollIntoView())
+  view.focus()
+}

@@ -1,0 +1,39 @@
+import { Plugin, type EditorState } from '@milkdown/kit/prose/state'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+import { useCallback, useSyncExternalStore } from 'react'
+
+const followers = new WeakMap<EditorView, Set<() => void>>()
+
+/** Tells what React draws around an editor of each new state, and of the keyboard coming and going. */
+export const followedEditor = $prose(
+  () =>
+    new Plugin({
+      view(view) {
+        const all = new Set<() => void>()
+        followers.set(view, all)
+        const tell = () => all.forEach((follower) => follower())
+        // Only then is it known where the keyboard went.
+        const onFocus = () => setTimeout(tell)
+        for (const type of ['focus', 'blur']) view.dom.addEventListener(type, onFocus)
+        return {
+          update: tell,
+          destroy() {
+            for (const type of ['focus', 'blur']) view.dom.removeEventListener(type, onFocus)
+          },
+        }
+      },
+    }),
+)
+
+/** What `read` makes of an editor's state, kept current. It must answer the same value while nothing changed for it. */
+export function useEditorState<T>(view: EditorView, read: (state: EditorState, view: EditorView) => T): T {
+  const follow = useCallback(
+    (tell: () => void) => {
+      followers.get(view)?.add(tell)
+      return () => void followers.get(view)?.delete(tell)
+    },
+    [view],
+  )
+  return useSyncExternalStore(follow, () => read(view.state, view))
+}

@@ -1,0 +1,31 @@
+import './blocks.css'
+import type { EditorPart } from '../editor-part.ts'
+import { blockKeys } from './block-keys-plugin.ts'
+import { calloutDecorations } from './callouts.ts'
+import { followedEditor } from './follow-editor.ts'
+import { BlockHandle } from './handle/block-handle.tsx'
+import { nearCaret } from './near-caret.ts'
+import { trackPageRoom } from './placement.ts'
+import { SlashMenu } from './slash-menu/slash-menu.tsx'
+import { slashMenuPlugin } from './slash-menu/slash-menu-plugin.ts'
+import { tableKeys } from './tables/change-table.ts'
+import { TableGrips } from './tables/table-grips.tsx'
+import { tableView } from './tables/table-view.ts'
+import { taskItems } from './task-items.ts'
+import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
+
+/** Callouts and tasks, and what blocks are made, changed and moved with. */
+export const blocksPart: EditorPart = {
+  add({ editor }, host) {
+    editor.use([calloutDecorations, nearCaret, taskItems, tableView, blockKeys, slashMenuPlugin(host), tableKeys, followedEditor].flat())
+  },
+  begin: (_editor, { root }) => trackPageRoom(root.parentElement ?? root),
+  Beside: (props) => (
+    <>
+      <BlockHandle {...props} />
+      <TableGrips {...props} />
+      <SlashMenu {...props} />
+      <SelectionToolbar {...props} />
+    </>
+  ),
+}

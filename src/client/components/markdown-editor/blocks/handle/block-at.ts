@@ -1,0 +1,42 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { isList } from '../block-kinds.ts'
+import { targetAt, type BlockTarget } from '../change-block.ts'
+
+/** The block that is drawn at a height on screen, or the last one above it: a block of the document's own, or an item of a list. */
+export function blockAt(view: EditorView, y: number): BlockTarget | undefined {
+  let found = childAt(view, view.state.doc, 0, y)
+  for (let list = found; list && isList(list.node);) {
+    const item = childAt(view, list.node, list.pos + 1, y)
+    if (!item) break
+    found = item
+    const within = childAt(view, item.node, item.pos + 1, y)
+    list = within && isList(within.node) ? within : undefined
+  }
+  return found
+}
+
+/** Children stand under each other, so that a few measurements find the one. */
+function childAt(view: EditorView, parent: Node, start: number, y: number): BlockTarget | undefined {
+  const places: number[] = []
+  parent.forEach((_, offset) => places.push(start + offset))
+  let [low, high] = [0, places.length - 1]
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if ((elementAt(view, places[middle])?.getBoundingClientRect().top ?? 0) <= y) low = middle
+    else high = middle - 1
+  }
+  return places.length ? targetAt(view.state.doc, places[low]) : undefined
+}
+
+export function elementAt(view: EditorView, pos: number): HTMLElement | undefined {
+  const element = view.nodeDOM(pos)
+  return element instanceof HTMLElement ? element : undefined
+}
+
+/** The middle of a block's first line, on screen. */
+export function firstLineOf(element: HTMLElement, scale: number): number {
+  const { height, top } = element.getBoundingClientRect()
+  const { lineHeight, paddingTop } = getComputedStyle(element)
+  return top + Math.min(height, (2 * Number.parseFloat(paddingTop) + (Number.parseFloat(lineHeight) || 24)) * scale) / 2
+}

@@ -1,0 +1,124 @@
+import { ArrowDown, ArrowUp, Check, Columns2, Copy, Repeat2, Rows2, Trash2 } from 'lucide-react'
+import { useRef, type ComponentProps } from 'react'
+import { formatAcceleratorText } from '../../../../lib/format-accelerator.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuShortcut,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '../../../ui/dropdown-menu.tsx'
+import { TesselwickGlyph } from '../../../ui/glyph-button.tsx'
+import { kindOf, type BlockKind } from '../block-kinds.ts'
+import type { BlockTarget } from '../change-block.ts'
+import { KIND_CHOICES } from '../kind-choices.ts'
+import type { TableAct, TablePlace } from '../tables/change-table.ts'
+import { ColumnMenuRows, RowMenuRows } from '../tables/table-rows.tsx'
+
+export type BlockAct = 'ask' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
+
+type BlockMenuProps = {
+  anchor: ComponentProps<typeof DropdownMenuContent>['anchor']
+  /** Whether there is something that can be asked. */
+  canAsk: boolean
+  target: BlockTarget
+  /** The caret's place in the table that the block is. */
+  table: TablePlace | undefined
+  onAct: (act: BlockAct) => void
+  /** Gives the keyboard back to the text. */
+  onLeave: () => void
+  /** It has faded out. */
+  onClosed: () => void
+}
+
+const ICON = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 }
+
+/** What can be done with a block. */
+export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, target }: BlockMenuProps) {
+  const kind = kindOf(target.node, target.parent)
+  const isAsking = useRef(false)
+  return (
+    <DropdownMenu defaultOpen onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}>
+      <DropdownMenuContent
+        align="start"
+        anchor={anchor}
+        className="w-50"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          // What is asked is written in a card, which takes the keyboard from here.
+          if (isAsking.current) onAct('ask')
+          else onLeave()
+        }}
+      >
+        {canAsk && (
+          <>
+            <DropdownMenuItem
+              onSelect={() => {
+                isAsking.current = true
+              }}
+            >
+              <TesselwickGlyph className="text-brand-ink!" size={16} />
+              Ask about this
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
+          </>
+        )}
+        {kind && (
+          <DropdownMenuSub>
+            <DropdownMenuSubTrigger>
+              <Repeat2 {...ICON} />
+              Turn into
+            </DropdownMenuSubTrigger>
+            <DropdownMenuSubContent className="w-44">
+              <KindRows kind={kind} onKind={(into) => onAct({ into })} />
+            </DropdownMenuSubContent>
+          </DropdownMenuSub>
+        )}
+        {table &&
+          [['Row', Rows2, RowMenuRows] as const, ['Column', Columns2, ColumnMenuRows] as const].map(([label, Icon, Rows]) => (
+            <DropdownMenuSub key={label}>
+              <DropdownMenuSubTrigger>
+                <Icon {...ICON} />
+                {label}
+              </DropdownMenuSubTrigger>
+              <DropdownMenuSubContent className="w-50">
+                <Rows onAct={(act) => onAct({ table: act })} place={table} />
+              </DropdownMenuSubContent>
+            </DropdownMenuSub>
+          ))}
+        <DropdownMenuItem onSelect={() => onAct('duplicate')}>
+          <Copy {...ICON} />
+          Duplicate
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onAct('up')}>
+          <ArrowUp {...ICON} />
+          Move up
+          <DropdownMenuShortcut>{formatAcceleratorText('Alt+Up')}</DropdownMenuShortcut>
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onAct('down')}>
+          <ArrowDown {...ICON} />
+          Move down
+          <DropdownMenuShortcut>{formatAcceleratorText('Alt+Down')}</DropdownMenuShortcut>
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={() => onAct('remove')} variant="destructive">
+          <Trash2 {...ICON} />
+          Remove
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+/** The kinds of blocks as rows of a menu, with the present one ticked. */
+export const KindRows = ({ kind, onKind }: { kind: BlockKind | undefined; onKind: (kind: BlockKind) => void }) =>
+  KIND_CHOICES.map(({ icon: Icon, kind: each, label }) => (
+    <DropdownMenuItem key={each} onSelect={() => onKind(each)}>
+      <Icon {...ICON} />
+      {label}
+      {each === kind && <Check aria-label="now" className="ml-auto" size={14} strokeWidth={2} />}
+    </DropdownMenuItem>
+  ))

@@ -1,0 +1,97 @@
+import { commandsCtx } from '@milkdown/kit/core'
+import type { Ctx } from '@milkdown/kit/ctx'
+import {
+  addColAfterCommand,
+  addColBeforeCommand,
+  addRowAfterCommand,
+  addRowBeforeCommand,
+  moveColCommand,
+  moveRowCommand,
+} from '@milkdown/kit/preset/gfm'
+import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
+import { deleteColumn, deleteRow, goToNextCell, isInTable, selectedRect } from '@milkdown/kit/prose/tables'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+
+export type Alignment = 'left' | 'center' | 'right'
+export type TableAct =
+  | 'row-above'
+  | 'row-below'
+  | 'row-up'
+  | 'row-down'
+  | 'row-delete'
+  | 'column-before'
+  | 'column-after'
+  | 'column-left'
+  | 'column-right'
+  | 'column-delete'
+  | { align: Alignment }
+
+/** Where the caret stands in a table, and how large that is. The first row is the head. */
+export type TablePlace = { row: number; rows: number; column: number; columns: number; alignment: Alignment }
+
+/** The caret's place in a table; nothing outside of one. */
+export function tablePlace(view: EditorView): TablePlace | undefined {
+  if (!isInTable(view.state)) return undefined
+  const { left, map, table, top } = selectedRect(view.state)
+  const alignment = table.nodeAt(map.map[top * map.width + left])?.attrs.alignment as Alignment | undefined
+  return { row: top, rows: map.height, column: left, columns: map.width, alignment: alignment ?? 'left' }
+}
+
+/** Changes the row or column of the caret's cell. */
+export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: TableAct): void {
+  const place = tablePlace(view)
+  if (!place) return
+  const { column, row } = place
+  const commands = ctx.get(commandsCtx)
+  if (typeof act === 'object') align(view, act.align)
+  else {
+    const acts: Record<typeof act, () => void> = {
+      'row-above': () => commands.call(addRowBeforeCommand.key),
+      'row-below': () => commands.call(addRowAfterCommand.key),
+      'row-up': () => commands.call(moveRowCommand.key, { from: row, to: row - 1 }),
+      'row-down': () => commands.call(moveRowCommand.key, { from: row, to: row + 1 }),
+      'row-delete': () => deleteRow(view.state, view.dispatch),
+      'column-before': () => commands.call(addColBeforeCommand.key),
+      'column-after': () => commands.call(addColAfterCommand.key),
+      'column-left': () => commands.call(moveColCommand.key, { from: column, to: column - 1 }),
+      'column-right': () => commands.call(moveColCommand.key, { from: column, to: column + 1 }),
+      'column-delete': () => deleteColumn(view.state, view.dispatch),
+    }
+    acts[act]()
+  }
+  view.focus()
+}
+
+function align(view: EditorView, alignment: Alignment) {
+  const { left, map, tableStart } = selectedRect(view.state)
+  const { tr } = view.state
+  for (let row = 0; row < map.height; row++) tr.setNodeAttribute(tableStart + map.map[row * map.width + left], 'alignment', alignment)
+  view.dispatch(tr)
+}
+
+/** Puts the caret into the cell that an element on the page draws. */
+export function enterCell(view: EditorView, cell: Element): void {
+  const { doc, tr } = view.state
+  view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(view.posAtDOM(cell, 0)))))
+}
+
+/** Tab goes on from the last cell into a new row. */
+export const tableKeys = $prose(
+  (ctx) =>
+    new Plugin({
+      props: {
+        handleDOMEvents: {
+          keydown(view, event) {
+            if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || event.defaultPrevented)
+              return false
+            const place = tablePlace(view)
+            if (!place || place.row < place.rows - 1 || place.column < place.columns - 1) return false
+            event.preventDefault()
+            ctx.get(commandsCtx).call(addRowAfterCommand.key)
+            return goToNextCell(1)(view.state, view.dispatch)
+          },
+        },
+      },
+    }),
+)

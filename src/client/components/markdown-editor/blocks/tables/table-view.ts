@@ -1,0 +1,17 @@
+import { tableSchema } from '@milkdown/kit/preset/gfm'
+import type { NodeView } from '@milkdown/kit/prose/view'
+import { $view } from '@milkdown/kit/utils'
+
+/** A table as written text has it: one that is too wide for its page scrolls. */
+export const tableView = $view(tableSchema.node, () => (): NodeView => {
+  const dom = document.createElement('div')
+  const frame = document.createElement('div')
+  const table = document.createElement('table')
+  const contentDOM = document.createElement('tbody')
+  dom.className = 'markdown-table'
+  frame.className = 'markdown-table-frame'
+  dom.append(frame)
+  frame.append(table)
+  table.append(contentDOM)
+  return { dom, contentDOM, ignoreMutation: ({ target, type }) => type !== 'selection' && !contentDOM.contains(target) }
+})

@@ -1,0 +1,39 @@
+import type { Node } from '@milkdown/kit/prose/model'
+import { listItemSchema } from '@milkdown/kit/preset/commonmark'
+import type { NodeView } from '@milkdown/kit/prose/view'
+import { $view } from '@milkdown/kit/utils'
+
+/** Items of a list, with a box to tick where they are tasks. */
+export const taskItems = $view(listItemSchema.node, () => (item, view, getPos): NodeView => {
+  const dom = document.createElement('li')
+  const contentDOM = document.createElement('div')
+  const box = Object.assign(document.createElement('input'), { type: 'checkbox' })
+  box.setAttribute('aria-label', 'Done')
+  box.contentEditable = 'false'
+  // A press leaves the caret where it is.
+  box.addEventListener('mousedown', (event) => event.preventDefault())
+  box.addEventListener('change', () => {
+    const pos = getPos()
+    if (pos !== undefined && view.editable) view.dispatch(view.state.tr.setNodeAttribute(pos, 'checked', box.checked))
+  })
+  dom.append(contentDOM)
+  const draw = ({ attrs: { checked } }: Node) => {
+    const isTask = typeof checked === 'boolean'
+    dom.classList.toggle('task-list-item', isTask)
+    if (isTask) box.checked = checked
+    if (isTask && !box.parentNode) dom.prepend(box)
+    else if (!isTask) box.remove()
+  }
+  draw(item)
+  return {
+    dom,
+    contentDOM,
+    update(next) {
+      if (next.type !== item.type) return false
+      draw(next)
+      return true
+    },
+    ignoreMutation: (mutation) => mutation.type !== 'selection' && !contentDOM.contains(mutation.target),
+    stopEvent: ({ target }) => target === box,
+  }
+})

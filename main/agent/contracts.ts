@@ -130,12 +130,19 @@ export type ModelTelemetry = NonNullable<Parameters<typeof streamText>[0]['telem
 export type WindowFitting = {
   /** Before the history is read: settles whether the last reset of the window holds for this model. */
   decide: (given: OfSession & { model: AIGatewayModel; readOnly: boolean }) => Promise<void>
-  /** The converted messages shaped to the model, with the notes that go with them. */
-  fit: (given: FittingInput) => Promise<FittedMessages>
+  /**
+   * The converted messages shaped to the model, with the notes that go with them; `cut` where the history was cut for
+   * room: the request is then made anew from the records.
+   */
+  fit: (given: FittingInput) => Promise<FittedMessages | 'cut'>
 }
 export type FittingInput = OfSession & {
   /** As stored, from the reset in force on. */
   history: readonly SessionMessage[]
+  /** The whole of it, also what is no longer sent. */
+  past: readonly SessionMessage[]
+  /** The message after which it was last cut, where that holds for the model. */
+  boundary?: SessionMessage | undefined
   /** Converts a history, with all its notes. */
   convert: (history: readonly SessionMessage[]) => Promise<ModelMessage[]>
   model: AIGatewayModel

@@ -10,17 +10,22 @@ import { shouldContinueAfterHandingOff } from './request/continuation.ts'
 import { createPrepareMessages } from './request/prepare-messages.ts'
 import { turnRequest } from './request/turn-request.ts'
 import { signInWaiters } from './wakes/sign-in-wakes.ts'
+import { windowFitting } from './window/fit-window.ts'
 
 /** What a session's requests are recorded as. */
 const turnPurpose = ({ chatId, sessionId }: OfSession) => (sessionOfChat(chatId) === sessionId ? 'chat' : 'task')
 
 /** What every session's run is made of. The workspace's start hands in what other rooms add. */
-export function createTurnStages({ fitting, hooks = [], ...more }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
+export function createTurnStages({
+  fitting = windowFitting,
+  hooks = [],
+  ...more
+}: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
   return {
     agent: createAgent(),
     hooks: [signInWaiters, chatChangesOfTurns, setupChangesOfTurns, fileVersionsOfTurns, ...hooks],
     messageArrived: (sessionId) => endWaits(sessionId),
-    prepareModelMessages: createPrepareMessages(fitting && { fitting }),
+    prepareModelMessages: createPrepareMessages({ fitting }),
     shouldContinue: shouldContinueAfterHandingOff,
     telemetry: ({ chatId, model, sessionId }) =>
       requestTelemetry({ chatId, model, purpose: turnPurpose({ chatId, sessionId }), sessionId }),

@@ -2,13 +2,15 @@ import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ok } from '@tesselwick/shared/result.ts'
+import { handoffNotesFile } from '@tesselwick/workspace/lib/files/handoff-notes-file.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { processExists } from '../../shell/processes/signals.ts'
-import { createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
@@ -16,6 +18,7 @@ import { killSessionBackgroundProcesses } from '../../shell/processes/background
 import { defineCapability } from '../capabilities/capability.ts'
 import { CAPABILITIES, installCapabilities } from '../capabilities/registry.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
+import { WriteFile } from '../model-tools/write-file.ts'
 import { z } from 'zod'
 import { BashTool } from './bash-tool.ts'
 import { endWaits } from './interruptible-wait.ts'
@@ -79,6 +82,21 @@ test('a page that cannot be read after a browser command takes nothing from what
   const gone = () => Promise.reject(new Error('The tab is gone'))
   installBashServices({ browser: { command: () => opened, follow: gone, guide: gone } })
   expect((await call('agent-browser open example.org')).output).toMatchObject({ exitCode: 0, output: 'opened\n' })
+})
+
+test('of its chat’s records an agent writes its notes alone, once the app has made them', async () => {
+  const { call, disk } = openChat()
+  const notes = handoffNotesFile(chatDir(CHAT))
+  const write = (file: string) => call(`echo one > '${file}'; /bin/sh -c 'echo two >> "$0"' '${file}'`)
+  await write(notes)
+  expect(existsSync(notes)).toBe(false)
+  disk.write(notes, '')
+  expect((await write(notes)).output).toMatchObject({ exitCode: 0 })
+  expect(readFileSync(notes, 'utf8')).toBe('one\ntwo\n')
+  expect(await callTool(WriteFile, { content: 'three', filePath: notes })).toMatchObject({ output: { isNewFile: false } })
+  expect(readFileSync(notes, 'utf8')).toBe('three')
+  await write(`${notes}.log`)
+  expect(readdirSync(path.dirname(notes)).filter((name) => name.startsWith(path.basename(notes)))).toEqual([path.basename(notes)])
 })
 
 test('a closed folder that a command names leads to what the agent can ask the person for', async () => {

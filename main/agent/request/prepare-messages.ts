@@ -23,7 +23,8 @@ const CARRY_ON: RequestNote = {
  */
 export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } = {}): PrepareMessages {
   const toolsOf = new WeakMap<Agent, ToolSet>()
-  return async ({ agent, chatId, model, notes = [], readOnly, sessionId, signal, summarize }) => {
+  const prepare: PrepareMessages = async (asked) => {
+    const { agent, chatId, model, notes = [], readOnly, sessionId, signal, summarize } = asked
     await fitting?.decide({ chatId, model, readOnly, sessionId })
     const readHistory = () => ChatReads.modelHistory({ chatId, model: model.canonicalId, sessionId })
     const [session, before] = await Promise.all([ChatReads.session({ chatId, sessionId }), readHistory()])
@@ -52,8 +53,13 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const tools = toolsOf.get(agent) ?? toolsForOutput(agent)
     toolsOf.set(agent, tools)
     const convert = (part: readonly SessionMessage[]) => toModelMessages([...baseline.value, ...part], { shellPath, tools })
-    const given = { chatId, convert, history, model, readOnly, sessionId, signal, ...(summarize && { summarize }) }
-    const fitted = fitting ? await fitting.fit(given) : { messages: await convert(history), notes: [] }
+    const past = read.value.filter((message) => !isContext(message))
+    const given = { boundary: past.find(({ id }) => id === boundary), chatId, convert, history, model, past, readOnly, sessionId, signal }
+    const fitted = fitting
+      ? await fitting.fit({ ...given, ...(summarize && { summarize }) })
+      : { messages: await convert(history), notes: [] }
+    // What the session is told at its start is due anew then, too.
+    if (fitted === 'cut') return prepare(asked)
 
     const { closing, media, messages } = fitted
     const own = [...fitted.notes, ...notes]
@@ -70,6 +76,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
       notesToRecord: readOnly ? [] : [...told, ...(closing ? notesToRecord([closing], history, sessionId) : [])],
     })
   }
+  return prepare
 }
 
 /** What turns the results of stored calls into what the model reads. */

@@ -1,6 +1,8 @@
+import { lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { handoffNotesFile } from '@tesselwick/workspace/lib/files/handoff-notes-file.ts'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
@@ -38,7 +40,7 @@ export function layoutRules(given: RuleSet | undefined, chatHostRoot: string, re
       rule('never', homeDataDir, { appData: true }),
       rule('readOnly', workDir),
       rule('allow', chatHostRoot),
-      ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot)] : []),
+      ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(recordHostRoot)] : []),
       rule('allow', projectsDir(), { source: 'grant' }),
       ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),
       ...[
@@ -53,6 +55,12 @@ export function layoutRules(given: RuleSet | undefined, chatHostRoot: string, re
       ...[runtime.caches, runtime.config].map((folder) => rule('allow', folder)),
     ],
   }
+}
+
+/** The one file among a chat's records that its agent may write: what it notes down for itself, once the app has made it. */
+function notesRule(recordHostRoot: string): Rule[] {
+  const file = handoffNotesFile(recordHostRoot)
+  return lstatSync(file, { throwIfNoEntry: false })?.isFile() ? [{ level: 'allow', path: file, source: 'system', file: true }] : []
 }
 
 /**

@@ -1,0 +1,61 @@
+import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ModelMessage, ToolResultPart } from 'ai'
+import { clearableResults, renderedToolResults } from './rendered-results.ts'
+
+type Output = ToolResultPart['output']
+
+/** What the results of one step may take together once the conversation was cut for room. */
+const CARRIED_CHARACTERS = 24_000
+const LEAST_CHARACTERS = 1500
+
+/** The request with the results of the step that was carried over a cut cut to size. */
+export function withCarriedResultsCapped({
+  carried,
+  modelMessages,
+}: {
+  carried: SessionMessage | undefined
+  modelMessages: readonly ModelMessage[]
+}): ModelMessage[] {
+  const ids = new Set(carried && clearableResults([carried], renderedToolResults(modelMessages)).map(({ toolCallId }) => toolCallId))
+  if (!ids.size) return modelMessages.slice()
+  const limit = Math.max(LEAST_CHARACTERS, Math.floor(CARRIED_CHARACTERS / ids.size))
+  let left = ids.size
+  return modelMessages.map((message): ModelMessage => {
+    if (message.role !== 'tool' || !left) return message
+    const content = message.content.map((part) => {
+      if (part.type !== 'tool-result' || !ids.has(part.toolCallId) || !left) return part
+      left--
+      return { ...part, output: cappedOutput(part.output, limit) }
+    })
+    return { ...message, content }
+  })
+}
+
+/** An output whose texts have at most `limit` characters, with their beginnings and ends. */
+export function cappedOutput(output: Output, limit: number = CARRIED_CHARACTERS): Output {
+  switch (output.type) {
+    case 'text':
+    case 'error-text':
+      return output.value.length > limit ? { ...output, value: cappedText(output.value, limit) } : output
+    case 'json':
+    case 'error-json': {
+      const text = JSON.stringify(output.value, null, 2)
+      if (text.length <= limit) return output
+      return { type: output.type === 'json' ? 'text' : 'error-text', value: cappedText(text, limit) }
+    }
+    case 'content':
+      return output.value.some((item) => item.type === 'text' && item.text.length > limit)
+        ? { ...output, value: output.value.map((item) => (item.type === 'text' ? { ...item, text: cappedText(item.text, limit) } : item)) }
+        : output
+    case 'execution-denied':
+      return output
+  }
+}
+
+/** Most of the beginning, which says what it is, and some of the end, which often says how it went. */
+function cappedText(text: string, limit: number): string {
+  if (text.length <= limit) return text
+  const [start, end] = [Math.floor(limit * 0.7), Math.floor(limit * 0.3)]
+  return `${startOfText(text, start)}\n\n[… ${text.length - start - end} characters left out here to save space: repeat the call for a part of it if you need them …]\n\n${endOfText(text, end)}`
+}

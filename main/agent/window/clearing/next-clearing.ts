@@ -1,0 +1,89 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { CHARACTERS_PER_TOKEN } from '../tokens.ts'
+import { answeredCalls, clearedInput, type ClearableResult } from './rendered-results.ts'
+
+/** What clearing one call would free. */
+export type Saving = { messageId: MessageId; tokens: number }
+export type Clearing = { results: number; through: MessageId }
+
+// Each clearing makes the provider read the request anew from the first cleared message on, so one frees much at once.
+export const CLEAR_FROM_FRACTION = 0.8
+const CLEAR_TO_FRACTION = 0.5
+const MIN_CLEARED_FRACTION = 0.1
+const KEPT_NEWEST_RESULTS = 3
+const PLACEHOLDER_TOKENS = 90
+
+/** The prompt size that requests to a model are kept under: where it gets dearer, or its window ends. */
+export function clearingStepOf({ pricing }: AIGatewayModel, usableTokens: number | undefined): number | undefined {
+  const steps = [pricing?.higherPriceFromPromptTokens, usableTokens].filter((step) => step !== undefined)
+  return steps.length ? Math.min(...steps) : undefined
+}
+
+/** Where the newest reply stands whose request was measured, or -1. */
+export const lastMeasuredIn = (messages: readonly SessionMessage[]): number =>
+  messages.findLastIndex(({ metadata, role }) => role === 'assistant' && Number.isFinite(metadata.usage?.inputTokens))
+
+/** How many tokens the request that is about to go out holds, from what its model measured last. */
+export function projectedPromptTokens({
+  messages,
+  model,
+  tokensOf,
+}: {
+  messages: readonly SessionMessage[]
+  /** Its canonical id. */
+  model: string
+  /** What a call's result costs, by its key. */
+  tokensOf: (key: string) => number
+}): number | undefined {
+  const measured = lastMeasuredIn(messages)
+  const { modelId, usage } = messages[measured]?.metadata ?? {}
+  if (usage?.inputTokens === undefined || modelId !== model) return undefined
+  const since = new Set(messages.slice(measured).map(({ id }) => id))
+  const results = answeredCalls(messages).reduce((sum, { key, messageId }) => sum + (since.has(messageId) ? tokensOf(key) : 0), 0)
+  return usage.inputTokens + (usage.outputTokens ?? 0) + results
+}
+
+/** What could be freed, oldest call first. */
+export function savings(
+  messages: readonly SessionMessage[],
+  results: readonly ClearableResult[],
+  tokensOf: (key: string) => number,
+): Saving[] {
+  const clearable = new Set(results.map(({ toolCallId }) => toolCallId))
+  return answeredCalls(messages).flatMap(({ key, messageId, part }) => {
+    const ofResult = clearable.has(key) ? tokensOf(key) - PLACEHOLDER_TOKENS : 0
+    const tokens = ofResult + Math.floor((clearedInput(part.input)?.characters ?? 0) / CHARACTERS_PER_TOKEN)
+    return tokens > 0 ? { messageId, tokens } : []
+  })
+}
+
+/** What to clear now, in whole messages; nothing while there is room, or not enough to free. */
+export function nextToolResultClearing({
+  clearedThrough,
+  projected,
+  savings: all,
+  step,
+}: {
+  clearedThrough: MessageId | undefined
+  projected: number
+  savings: readonly Saving[]
+  step: number
+}): Clearing | undefined {
+  if (projected < step * CLEAR_FROM_FRACTION) return undefined
+  const open = all.filter(({ messageId }) => clearedThrough === undefined || messageId > clearedThrough)
+  if (open.length <= KEPT_NEWEST_RESULTS) return undefined
+  const keptFrom = open.at(-KEPT_NEWEST_RESULTS)!.messageId
+  const wanted = projected - step * CLEAR_TO_FRACTION
+  let freed = 0
+  let results = 0
+  let through: MessageId | undefined
+  for (const { messageId, tokens } of open) {
+    if (messageId >= keptFrom || (freed >= wanted && messageId !== through)) break
+    freed += tokens
+    results++
+    through = messageId
+  }
+  return through !== undefined && freed >= step * MIN_CLEARED_FRACTION ? { results, through } : undefined
+}

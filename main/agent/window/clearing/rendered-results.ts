@@ -1,0 +1,98 @@
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { MessageId, PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { ModelMessage, ToolResultPart } from 'ai'
+
+// Two views of one history lie side by side here: the stored messages, and what a provider is sent of them.
+
+/** A result as it is sent. */
+export type RenderedResult = { text: string; /** What it carries beside words. */ files: number }
+export type ClearableResult = { messageId: MessageId; partId: PartId; toolCallId: string; toolName: string }
+
+/** A result or an input of fewer characters stays. */
+export const MIN_CLEARED_CHARACTERS = 600
+export const MIN_CLEARED_INPUT_CHARACTERS = 600
+
+/**
+ * The key of each next call. Some providers use the id of an earlier call again: both views hold the calls in the same
+ * order, so the later one is the second of its id in either.
+ */
+export function callKeys(): (toolCallId: string) => string {
+  const seen = new Map<string, number>()
+  return (id) => {
+    const before = seen.get(id) ?? 0
+    seen.set(id, before + 1)
+    return before ? `${id}\n${before}` : id
+  }
+}
+
+/** What each result is sent as, by its call's key. */
+export function renderedToolResults(modelMessages: readonly ModelMessage[]): Map<string, RenderedResult> {
+  const keyOf = callKeys()
+  const rendered = new Map<string, RenderedResult>()
+  for (const message of modelMessages) {
+    if (message.role !== 'tool') continue
+    for (const part of message.content) {
+      if (part.type === 'tool-result') rendered.set(keyOf(part.toolCallId), renderedOutput(part.output))
+    }
+  }
+  return rendered
+}
+
+export function renderedOutput(output: ToolResultPart['output']): RenderedResult {
+  switch (output.type) {
+    case 'text':
+    case 'error-text':
+      return { text: output.value, files: 0 }
+    case 'json':
+    case 'error-json':
+      return { text: JSON.stringify(output.value, null, 2), files: 0 }
+    case 'content': {
+      const texts = output.value.flatMap((item) => (item.type === 'text' ? item.text : []))
+      return { text: texts.join('\n\n'), files: output.value.length - texts.length }
+    }
+    case 'execution-denied':
+      return { text: output.reason ?? '', files: 0 }
+  }
+}
+
+/** What the person decided or a skill asks for holds for as long as the work does. */
+const KEPT_TOOLS: ReadonlySet<string> = new Set(
+  [TOOL_NAMES.askPermission, TOOL_NAMES.choose, TOOL_NAMES.loadSkill].map((name) => `tool-${name}`),
+)
+const isClearable = ({ type }: ToolPart) => !KEPT_TOOLS.has(type)
+
+/** Every call that has a result of the app's own in a request, with its key, oldest first. */
+export function answeredCalls(messages: readonly SessionMessage[]): { key: string; messageId: MessageId; part: ToolPart }[] {
+  const keyOf = callKeys()
+  return messages.flatMap(({ id, parts }) =>
+    parts.flatMap((part) => {
+      const isAnswered = isToolPart(part) && !part.providerExecuted && (part.state === 'output-available' || part.state === 'output-error')
+      return isAnswered ? { key: keyOf(part.toolCallId), messageId: id, part } : []
+    }),
+  )
+}
+
+/** The results that can be cleared, oldest first. Each goes by its call's key. */
+export function clearableResults(messages: readonly SessionMessage[], rendered: ReadonlyMap<string, RenderedResult>): ClearableResult[] {
+  return answeredCalls(messages).flatMap(({ key, messageId, part }) => {
+    const result = rendered.get(key)
+    if (!isClearable(part) || !result || (!result.files && result.text.length < MIN_CLEARED_CHARACTERS)) return []
+    return { messageId, partId: part.metadata.id, toolCallId: key, toolName: part.type.slice('tool-'.length) }
+  })
+}
+
+/** A call's input with its long texts cut to a line that says how long they were; nothing where none is long. */
+export function clearedInput(input: unknown): { input: Record<string, unknown>; characters: number } | undefined {
+  if (typeof input !== 'object' || input === null || Array.isArray(input)) return undefined
+  let characters = 0
+  const cut = Object.entries(input).map(([key, value]: [string, unknown]) => {
+    if (typeof value !== 'string' || value.length < MIN_CLEARED_INPUT_CHARACTERS) return [key, value] as const
+    const told = `[${value.length} characters cleared from context]`
+    characters += value.length - told.length
+    return [key, told] as const
+  })
+  return characters ? { input: Object.fromEntries(cut), characters } : undefined
+}

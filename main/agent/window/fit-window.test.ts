@@ -1,0 +1,169 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { handoffNotesFile } from '@tesselwick/workspace/lib/files/handoff-notes-file.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { ModelMessage } from 'ai'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Summarize } from '../contracts.ts'
+import { createAgent } from '../request/agent.ts'
+import { createPrepareMessages } from '../request/prepare-messages.ts'
+import { windowFitting } from './fit-window.ts'
+
+const rootDir = newFolder()
+const WINDOW = 32_000
+const small = { ...listedModel('quill', { provider: 'openrouter' }), contextLength: WINDOW }
+
+beforeEach(async () => {
+  await openWorkspace({ rootDir })
+  const at = (name: string) => path.join(rootDir, name)
+  setWorkspaceConfig({
+    ...getWorkspaceConfig(),
+    runtimeDir: at('runtime'),
+    systemSkillsDir: at('system-skills'),
+    userDataDir: at('user-data'),
+    workFoldersDir: at('work'),
+    workspaceMachineDir: at('machine'),
+  } as WorkspaceConfig)
+})
+
+type Of = { chatId: ChatId; sessionId: SessionId }
+
+async function write(
+  { chatId, sessionId }: Of,
+  role: 'assistant' | 'user',
+  parts: { type: string }[],
+  metadata = {},
+  id = StoreId.newMessageId(),
+) {
+  const createdAt = new Date()
+  const message: SessionMessage = {
+    id,
+    role,
+    metadata: { createdAt, sessionId, ...metadata },
+    parts: parts.map((part) =>
+      SessionMessagePart.coerce({ ...part, metadata: { id: StoreId.newPartId(), createdAt, messageId: id, sessionId } }),
+    ),
+  }
+  unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+}
+
+const text = (words: string) => ({ type: 'text', state: 'done', text: words })
+const call = (output: string) => ({
+  type: 'tool-bash',
+  // As some providers name every call.
+  toolCallId: 'functions.bash:0',
+  state: 'output-available',
+  input: { command: 'cat notes' },
+  output: { command: 'cat notes', commands: ['cat'], exitCode: 0, output, durationMs: 1 },
+})
+
+const prepare = createPrepareMessages({ fitting: windowFitting })
+const request = async (
+  of: Of,
+  { model = small, readOnly = false, summarize }: { model?: typeof small; readOnly?: boolean; summarize?: Summarize } = {},
+) =>
+  unwrap(
+    await prepare({
+      ...of,
+      agent: createAgent(),
+      model,
+      readOnly,
+      signal: new AbortController().signal,
+      ...(summarize && { summarize }),
+    }),
+  )
+
+/** What a provider would count: four characters each, and the tools. */
+const TOOLS = 3000
+const tokensOf = (messages: readonly ModelMessage[]) => Math.ceil(JSON.stringify(messages).length / 4) + TOOLS
+const spelled = (messages: readonly ModelMessage[]) =>
+  messages.map((message) => JSON.stringify(message, (key, value: unknown) => (key === 'providerOptions' ? undefined : value)))
+
+/** One step of the agent, with what it costs and what its call returns. */
+async function step(of: Of, output: string, given: Parameters<typeof request>[1] = {}) {
+  const { messages, notesToRecord, replyId } = await request(of, given)
+  const usage = { inputTokens: tokensOf(messages), outputTokens: 50 }
+  const notes = notesToRecord.map((data) => ({ type: 'data-requestNote', data }))
+  const metadata = { finishedAt: new Date(), modelId: (given.model ?? small).canonicalId, providerId: 'openrouter', usage }
+  await write(of, 'assistant', [...notes, call(output)], metadata, replyId)
+  return messages
+}
+
+test('a chat of many steps stays within a small window, and each request begins with the one before until it is cut', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Find the LIGHTHOUSE in my notes, however long it takes')])
+  const asked: number[] = []
+  const summarize: Summarize = async (messages) => {
+    asked.push(tokensOf(messages))
+    return { summary: `Summary ${asked.length}: read many notes.`, usage: {} }
+  }
+  let before: string[] = []
+  let changed = 0
+  const steps = 160
+  for (let index = 0; index < steps; index++) {
+    const large = index % 17 === 0 ? 30_000 : 2500
+    const messages = await step(of, `Note ${index} ${'and so on '.repeat(large / 10)}`, { summarize })
+    expect(tokensOf(messages)).toBeLessThan(WINDOW)
+    const now = spelled(messages)
+    if (before.some((message, at) => now[at] !== message)) changed++
+    // The notice on the room that is left stands at the end of one request alone.
+    before = messages.at(-1)?.role === 'user' && JSON.stringify(messages.at(-1)).includes('context-budget') ? now.slice(0, -1) : now
+    expect(now.join('\n')).toContain('LIGHTHOUSE')
+  }
+  expect(Math.max(...asked)).toBeLessThan(WINDOW)
+  expect(changed).toBeLessThan(steps / 4)
+  expect(asked.length).toBeLessThan(steps / 8)
+  const last = spelled((await request(of, { summarize })).messages).join('\n')
+  expect(last).toContain(`Summary ${asked.length}: read many notes.`)
+})
+
+test('results are cleared oldest first once that is written down, and lie in the work folder', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Read them all')])
+  const outputs = Array.from({ length: 4 }, (_, index) => `Note ${index} ${'x'.repeat(9000)}`)
+  for (const output of outputs) await step(of, output)
+
+  const save = vi.spyOn(ChatWrites, 'savePart').mockResolvedValueOnce({ ok: false, error: new Error('Full') as never })
+  const whole = spelled((await request(of)).messages).join('\n')
+  save.mockRestore()
+  expect(whole).not.toContain('cleared from context')
+  expect(existsSync(path.join(workDir(of.chatId), 'tool-output'))).toBe(false)
+  // A question beside the session clears nothing either.
+  expect(spelled((await request(of, { readOnly: true })).messages).join('\n')).not.toContain('cleared from context')
+
+  const first = spelled((await request(of)).messages)
+  expect(first.join('\n')).toMatch(/This bash result \(\d+ characters\) was cleared from context/)
+  for (const output of outputs.slice(-3)) expect(first.join('\n')).toContain(output)
+  const [saved] = readdirSync(path.join(workDir(of.chatId), 'tool-output'))
+  expect(readFileSync(path.join(workDir(of.chatId), 'tool-output', saved), 'utf8')).toContain(outputs[0])
+  expect(first.join('\n')).toContain(`tool-output/${saved}`)
+  expect(spelled((await request(of)).messages)).toEqual(first)
+})
+
+test('a smaller model gets a conversation that a larger one filled, and its notes; the larger one gets all of it again', async () => {
+  const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
+  const of = await newChat()
+  await write(of, 'user', [text('Read them all')])
+  for (let index = 0; index < 12; index++) await step(of, `Note ${index} ${'x'.repeat(20_000)}`, { model: large })
+  writeFileSync(handoffNotesFile(chatDir(of.chatId)), 'The key is under the mat.')
+
+  const cut = spelled((await request(of)).messages).join('\n')
+  expect(cut.length / 4).toBeLessThan(WINDOW)
+  expect(cut).toContain('The key is under the mat.')
+  expect(cut).toContain('Note 11')
+  const again = spelled((await request(of, { model: large })).messages).join('\n')
+  expect(again).toContain('Note 3 ')
+  const { rolloverWindows } = unwrap(await ChatReads.session(of))
+  expect(rolloverWindows).toMatchObject({ quill: { lifted: false }, scroll: { lifted: true } })
+})

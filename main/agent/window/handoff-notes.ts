@@ -1,0 +1,43 @@
+import { constants } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { codeOf, NO_FOLLOW, openOwnFileToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { handoffNotesFile } from '@tesselwick/workspace/lib/files/handoff-notes-file.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
+
+/** More than this is no longer notes, and would fill the window that they are to save. */
+const MOST_CHARACTERS = 20_000
+
+/**
+ * Where the agent writes down what it has to know once the conversation was cut. The file is made first: it is the one
+ * place among the chat's records that the agent may write, and the rules open it only once it is there.
+ */
+export async function agentHandoffNotesPath(chatId: ChatId): Promise<string> {
+  const file = handoffNotesFile(chatDir(chatId))
+  try {
+    await (await open(file, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o666)).close()
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') getWorkspaceConfig().captureException(error, { area: 'handoff-notes', chatId })
+  }
+  return shellPath(file)
+}
+
+export async function readHandoffNotes(chatId: ChatId): Promise<string | undefined> {
+  const folder = chatDir(chatId)
+  try {
+    const handle = await openOwnFileToRead({ file: handoffNotesFile(folder), folder })
+    try {
+      const buffer = Buffer.alloc(MOST_CHARACTERS * 4)
+      const { bytesRead } = await handle.read(buffer, 0, buffer.length, 0)
+      return startOfText(buffer.toString('utf8', 0, bytesRead), MOST_CHARACTERS).trim() || undefined
+    } finally {
+      await handle.close()
+    }
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') getWorkspaceConfig().captureException(error, { area: 'handoff-notes', chatId })
+    return undefined
+  }
+}

@@ -1,0 +1,62 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { mapModelMessageParts, type MediaEdit } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
+import type { ModelMessage } from 'ai'
+import type { PreparedMessages } from '../../contracts.ts'
+import { normalizeImage } from './normalize-image.ts'
+import { limitModelImages, mediaDigest, refusedEdit, splitMultipartToolResults, unsupportedEdit } from './request-media.ts'
+
+type Fitted = { messages: readonly ModelMessage[]; media?: NonNullable<PreparedMessages['media']> }
+
+/** A request's media as the model and its provider take them, and by which each is known should one be refused. */
+export async function fitMedia({
+  messages,
+  model,
+  refused,
+  renderedIn,
+  signal,
+}: {
+  messages: readonly ModelMessage[]
+  model: AIGatewayModel
+  refused: ReadonlySet<string>
+  renderedIn: string
+  signal: AbortSignal
+}): Promise<Fitted> {
+  if (!messages.some(holdsMedia)) return { messages }
+  const leftOut = new Set<string>()
+  /** What each rendering was made from: the next request meets the original again. */
+  const originals = new Map<string, string>()
+  const fitted = await mapModelMessageParts(messages, {
+    async media(slot): Promise<MediaEdit> {
+      const { bytes, mediaType } = slot
+      const refusal = refusedEdit(refused, slot)
+      if (refusal.kind === 'dropped' && bytes) leftOut.add(mediaDigest(bytes))
+      if (refusal.kind === 'dropped') return refusal
+      const unsupported = unsupportedEdit(model, slot)
+      if (unsupported.kind === 'dropped' || !bytes || mediaType?.startsWith('image/') !== true) return unsupported
+      const edit = await normalizeImage({ bytes, declaredMediaType: mediaType, renderedIn, signal })
+      if (edit.kind === 'replaced') originals.set(mediaDigest(edit.bytes), mediaDigest(bytes))
+      return edit
+    },
+  })
+  const kept = await limitModelImages(fitted)
+  const sent: string[] = []
+  await mapModelMessageParts(kept, {
+    media({ bytes }) {
+      const digest = bytes && mediaDigest(bytes)
+      if (digest !== undefined) sent.push(originals.get(digest) ?? digest)
+      return { kind: 'unchanged' }
+    },
+  })
+  const provider = getProviderMetadata(model.params.provider as AIProviderType)
+  return { messages: splitMultipartToolResults({ messages: kept, provider }), media: { leftOut: Array.from(leftOut), sent } }
+}
+
+function holdsMedia({ content, role }: ModelMessage): boolean {
+  if (typeof content === 'string' || role === 'system') return false
+  return content.some((part) => {
+    if (part.type === 'tool-result') return part.output.type === 'content' && part.output.value.some(({ type }) => type !== 'text')
+    return part.type === 'file' || part.type === 'image'
+  })
+}

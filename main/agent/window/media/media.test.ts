@@ -1,0 +1,124 @@
+import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
+import type { ModelFeature } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { measureImage } from '../../../agent-tools/images/measure-image.ts'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ModelMessage } from 'ai'
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import { removeCrossModelReasoningDetails } from '../past-models.ts'
+import { fitMedia } from './fit-media.ts'
+import { firstKept, IMAGE_BYTES_TRIGGER, IMAGE_COUNT_TARGET, IMAGE_COUNT_TRIGGER, mediaDigest, standingRefusals } from './request-media.ts'
+
+const model = (provider: AIProviderType, ...features: ModelFeature[]) => ({ ...listedModel('quill', { provider }), features })
+const sees = model('anthropic', 'inputImage')
+const renderedIn = newFolder()
+const picture = (width: number, format: 'jpeg' | 'png' = 'png') =>
+  sharp({ create: { width, height: 90, channels: 3, background: '#e8d5b0' } })
+    .toFormat(format)
+    .toBuffer()
+
+const fit = (messages: ModelMessage[], { of = sees, refused = new Set<string>() } = {}) =>
+  fitMedia({ messages, model: of, refused, renderedIn, signal: new AbortController().signal })
+const sent = (...files: { data: Uint8Array; mediaType: string }[]): ModelMessage[] => [
+  { role: 'user', content: files.map((file) => ({ type: 'file' as const, ...file })) },
+]
+/** What stands where the files were: their types, or the notes in their places. */
+const contentOf = ({ messages }: Awaited<ReturnType<typeof fit>>) =>
+  messages.flatMap(({ content }) =>
+    typeof content === 'string'
+      ? content
+      : content.map((part) => (part.type === 'text' ? part.text : part.type === 'file' ? part.mediaType : part.type)),
+  )
+
+test('a picture goes out as it is, or as one that the provider takes, or as a note', async () => {
+  const [small, large, jpeg] = await Promise.all([picture(100), picture(4000), picture(100, 'jpeg')])
+  const given = [
+    { data: small, mediaType: 'image/png' },
+    { data: large, mediaType: 'image/png' },
+    // One that says it is another kind is refused by providers.
+    { data: jpeg, mediaType: 'image/png' },
+    { data: jpeg.subarray(0, jpeg.length - 40), mediaType: 'image/jpeg' },
+    { data: Buffer.from('no picture'), mediaType: 'image/png' },
+  ]
+  const answer = await fit(sent(...given))
+  const [one] = answer.messages
+  const [asItWas, scaled, renamed] = typeof one.content === 'string' ? [] : one.content
+  expect(asItWas).toMatchObject({ data: small })
+  expect(scaled.type === 'file' && measureImage(scaled.data as Uint8Array)?.width).toBe(1568)
+  expect(renamed.type === 'file' && measureImage(renamed.data as Uint8Array)?.mediaType).toBe(renamed.type === 'file' && renamed.mediaType)
+  expect(contentOf(answer).slice(3)).toEqual([expect.stringContaining('could not be read'), expect.stringContaining('could not be read')])
+  // Each is known by what the person sent, not by what was made of it.
+  expect(answer.media?.sent).toEqual([small, large, jpeg].map(mediaDigest))
+  expect(contentOf(await fit(sent(...given)))).toEqual(contentOf(answer))
+})
+
+test('what a model cannot read or its provider refused is left out with a note that says so', async () => {
+  const pdf = { data: Buffer.from('%PDF-1.7'), mediaType: 'application/pdf' }
+  const image = { data: await picture(50), mediaType: 'image/png' }
+  expect(contentOf(await fit(sent(pdf, image)))).toEqual([expect.stringContaining('your model lacks file input'), 'image/png'])
+  const refused = await fit(sent(image), { refused: new Set([mediaDigest(image.data)]) })
+  expect(contentOf(refused)).toEqual([expect.stringMatching(/^\[image\/png omitted: the model's provider refused it/)])
+  expect(refused.media).toEqual({ leftOut: [mediaDigest(image.data)], sent: [] })
+})
+
+test('pictures in results follow as the person’s where a provider takes only words there', async () => {
+  const data = (await picture(60)).toString('base64')
+  const result = (value: object[]): ModelMessage =>
+    ({
+      role: 'tool',
+      content: [{ type: 'tool-result', toolCallId: 'a', toolName: 'read_file', output: { type: 'content', value } }],
+    }) as never
+  const shown = result([
+    { type: 'text', text: 'A picture' },
+    { type: 'file', data: { type: 'data', data }, mediaType: 'image/png' },
+  ])
+  expect((await fit([shown])).messages).toHaveLength(1)
+  const { messages } = await fit([shown, { role: 'user', content: 'Go on' }], { of: model('groq', 'inputImage') })
+  expect(messages.map(({ role }) => role)).toEqual(['tool', 'user', 'user'])
+  expect(messages[0].content).toMatchObject([{ output: { type: 'text', value: 'A picture' } }])
+  expect(messages[1].content).toMatchObject([{ type: 'file', mediaType: 'image/png', data }])
+})
+
+test('the oldest pictures leave in jumps, once there are too many', () => {
+  const sizes = Array.from({ length: IMAGE_COUNT_TRIGGER + 30 }, () => 100)
+  expect(firstKept(sizes.slice(0, IMAGE_COUNT_TRIGGER))).toBe(0)
+  const cut = IMAGE_COUNT_TRIGGER + 1 - IMAGE_COUNT_TARGET
+  expect([1, 10, 30].map((more) => firstKept(sizes.slice(0, IMAGE_COUNT_TRIGGER + more)))).toEqual([cut, cut, cut])
+  expect(firstKept([5, IMAGE_BYTES_TRIGGER + 1])).toBe(2)
+})
+
+test('refusals stand once the request without those files went well', () => {
+  const reply = (id: string, refusedMedia?: string[], failed = refusedMedia !== undefined) =>
+    ({
+      id,
+      role: 'assistant',
+      metadata: { finishedAt: new Date(), ...(failed && { error: {} }), refusedMedia },
+      parts: [],
+    }) as unknown as SessionMessage
+  expect(standingRefusals([reply('1', ['a'])])).toEqual(new Set(['a']))
+  expect(standingRefusals([reply('1', ['a']), reply('2')])).toEqual(new Set(['a']))
+  expect(standingRefusals([reply('1', ['a']), reply('2', undefined, true)])).toEqual(new Set())
+  // The second failure names what was left out already, so that neither file brings the other back.
+  expect(standingRefusals([reply('1', ['a']), reply('2', ['a', 'b']), reply('3')])).toEqual(new Set(['a', 'b']))
+})
+
+test('thoughts that another model encrypted are taken out of its replies', () => {
+  const thought = (providerMetadata: object) => ({ type: 'reasoning', text: 'Hm', providerMetadata, metadata: {} })
+  const reply = (modelId: string, ...parts: object[]) =>
+    ({ id: modelId, role: 'assistant', metadata: { modelId, providerId: 'anthropic' }, parts }) as unknown as SessionMessage
+  const secret = { openai: { reasoningEncryptedContent: 'x' } }
+  const messages = [
+    reply('other', thought(secret), thought({ ...secret, x: { y: 1 } }), thought({ openai: {} })),
+    reply('quill', thought(secret)),
+  ]
+  const answer = removeCrossModelReasoningDetails({ messages, model: sees })
+  expect(answer).toMatchObject({ redactedMessageCount: 1, redactedReasoningDetailsCount: 2, sourceModelIds: ['other'] })
+  expect(answer.messages[0].parts.map((part) => 'providerMetadata' in part && part.providerMetadata)).toEqual([
+    false,
+    { x: { y: 1 } },
+    { openai: {} },
+  ])
+  expect(answer.messages[1]).toBe(messages[1])
+})

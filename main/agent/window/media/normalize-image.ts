@@ -1,0 +1,79 @@
+import { derivedBlobName, readBlob, writeDerivedBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
+import type { MediaEdit } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
+import { exceedsDecodeBudget, isCompleteImage, measureImage } from '../../../agent-tools/images/measure-image.ts'
+import { renderImage } from '../../../agent-tools/images/render-image.ts'
+import { imageViewSize, MAX_RENDERED_BYTES, PREVIEW_LIMITS } from '../../../agent-tools/model-tools/read-file/preview.ts'
+
+export const SENDABLE_MEDIA_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
+export const MAX_RAW_BYTES = MAX_RENDERED_BYTES
+const RENDER_CACHE_LIMIT = 64
+
+export const UNREADABLE_NOTE = '[An image stood here that could not be read, so it was left out.]'
+export const TOO_MANY_PIXELS_NOTE = '[An image stood here that has too many pixels to be opened, so it was left out.]'
+export const OVERSIZED_NOTE = '[An image stood here that could not be made small enough to be sent, so it was left out.]'
+
+type Image = { bytes: Uint8Array; mediaType: string }
+/** Renderings of this process, and what could not be rendered. */
+const renderCache = new Map<string, Image | undefined>()
+
+const dropped = (note: string): MediaEdit => ({ kind: 'dropped', note })
+/** Another way to render makes other files. */
+const VARIANT = `model ${PREVIEW_LIMITS.side} ${PREVIEW_LIMITS.pixels} ${MAX_RAW_BYTES}`
+
+/** A picture as a model is sent it: its own bytes where they fit, else a rendering of them, or a note. */
+export async function normalizeImage({
+  bytes,
+  declaredMediaType,
+  renderedIn,
+  signal,
+}: {
+  bytes: Uint8Array
+  declaredMediaType?: string | undefined
+  /** The chat's record folder, where renderings are kept. */
+  renderedIn?: string | undefined
+  signal?: AbortSignal | undefined
+}): Promise<MediaEdit> {
+  const measured = measureImage(bytes)
+  if (!measured) return dropped(UNREADABLE_NOTE)
+  if (exceedsDecodeBudget(measured)) return dropped(TOO_MANY_PIXELS_NOTE)
+  if (!isCompleteImage(bytes, measured)) return dropped(UNREADABLE_NOTE)
+  const target = imageViewSize(measured)
+  const isWithin = target.width === measured.width && target.height === measured.height
+  const isSendable = SENDABLE_MEDIA_TYPES.has(measured.mediaType)
+  const isHonest = declaredMediaType === undefined || declaredMediaType === measured.mediaType
+  if (isSendable && isHonest && isWithin && bytes.length <= MAX_RAW_BYTES) return { kind: 'unchanged' }
+
+  const name = derivedBlobName(bytes, VARIANT)
+  let image = renderCache.get(name)
+  if (!renderCache.has(name)) {
+    image = await storedRendering(renderedIn, name)
+    if (!image) {
+      const answer = await renderImage({ bytes, maxBytes: MAX_RAW_BYTES, signal, target })
+      if (answer.state === 'unavailable') {
+        if (bytes.length > MAX_RAW_BYTES) return dropped(OVERSIZED_NOTE)
+        return isSendable ? { kind: 'replaced', bytes, mediaType: measured.mediaType } : dropped(UNREADABLE_NOTE)
+      }
+      if (answer.state === 'rendered') {
+        image = answer.image
+        // Another start renders it again where it could not be kept.
+        if (renderedIn !== undefined) await writeDerivedBlob(renderedIn, name, image.bytes).catch(() => {})
+      }
+    }
+    remember(name, image)
+  }
+  if (!image) return dropped(isSendable ? OVERSIZED_NOTE : UNREADABLE_NOTE)
+  return { kind: 'replaced', bytes: image.bytes, mediaType: image.mediaType }
+}
+
+function remember(name: string, image: Image | undefined) {
+  renderCache.set(name, image)
+  const [oldest] = renderCache.keys()
+  if (renderCache.size > RENDER_CACHE_LIMIT && oldest !== undefined) renderCache.delete(oldest)
+}
+
+/** A rendering that an earlier request made of the same picture. */
+export async function storedRendering(renderedIn: string | undefined, name: string): Promise<Image | undefined> {
+  const bytes = renderedIn === undefined ? undefined : await readBlob(renderedIn, name).catch(() => undefined)
+  const measured = bytes && measureImage(bytes)
+  return measured && { bytes, mediaType: measured.mediaType }
+}

@@ -1,0 +1,157 @@
+import { hash } from 'node:crypto'
+import type { AIGatewayModel, ModelFeature } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import {
+  mapModelMessageParts,
+  viewToolOutputItem,
+  type MediaEdit,
+  type MediaSlot,
+} from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { FilePart, ModelMessage, ToolResultPart } from 'ai'
+
+// What of a request's media goes out. The stored history keeps all of it.
+
+export type MediaCategory = 'audio' | 'file' | 'image' | 'video'
+const MEDIA_LABELS: Record<MediaCategory, string> = { audio: 'Audio', file: 'Document', image: 'Image', video: 'Video' }
+const NEEDED: Record<MediaCategory, ModelFeature> = {
+  audio: 'inputAudio',
+  file: 'inputFile',
+  image: 'inputImage',
+  video: 'inputVideo',
+}
+
+const categoryOf = (mediaType: string): MediaCategory => {
+  const kind = mediaType.split('/', 1)[0].toLowerCase()
+  return kind === 'audio' || kind === 'image' || kind === 'video' ? kind : 'file'
+}
+
+/** What the model reads in place of media that it cannot. */
+export function createReplacementText(mediaCategory: MediaCategory): string {
+  return [
+    '<system_note>',
+    `${MEDIA_LABELS[mediaCategory]} file removed - your model lacks ${mediaCategory} input capability.`,
+    'No format of it will reach this model, so converting it will not help. If you need what it holds, get at that another way (a transcript of audio, the extracted text of a PDF), or ask the user for it as text.',
+    '</system_note>',
+  ].join('\n')
+}
+
+const UNCHANGED: MediaEdit = { kind: 'unchanged' }
+
+export function unsupportedEdit({ features }: Pick<AIGatewayModel, 'features'>, { mediaType }: MediaSlot): MediaEdit {
+  // Of some models nobody says what they read.
+  if (mediaType === undefined || !features.length) return UNCHANGED
+  const category = categoryOf(mediaType)
+  return features.includes(NEEDED[category]) ? UNCHANGED : { kind: 'dropped', note: createReplacementText(category) }
+}
+
+export const filterUnsupportedMedia = ({
+  messages,
+  model,
+}: {
+  messages: readonly ModelMessage[]
+  model: Pick<AIGatewayModel, 'features'>
+}) => mapModelMessageParts(messages, { media: (slot) => unsupportedEdit(model, slot) })
+
+/** By which a refused file is known again. */
+export const mediaDigest = (bytes: Uint8Array): string => hash('sha256', bytes)
+
+/**
+ * The media that requests leave out since a provider refused it: what the newest reply failed over, and what failed a
+ * request that went well without it.
+ */
+export function standingRefusals(messages: readonly SessionMessage[]): Set<string> {
+  const replies = messages.filter(({ role }) => role === 'assistant').toSorted((one, other) => (one.id < other.id ? -1 : 1))
+  return new Set(
+    replies.flatMap(({ metadata: { refusedMedia } }, index) => {
+      const next = replies.at(index + 1)
+      return refusedMedia && (!next || (next.metadata.finishedAt && !next.metadata.error)) ? refusedMedia : []
+    }),
+  )
+}
+
+export function refusedEdit(refused: ReadonlySet<string>, { bytes, mediaType = 'Media' }: MediaSlot): MediaEdit {
+  if (!bytes || !refused.size || !refused.has(mediaDigest(bytes))) return UNCHANGED
+  const note = `[${mediaType} omitted: the model's provider refused it, so it was left out of this conversation. Tell the user it could not be sent.]`
+  return { kind: 'dropped', note }
+}
+
+export async function dropRefusedMedia(messages: readonly ModelMessage[], refused: ReadonlySet<string>): Promise<readonly ModelMessage[]> {
+  return refused.size ? mapModelMessageParts(messages, { media: (slot) => refusedEdit(refused, slot) }) : messages
+}
+
+// Providers take some hundred pictures and some ten megabytes in a request. Where one limit is passed, pictures are left
+// out down to a mark well below it, so that the requests after this one begin as it does.
+const MEGABYTE = 1024 * 1024
+export const IMAGE_COUNT_TRIGGER = 90
+export const IMAGE_COUNT_TARGET = 50
+export const IMAGE_BYTES_TRIGGER = 20 * MEGABYTE
+export const IMAGE_BYTES_TARGET = 10 * MEGABYTE
+export const DROPPED_NOTE = '[An older image stood here. It was left out to keep the request small; open its file again if you need it.]'
+
+/** How many of the oldest pictures are left out, given the size of each as it is sent. */
+export function firstKept(sizes: readonly number[]): number {
+  let cut = 0
+  let total = 0
+  for (const [index, size] of sizes.entries()) {
+    total += size
+    const isOver = (count: number, bytes: number) => index + 1 - cut > count || total > bytes
+    if (!isOver(IMAGE_COUNT_TRIGGER, IMAGE_BYTES_TRIGGER)) continue
+    while (cut <= index && isOver(IMAGE_COUNT_TARGET, IMAGE_BYTES_TARGET)) total -= sizes[cut++]
+  }
+  return cut
+}
+
+const encodedSize = (bytes: Uint8Array) => Math.ceil(bytes.length / 3) * 4
+const isHeldImage = (slot: MediaSlot): slot is MediaSlot & { bytes: Uint8Array } =>
+  slot.bytes !== undefined && slot.mediaType?.startsWith('image/') === true
+
+export async function limitModelImages(messages: readonly ModelMessage[]): Promise<readonly ModelMessage[]> {
+  const sizes: number[] = []
+  await mapModelMessageParts(messages, {
+    media: (slot) => {
+      if (isHeldImage(slot)) sizes.push(encodedSize(slot.bytes))
+      return UNCHANGED
+    },
+  })
+  const kept = firstKept(sizes)
+  if (!kept) return messages
+  let index = 0
+  return mapModelMessageParts(messages, {
+    media: (slot) => (isHeldImage(slot) && index++ < kept ? { kind: 'dropped', note: DROPPED_NOTE } : UNCHANGED),
+  })
+}
+
+/** For providers that take only words as a tool's result: its media follow as the person's. */
+export function splitMultipartToolResults({
+  messages,
+  provider,
+}: {
+  messages: readonly ModelMessage[]
+  provider: Pick<ProviderMetadata, 'quirks'>
+}): readonly ModelMessage[] {
+  if (provider.quirks.supportsMultipartToolResults) return messages
+  return messages.flatMap((message): ModelMessage[] => {
+    if (message.role !== 'tool') return [message]
+    const media: FilePart[] = []
+    const content = message.content.map((part) => {
+      if (part.type !== 'tool-result' || part.output.type !== 'content') return part
+      return { ...part, output: { type: 'text' as const, value: textsOf(part.output, media).join('\n') } }
+    })
+    return media.length
+      ? [
+          { ...message, content },
+          { role: 'user', content: media },
+        ]
+      : [message]
+  })
+}
+
+/** The texts of an output; what media it holds is added to `media`. */
+function textsOf(output: Extract<ToolResultPart['output'], { type: 'content' }>, media: FilePart[]): string[] {
+  return output.value.flatMap((item) => {
+    const view = viewToolOutputItem(item)
+    if (view.kind === 'media') media.push({ type: 'file', data: view.data, mediaType: view.mediaType })
+    return view.kind === 'text' ? view.text : []
+  })
+}

@@ -1,0 +1,72 @@
+import { hash } from 'node:crypto'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ProviderMetadata, ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { AssistantModelMessage, ModelMessage, ToolModelMessage } from 'ai'
+
+// What earlier models left in a conversation that the one asked now cannot take.
+
+/** The messages without the reasoning that other models encrypted: only they could read it. */
+export function removeCrossModelReasoningDetails({
+  messages,
+  model,
+}: {
+  messages: readonly SessionMessage[]
+  model: Pick<AIGatewayModel, 'canonicalId' | 'params'>
+}) {
+  const sourceModelIds = new Set<string>()
+  const sourceProviderIds = new Set<string>()
+  let redactedMessageCount = 0
+  let redactedReasoningDetailsCount = 0
+  const redacted = messages.map((message) => {
+    const { modelId, providerId } = message.metadata
+    if (message.role !== 'assistant' || (modelId === model.canonicalId && providerId === model.params.provider)) return message
+    const parts = message.parts.map(removeEncryptedReasoningFromPart)
+    const changed = parts.filter((part, index) => part !== message.parts[index]).length
+    if (!changed) return message
+    redactedMessageCount++
+    redactedReasoningDetailsCount += changed
+    if (modelId !== undefined) sourceModelIds.add(modelId)
+    if (providerId !== undefined) sourceProviderIds.add(providerId)
+    return { ...message, parts }
+  })
+  return {
+    messages: redacted,
+    redactedMessageCount,
+    redactedReasoningDetailsCount,
+    sourceModelIds: Array.from(sourceModelIds),
+    sourceProviderIds: Array.from(sourceProviderIds),
+  }
+}
+
+function removeEncryptedReasoningFromPart(part: SessionMessagePart): SessionMessagePart {
+  if (part.type !== 'reasoning' || !part.providerMetadata?.openai?.reasoningEncryptedContent) return part
+  const { providerMetadata, ...reasoning } = part
+  const rest = removeOpenAIEncryptedReasoning(providerMetadata)
+  return { ...reasoning, ...(rest && { providerMetadata: rest }) } satisfies ReasoningPart
+}
+
+function removeOpenAIEncryptedReasoning(metadata: ProviderMetadata): ProviderMetadata | undefined {
+  const { openai: _, ...rest } = metadata
+  return Object.values(rest).some((value) => value !== undefined) ? rest : undefined
+}
+
+/** What every provider takes as the id of a call. */
+const PLAIN_ID = /^[\w-]{1,64}$/
+
+/** A call's id as any provider takes it. The same id always becomes the same, so that calls keep their results. */
+export const normalizeToolCallId = (id: string): string =>
+  PLAIN_ID.test(id) ? id : `${id.replace(/[^\w-]/g, '_').slice(0, 40)}_${hash('sha256', id).slice(0, 16)}`
+
+type AssistantPart = Exclude<AssistantModelMessage['content'], string>[number]
+
+export function normalizeAssistantPart<Part extends AssistantPart | ToolModelMessage['content'][number]>(part: Part): Part {
+  return 'toolCallId' in part ? { ...part, toolCallId: normalizeToolCallId(part.toolCallId) } : part
+}
+
+export const withNormalizedToolCallIds = (messages: readonly ModelMessage[]): ModelMessage[] =>
+  messages.map((message): ModelMessage => {
+    if (message.role === 'tool') return { ...message, content: message.content.map(normalizeAssistantPart) }
+    if (message.role !== 'assistant' || typeof message.content === 'string') return message
+    return { ...message, content: message.content.map(normalizeAssistantPart) }
+  })

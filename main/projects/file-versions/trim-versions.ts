@@ -1,6 +1,6 @@
 import { readdir, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { VERSIONS_FOLDERS } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 
 /** What a chat's copies may take on one computer. */
 export const MOST_KEPT_BYTES = 500 * 1024 * 1024

@@ -1,7 +1,7 @@
 import os from 'node:os'
 import path from 'node:path'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { VERSIONS_FOLDERS } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'

@@ -19,6 +19,7 @@ import { useMessageFiles } from './use-message-files.ts'
 
 const ThumbnailPicture = late(async () => (await import('./thumbnail-picture.tsx')).ThumbnailPicture)
 const FileActionsMenu = late(async () => (await import('../open-elsewhere/file-actions-menu.tsx')).FileActionsMenu)
+const CardVersions = late(async () => (await import('../file-versions/card-versions.tsx')).CardVersions)
 const MessageCard = late(async () => (await import('../markdown/message-card/message-card.tsx')).MessageCard)
 
 export const FILE_MISSING_LABEL = 'Missing'
@@ -114,26 +115,25 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
   const { chatId } = useContext(MarkdownChatContext)
   const { isMissing, ref } = useFilePresence(url)
   const name = nameOfPath(path)
-  const told = [
-    isMissing ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }),
-    version?.number !== undefined && `Version ${version.number}`,
-    version?.changedSince && 'changed since',
-  ]
+  const told = [isMissing ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }), version?.changedSince && 'changed since']
   const here = hostPath !== undefined && url && !isMissing ? { hostPath, url } : undefined
   const icon = <FileTypeIcon className="size-5" fileName={name} />
   return (
     <RowCard
       action={
-        !isMissing && (
-          <>
-            {here && (
-              <span className="relative z-1">
-                <FileActionsMenu file={{ filename: name, ...here }} />
-              </span>
-            )}
-            <OpenButton chatId={chatId} name={name} path={filePath} />
-          </>
-        )
+        <>
+          {version?.number !== undefined && (
+            <span className="relative z-1">
+              <CardVersions chatId={chatId} hostPath={hostPath} number={version.number} />
+            </span>
+          )}
+          {!isMissing && here && (
+            <span className="relative z-1">
+              <FileActionsMenu file={{ filename: name, ...here }} />
+            </span>
+          )}
+          {!isMissing && <OpenButton chatId={chatId} name={name} path={filePath} />}
+        </>
       }
       className={className}
       icon={!isPicture && here ? <ThumbnailPicture className="object-cover object-top" fallback={icon} file={here} /> : icon}

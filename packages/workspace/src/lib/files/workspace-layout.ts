@@ -50,9 +50,6 @@ export const CHAT_FOLDER_NAMES = {
   toolOutput: 'tool-output',
 } as const
 
-/** Folders of a chat's work folder that hold earlier versions of files; every name that there ever was, the one in use first. */
-export const VERSIONS_FOLDERS = ['.versions'] as const
-
 /** Where a workspace's own files lie. Pure arithmetic: makes and reads nothing. */
 export function workspaceLayout(workspaceDir: string) {
   const dataDir = path.join(workspaceDir, PRIVATE_FOLDER_NAME)

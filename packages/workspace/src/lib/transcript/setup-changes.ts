@@ -15,6 +15,10 @@ const SAVED: Verbs = { ...CREATED, added: 'Saved' }
 const ADDED: Verbs = { ...CREATED, added: 'Added' }
 const MEMORIES: Verbs = { added: 'to', changed: 'in', removed: 'from' }
 
+const WORDS = { app: ADDED, memory: SAVED, skill: CREATED, project: CREATED }
+/** What became of one item, in a word. */
+export const setupChangeWord = (kind: SetupChange['kind'], { change }: Pick<SetupChange, 'change'>): string => WORDS[kind][change]
+
 /** `label` stands in for how the name is shown, as for a skill that cannot be called by its slash form. */
 export function setupChangeSentence({ change, kind, name }: Change, label?: string): SetupSentence {
   switch (kind) {

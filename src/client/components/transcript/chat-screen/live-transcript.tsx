@@ -3,6 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SkillListContext } from '../../../hooks/use-skills-by-name.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { late } from '../../late.tsx'
 import { SentSkill } from '../../message-part/screen-link.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { useChatCommands } from '../chat-commands-query.ts'
@@ -12,6 +13,10 @@ import { LiveStepRead } from '../feed-query-hooks.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
 import { stopServices } from '../stop-services.ts'
 import { TurnPiecesContext, useTurnPieces } from '../turn/turn-pieces.ts'
+import { SentViewChips } from '../user-message/sent-view-chips.tsx'
+
+const UndoReplyFiles = late(async () => (await import('../undo/undo-reply-files.tsx')).UndoReplyFiles)
+const UndoableRepliesRead = late(async () => (await import('../undo/use-undoable-replies.ts')).UndoableRepliesRead)
 
 const { output, stop } = rpcClient.workspace.chats.backgroundProcesses
 type StopProcess = Parameters<typeof stop.call>[0]
@@ -23,7 +28,10 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
   const given = useTranscriptServices()
   const givenPieces = useTurnPieces()
   const knowsSkills = useContext(SkillListContext) !== undefined
-  const pieces = useMemo(() => ({ ChatName, ...(knowsSkills && { SentSkill }), ...givenPieces }), [givenPieces, knowsSkills])
+  const pieces = useMemo(
+    () => ({ ChatName, SentChips: SentViewChips, UndoReplyFiles, ...(knowsSkills && { SentSkill }), ...givenPieces }),
+    [givenPieces, knowsSkills],
+  )
   const commands = useChatCommands(chatId)
   const services = useMemo(
     () => ({
@@ -53,6 +61,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
       <TranscriptSurfaceContext value={surface}>
         <TurnPiecesContext value={pieces}>
           <TranscriptServicesContext value={services}>{children}</TranscriptServicesContext>
+          <UndoableRepliesRead chatId={chatId} />
         </TurnPiecesContext>
       </TranscriptSurfaceContext>
     </ChatCommandsContext>

@@ -1,28 +1,33 @@
-import type { LucideIcon } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { Undo2, type LucideIcon } from 'lucide-react'
+import { useState, type MouseEvent, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
+import { Button } from '../../ui/button.tsx'
+import type { CardUndo } from '../undo/use-change-card-undo.ts'
 
 /** A card shows so many rows until more are asked for. */
 const SHOWN_ROWS = 5
 
 type ChangeCardProps = {
   children: ReactNode
+  className?: string
   heading: string
   /** How many rows are left out, and what shows them. */
   hidden?: number
   icon: LucideIcon
   onShowMore?: () => void
   slot: string
+  undo?: CardUndo
 }
 
 /** What a turn changed outside the chat, as a list. */
-export const ChangeCard = ({ children, heading, hidden = 0, icon: Icon, onShowMore, slot }: ChangeCardProps) => (
-  <section aria-label={heading} className="overflow-clip rounded-xl bg-card text-sm shadow-sm" data-slot={slot}>
-    <h3 className="flex min-h-9 items-center gap-2 px-3 font-medium">
+export const ChangeCard = ({ children, className, heading, hidden = 0, icon: Icon, onShowMore, slot, undo }: ChangeCardProps) => (
+  <section aria-label={heading} className={cn('overflow-clip rounded-xl bg-card text-sm shadow-sm', className)} data-slot={slot}>
+    <div className="flex min-h-9 items-center gap-2 pr-1.5 pl-3">
       <Icon absoluteStrokeWidth aria-hidden className="shrink-0 text-muted-foreground" size={14} strokeWidth={1.5} />
-      {heading}
-    </h3>
-    <ul className="border-t border-border py-1">{children}</ul>
+      <h3 className="min-w-0 flex-1 py-2 font-medium">{heading}</h3>
+      {undo && <UndoButton {...undo} />}
+    </div>
+    <ul className={cn('border-t border-border py-1 transition-opacity', undo?.undone && 'opacity-60')}>{children}</ul>
     {hidden > 0 && (
       <button
         className="w-full border-t border-border px-3 py-2 text-left text-soft-foreground transition-colors hover:bg-accent hover:text-foreground"
@@ -35,15 +40,51 @@ export const ChangeCard = ({ children, heading, hidden = 0, icon: Icon, onShowMo
   </section>
 )
 
+function UndoButton({ undo, undoing, undone }: CardUndo) {
+  const [isPressed, setPressed] = useState(false)
+  const press = () => {
+    setPressed(true)
+    undo()
+  }
+  if (!undone) {
+    return (
+      // It keeps the keyboard while it works, as a disabled one would not.
+      <Button
+        aria-disabled={undoing}
+        className="aria-disabled:opacity-50"
+        onClick={undoing ? undefined : press}
+        size="xs"
+        type="button"
+        variant="ghost"
+      >
+        <Undo2 absoluteStrokeWidth size={14} strokeWidth={1.5} />
+        Undo
+      </Button>
+    )
+  }
+  return (
+    <span
+      className="px-2 text-xs text-muted-foreground outline-none"
+      // The button that had the keyboard is gone.
+      ref={isPressed ? (element) => void (document.activeElement === document.body && element?.focus({ preventScroll: true })) : undefined}
+      tabIndex={-1}
+    >
+      Undone
+    </span>
+  )
+}
+
 type ChangeRowProps = {
   /** Stands before the name. */
   lead: ReactNode
   lines: readonly ReactNode[]
   name: ReactNode
-  onOpen?: () => void
+  onOpen?: (event: MouseEvent) => void
+  /** What it names is gone. */
+  quiet?: boolean
 }
 
-export function ChangeRow({ lead, lines, name, onOpen }: ChangeRowProps) {
+export function ChangeRow({ lead, lines, name, onOpen, quiet = false }: ChangeRowProps) {
   const content = (
     <>
       {lead}
@@ -57,7 +98,7 @@ export function ChangeRow({ lead, lines, name, onOpen }: ChangeRowProps) {
       </span>
     </>
   )
-  const className = 'flex w-full min-w-0 items-start gap-2 px-3 py-1.5 text-left'
+  const className = cn('flex w-full min-w-0 items-start gap-2 px-3 py-1.5 text-left', quiet && 'text-muted-foreground')
   return (
     <li>
       {onOpen ? (

@@ -5,26 +5,32 @@ import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { chatChangesHeading } from '@tesselwick/workspace/lib/transcript/chat-changes.ts'
 import { chatHref } from '../../../../shared/screen-routes.ts'
+import { cn } from '../../../lib/cn.ts'
+import { projectColor, projectTint } from '../../../lib/projects/project-colors.ts'
+import { useProject } from '../../../lib/projects/projects-query.ts'
 import { WindowContext } from '../../window/context.ts'
 import { useTurnPieces } from '../turn/turn-pieces.ts'
+import { useCardUndo } from '../undo/use-card-undo.ts'
 import { ChangeCard, ChangeRow, RowGlyph, useShown } from './change-card.tsx'
 
 /** What a turn did to other chats: one row for each, which leads to it. */
-export function ChatChangesNote({ part: { data } }: { part: DataPart<'chatChanges'> }) {
+export function ChatChangesNote({ chatId, part }: { chatId?: string; part: DataPart<'chatChanges'> }) {
+  const { changes, undone } = part.data
   const window = useContext(WindowContext)
-  const chats = Map.groupBy(data.changes, ({ chat }) => chat)
+  const chats = Map.groupBy(changes, ({ chat }) => chat)
   const { ChatName } = useTurnPieces()
   const { shown, ...more } = useShown([...chats])
+  const undo = useCardUndo({ cardOf: 'chat', chatId, part, undoneBefore: undone !== undefined })
   return (
-    <ChangeCard heading={chatChangesHeading(data.changes)} icon={MessagesSquare} slot="chat-changes" {...more}>
-      {shown.map(([chat, changes]) => {
+    <ChangeCard heading={chatChangesHeading(changes)} icon={MessagesSquare} slot="chat-changes" undo={undo} {...more}>
+      {shown.map(([chat, own]) => {
         const id = ChatIdSchema.safeParse(chat).data
-        const named = changes.find(({ field }) => field === 'title')?.after?.toString() ?? 'A chat'
+        const named = own.find(({ field }) => field === 'title')?.after?.toString() ?? 'A chat'
         return (
           <ChangeRow
             key={chat}
             lead={<RowGlyph icon={MessageCircle} />}
-            lines={changes.map(changeWords)}
+            lines={own.map((change) => changeWords(change, undo?.undone ?? false))}
             name={ChatName ? <ChatName chat={chat}>{named}</ChatName> : named}
             onOpen={id && window ? () => window.openScreen(chatHref(id)) : undefined}
           />
@@ -34,7 +40,7 @@ export function ChatChangesNote({ part: { data } }: { part: DataPart<'chatChange
   )
 }
 
-function changeWords(change: ChatChange): ReactNode {
+function changeWords(change: ChatChange, isUndone: boolean): ReactNode {
   switch (change.field) {
     case 'title':
       return `Renamed from “${change.before}”`
@@ -43,6 +49,22 @@ function changeWords(change: ChatChange): ReactNode {
     case 'starred':
       return change.after ? 'Starred' : 'Unstarred'
     case 'project':
-      return change.after === null ? 'Removed from a project' : 'Moved to a project'
+      return (
+        <>
+          {change.after === null ? 'Removed from ' : 'Moved to '}
+          <ProjectName id={change.after ?? change.before} isUndone={isUndone} />
+        </>
+      )
   }
+}
+
+/** In its own ink, while the move to it stands. */
+function ProjectName({ id, isUndone }: { id: string | null; isUndone: boolean }) {
+  const project = useProject(id ?? undefined)
+  if (!project) return 'a project'
+  return (
+    <span className={cn('font-medium', !isUndone && 'tint text-tint-ink')} style={projectTint(projectColor(project))}>
+      {project.name}
+    </span>
+  )
 }

@@ -1,9 +1,13 @@
 import { memo, type ComponentType, type ReactNode } from 'react'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { dataPartVisibility } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { drawsNote } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { SentAsksNote } from '../../window/asks/sent-asks-note.tsx'
 import { ChatChangesNote } from './chat-changes-note.tsx'
+import { FileChangesNote, pathsHandedOver } from './file-changes-note.tsx'
+import { FolderChangesNote } from './folder-changes-note.tsx'
+import { SetupChangesNote } from './late-notes.ts'
 import { PermissionAnswerNote } from './permission-answer-note.tsx'
+import { TaskEventNote } from './task-event-note.tsx'
 
 type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; part: Extract<DataPart, { type: Type }> }>
 
@@ -11,11 +15,19 @@ type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; pa
 const NOTES: { [Type in DataPart['type']]?: NoteOf<Type> } = {
   'data-asks': ({ part }) => <SentAsksNote data={part.data} />,
   'data-chatChanges': ChatChangesNote,
+  'data-fileChanges': FileChangesNote,
+  'data-folderChanges': FolderChangesNote,
   'data-permissionAnswer': PermissionAnswerNote,
+  'data-setupChanges': SetupChangesNote,
+  'data-taskEvent': TaskEventNote,
 }
 
 /** Whether a note has anything to draw, so that it takes no room where it has not. */
-export const isNoteDrawn = (part: DataPart): boolean => dataPartVisibility(part) === 'always' && NOTES[part.type] !== undefined
+export function isNoteDrawn(part: DataPart): boolean {
+  if (!drawsNote(part) || NOTES[part.type] === undefined) return false
+  if (part.type === 'data-fileChanges') return pathsHandedOver(part).length > 0
+  return part.type !== 'data-folderChanges' || part.data.removed.length > 0
+}
 
 /** What happened around a turn, as a row. */
 export function renderDataPart(part: DataPart, chatId?: string): ReactNode {

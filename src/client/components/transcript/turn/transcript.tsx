@@ -6,6 +6,8 @@ import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { AgentFilesBlock } from '../../file-cards/index.ts'
 import { FilePiecesContext, type FilePieces } from '../../markdown/contexts.ts'
 import { turnWords } from '../../message-part/plain-words.ts'
+import { createInstructionsReader } from '../notes/instructions-changes.ts'
+import { createFileVersionsReader, RepliedFileVersionsContext } from './replied-file-versions.tsx'
 import { Stage, StageContext } from '../reveal/stage.ts'
 import { TranscriptActionsContext, useStableActions, type TranscriptActions } from './actions-context.ts'
 import { LeftOpenRow } from './left-open-row.tsx'
@@ -50,6 +52,9 @@ export function Transcript(props: TranscriptProps) {
   const actions = useStableActions(props)
   const [place] = useState(createTranscriptPlacing)
   const turns = useMemo(() => place({ hasOlder, isRunning, messages, sessionId }), [hasOlder, isRunning, messages, place, sessionId])
+  const [readInstructions] = useState(createInstructionsReader)
+  const changes = readInstructions(messages)
+  const [readFileVersions] = useState(createFileVersionsReader)
   const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
   const inherited = history < 0 ? turns.length : history
   const returning = useReturningTurn(turns, loadOlderThrough)
@@ -64,7 +69,15 @@ export function Transcript(props: TranscriptProps) {
     const isLast = turn === newest
     return (
       <DrawnOrPlain key={id} text={() => turnWords(turn)} version={turn.phase}>
-        <TurnView {...around} chatId={chatId} hasCard={isLast && hasCard} isLast={isLast} sessionId={sessionId} turn={turn} />
+        <TurnView
+          {...around}
+          changes={turn.opener && changes.get(turn.opener.message.id)}
+          chatId={chatId}
+          hasCard={isLast && hasCard}
+          isLast={isLast}
+          sessionId={sessionId}
+          turn={turn}
+        />
       </DrawnOrPlain>
     )
   }
@@ -73,13 +86,15 @@ export function Transcript(props: TranscriptProps) {
       <TranscriptActionsContext value={actions}>
         <LiveChatContext value={chatId}>
           <FilePiecesContext value={FILE_PIECES}>
-            {/* Each page that lands has a sentinel of its own: above a short one the reader is near at once. */}
-            {hasOlder && <OlderTurns isLoading={isLoadingOlder} key={turns.at(0)?.turn.id} onNear={onLoadOlder} />}
-            {inherited > 0 && (
-              <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
-            )}
-            {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
-            {left && <LeftOpenRow how={left} key={newest.id} />}
+            <RepliedFileVersionsContext value={readFileVersions(messages)}>
+              {/* Each page that lands has a sentinel of its own: above a short one the reader is near at once. */}
+              {hasOlder && <OlderTurns isLoading={isLoadingOlder} key={turns.at(0)?.turn.id} onNear={onLoadOlder} />}
+              {inherited > 0 && (
+                <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
+              )}
+              {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
+              {left && <LeftOpenRow how={left} key={newest.id} />}
+            </RepliedFileVersionsContext>
           </FilePiecesContext>
         </LiveChatContext>
       </TranscriptActionsContext>

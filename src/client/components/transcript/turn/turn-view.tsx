@@ -2,15 +2,23 @@ import { memo } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { MessageScrollerItem } from '../message-scroller/index.ts'
+import { BranchedFromLine } from '../notes/branched-from-line.tsx'
+import type { InstructionsChange } from '../notes/instructions-changes.ts'
+import { InstructionsChangesNote } from '../notes/late-notes.ts'
 import { ChatSeparatorRow, type ChatSeparator } from '../notes/separator.tsx'
 import { useWorkingFloor } from '../turn-timing/index.ts'
 import { OpenerView } from './opener-view.tsx'
+import { RepliedFileVersions } from './replied-file-versions.tsx'
 import { TurnBody, type TurnBodyProps } from './turn-body.tsx'
 
-export type TurnViewProps = TurnBodyProps & { separator?: ChatSeparator }
+export type TurnViewProps = TurnBodyProps & {
+  /** What the opener told the agent anew of its instructions. */
+  changes?: readonly InstructionsChange[]
+  separator?: ChatSeparator
+}
 
 /** One turn: what opened it, and what came of it. It is drawn again only when the turn itself has changed. */
-export const TurnView = memo(function TurnView({ separator, ...body }: TurnViewProps) {
+export const TurnView = memo(function TurnView({ changes, separator, ...body }: TurnViewProps) {
   const { carriesOn, chatId, turn } = body
   const { opener } = turn
   const floor = useWorkingFloor(turn.phase === 'working')
@@ -27,6 +35,7 @@ export const TurnView = memo(function TurnView({ separator, ...body }: TurnViewP
           <DrawnOrPlain text={() => opener.text?.text ?? ''} version={opener}>
             <OpenerView chatId={chatId} opener={opener} />
           </DrawnOrPlain>
+          {changes && <InstructionsChangesNote changes={changes} />}
         </MessageScrollerItem>
       )}
       <MessageScrollerItem
@@ -35,7 +44,10 @@ export const TurnView = memo(function TurnView({ separator, ...body }: TurnViewP
         messageId={opener ? undefined : turn.id}
         ref={floor}
       >
-        <TurnBody {...body} />
+        {turn.branchedFrom && <BranchedFromLine part={turn.branchedFrom} />}
+        <RepliedFileVersions replies={turn.replies}>
+          <TurnBody {...body} />
+        </RepliedFileVersions>
       </MessageScrollerItem>
     </>
   )

@@ -1,7 +1,10 @@
 import { Globe } from 'lucide-react'
-import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
+import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import { VersionTabMark } from '../../file-versions/index.ts'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
@@ -14,6 +17,16 @@ function paneTabRow(tab: WindowTab, names: ScreenNames = {}): PaneTabRow {
   if (tab.kind === 'screen') return { key: keyOf(tab), title: screenPresentation(tab.href, names).title }
   const url = tab.url ?? tab.openedUrl
   return { key: keyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }
+}
+
+/** A version of a file wears its number. */
+function PaneTabIcon({ tab }: { tab: WindowTab }) {
+  if (tab.kind !== 'screen') return <Globe />
+  const { icon } = screenPresentation(tab.href)
+  const screen = matchScreen(tab.href)
+  const chatId = chatOfGroup(tab.group ?? '')
+  const copy = screen.kind === 'computer' ? (screen.version ?? screen.file) : undefined
+  return chatId && copy !== undefined && isInVersionsFolder(copy) ? <VersionTabMark chatId={chatId} copy={copy} fallback={icon} /> : icon
 }
 
 /** The tabs beside a chat, as a strip over the one that is up. */
@@ -31,7 +44,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
         selectedKey={up ? keyOf(up) : null}
         tabs={tabs.map((tab) => ({
           ...paneTabRow(tab),
-          icon: tab.kind === 'screen' ? screenPresentation(tab.href).icon : <Globe />,
+          icon: <PaneTabIcon tab={tab} />,
         }))}
       />
     </div>

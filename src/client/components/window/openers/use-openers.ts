@@ -1,4 +1,6 @@
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent, useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
@@ -34,6 +36,11 @@ const openNamed: OpenersServices['openNamed'] = (kind, name) => {
 const isFolder = async (hostPath: string) =>
   (await rpcClient.workspace.computer.locate.call({ typed: fileUrlOf(hostPath) })).kind === 'folder'
 
+const fileOfVersion: OpenersServices['fileOfVersion'] = async (path, chat) => {
+  const id = ChatIdSchema.safeParse(chat).data
+  return id && isInVersionsFolder(path) ? (await rpcClient.workspace.chats.fileVersions.call({ id, path }))?.file : undefined
+}
+
 /** The window's openers, which stay the same while the window is open. */
 export function useOpeners(browser?: BrowserTabs): Openers {
   const store = useStore()
@@ -49,6 +56,7 @@ export function useOpeners(browser?: BrowserTabs): Openers {
         setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
         shows: SHOWN_PARTS,
         outside: { openPage: openExternalLink },
+        fileOfVersion,
         hasChat,
         hostPathOf,
         isFolder,

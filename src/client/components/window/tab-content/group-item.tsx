@@ -1,6 +1,11 @@
 import { RouterProvider } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
 import type { ReactNode } from 'react'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { fileHref, matchScreen, versionHref } from '../../../../shared/screen-routes.ts'
+import { chatOfGroup } from '../../../../shared/tab-groups.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { FileVersionRows, FileVersionsButton } from '../../file-versions/index.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
 import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
@@ -26,6 +31,7 @@ export function GroupItem({ before, up }: GroupItemProps) {
   const surface = useAtomValue(tabSurfaceAtom)[up.id]
   const { icon, title } = up.kind === 'screen' ? screenPresentation(up.href) : { icon: null, title: up.title ?? up.url ?? 'Page' }
   const router = getGroupTabRouter(up.id)
+  const versions = useVersionsOf(up)
   const row = (
     <TabLocationRow
       icon={icon}
@@ -34,10 +40,11 @@ export function GroupItem({ before, up }: GroupItemProps) {
       onVisit={(href) => visitHref(up.id, href)}
       {...(up.kind === 'screen' && { location: surfaceLocation(screenLocation(up.href, {}), surface ?? {}) })}
       {...(!before && { steps })}
+      {...(versions && { trailing: <FileVersionsButton {...versions} /> })}
     />
   )
   return (
-    <Bare head={row}>
+    <Bare head={<FileVersionRows versions={versions}>{row}</FileVersionRows>}>
       {up.kind === 'screen' && router && (
         <GroupTabProvider value={up}>
           <RowSlotsProvider value={slots}>
@@ -49,9 +56,24 @@ export function GroupItem({ before, up }: GroupItemProps) {
   )
 }
 
+/** The file that a tab of a chat shows, or the copy that it draws over the file, and how the tab gets to another of its versions. */
+function useVersionsOf({ group, id, ...tab }: WindowTab) {
+  const { visitHref } = useWindowTabActions()
+  const chatId = chatOfGroup(group ?? '')
+  const screen = tab.kind === 'screen' ? matchScreen(tab.href) : undefined
+  if (!chatId || screen?.kind !== 'computer' || screen.file === undefined) return undefined
+  const { file, version } = screen
+  return {
+    chatId,
+    isOverFile: version !== undefined,
+    onOpen: (to: string, copy?: string) => visitHref(id, copy === undefined ? fileHref(to) : versionHref(to, copy)),
+    path: expandHomePath(version ?? file, api?.homeDir),
+  }
+}
+
 /** Reaches the edges of what it stands in. */
 export const Bare = ({ children, head }: { children: ReactNode; head: ReactNode }) => (
-  <div className="flex min-h-0 flex-1 flex-col bg-background">
+  <div className="flex min-h-0 flex-1 flex-col bg-background" data-file-pane="">
     {head}
     <div className="min-h-0 flex-1 overflow-auto">{children}</div>
   </div>

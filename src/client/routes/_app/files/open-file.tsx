@@ -1,7 +1,9 @@
+import { useAtomValue } from 'jotai'
 import { Lock } from 'lucide-react'
 import { useEffect } from 'react'
-import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
+import { VersionLayers } from '../../../components/file-versions/index.ts'
+import { versionBesideAtom } from '../../../components/file-versions/beside-atom.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
@@ -26,35 +28,31 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onSourceChan
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(hostPath, putAway)
   const isUnder = version !== undefined
+  const isBeside = useAtomValue(versionBesideAtom) && isUnder
   useNoteOpened(refusal ? undefined : hostPath)
   if (refusal) return <RefusedFile name={nameOf(hostPath)} reason={refusal} />
   return (
-    <>
-      {url && (
-        <div className="flex size-full flex-col" inert={isUnder}>
-          <FileViewer
-            editable
-            actionsInto={isUnder ? null : actionsInto}
-            className="flex-1"
-            file={{ filename: nameOf(hostPath), hostPath, url }}
-            key={hostPath}
-            onInfo={onInfo}
-            onShowSource={() => onSourceChange(true)}
-            {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
-          />
-          <AskTray hostPath={hostPath} />
-        </div>
-      )}
-      {isUnder && (
-        <div className="absolute inset-0 flex bg-background">
-          <FileViewer
-            className="flex-1"
-            file={{ filename: nameOf(version), hostPath: version, url: getComputerFileUrl({ hostPath: version }) }}
-            key={version}
-          />
-        </div>
-      )}
-    </>
+    <div className="@container/file relative flex size-full min-w-0">
+      <div className="flex min-w-0 flex-1 @max-xl/file:flex-col">
+        {url && (
+          <div className="flex min-h-0 min-w-0 flex-1 flex-col" inert={isUnder && !isBeside}>
+            {isBeside && <p className="flex-none border-b border-border px-3 py-1 text-xs text-muted-foreground">As it is now</p>}
+            <FileViewer
+              editable
+              actionsInto={isUnder ? null : actionsInto}
+              className="flex-1"
+              file={{ filename: nameOf(hostPath), hostPath, url }}
+              key={hostPath}
+              onInfo={onInfo}
+              onShowSource={() => onSourceChange(true)}
+              {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
+            />
+            <AskTray hostPath={hostPath} />
+          </div>
+        )}
+        {isUnder && <VersionLayers copy={version} hostPath={hostPath} isBeside={isBeside} />}
+      </div>
+    </div>
   )
 }
 

@@ -1,0 +1,110 @@
+import { ArrowLeft, ChevronDown, ChevronLeft, ChevronRight, Columns2, type LucideIcon } from 'lucide-react'
+import { useAtom } from 'jotai'
+import { useState } from 'react'
+import { getComputerFileUrl } from '../../../shared/app-files.ts'
+import { nameOfPath } from '../../../shared/host-path.ts'
+import { cn } from '../../lib/cn.ts'
+import { FileActionsMenu } from '../open-elsewhere/file-actions-menu.tsx'
+import { Button } from '../ui/button.tsx'
+import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
+import { versionBesideAtom } from './beside-atom.ts'
+import type { FileVersionRowProps } from './file-version-rows.tsx'
+import { useFileVersions, useOpenVersion, type FileVersion, type FileVersionHistory } from './use-file-versions.ts'
+import { useRestoreFileVersion } from './use-restore-file-version.ts'
+import { VersionTag } from './version-marks.tsx'
+import { lineOf } from './version-words.ts'
+import { VersionsPopover } from './versions-popover.tsx'
+
+type Shown = { copy: string; history: FileVersionHistory; viewing: FileVersion }
+
+/** Stays up on the way back to the file, until the copy has gone. */
+function useShownVersion({ chatId, path }: FileVersionRowProps): (Shown & { isLeaving: boolean }) | undefined {
+  const { data: history } = useFileVersions(chatId, path)
+  const now = history?.viewing && { copy: path, history, viewing: history.viewing }
+  const [last, setLast] = useState(now)
+  if (now && (now.history !== last?.history || now.copy !== last.copy)) setLast(now)
+  if (now) return { ...now, isLeaving: false }
+  return last?.history.file === path ? { ...last, isLeaving: true } : undefined
+}
+
+/** Over a kept copy: which one it is, the way to the others and back to the file, and what puts it back. */
+export function FileVersionRow(props: FileVersionRowProps) {
+  const { chatId, isOverFile = false, onOpen } = props
+  const shown = useShownVersion(props)
+  const restore = useRestoreFileVersion(chatId)
+  const open = useOpenVersion(chatId, shown?.history, onOpen)
+  const [isBeside, setBeside] = useAtom(versionBesideAtom)
+  const [isRestoring, setRestoring] = useState(false)
+  if (!shown) return null
+  const { copy, history, isLeaving, viewing } = shown
+  const { file, versions } = history
+  const readable = versions.filter((version) => version.copy !== undefined || version.now)
+  const place = readable.findIndex(({ hash, number }) => hash === viewing.hash && number === viewing.number)
+  const waits = isOverFile || isLeaving
+  const putBack = async () => {
+    setRestoring(true)
+    const isRestored = await restore({ copy, file, said: `Restored v${viewing.number}` })
+    setRestoring(false)
+    if (isRestored) onOpen(file)
+  }
+  return (
+    <div
+      className={cn(
+        '@container flex h-(--bar-height) items-center gap-0.5 border-b border-border bg-secondary px-1.5 text-sm select-none',
+        waits && [
+          'hidden',
+          'in-[[data-file-pane]:has([data-version-over]):not(:has([data-version-over]_[data-file-loading=quiet]))]:flex',
+          'in-[[data-file-pane]:has([data-version-over]):has([data-version-under])]:flex',
+        ],
+      )}
+      data-version-row=""
+      data-waits-for-copy={waits || undefined}
+    >
+      <ToolbarTooltip label="Done">
+        <Button onClick={() => onOpen(file)} size="icon" type="button" variant="ghost-toolbar">
+          <ArrowLeft absoluteStrokeWidth size={16} strokeWidth={1.5} />
+        </Button>
+      </ToolbarTooltip>
+      <StepButton icon={ChevronLeft} label="Older version" onStep={open} to={place < 0 ? undefined : readable[place + 1]} />
+      <StepButton icon={ChevronRight} label="Newer version" onStep={open} to={place < 0 ? undefined : readable[place - 1]} />
+      <VersionsPopover chatId={chatId} history={history} onOpen={onOpen} path={copy}>
+        <button
+          className="flex h-7 min-w-0 items-center gap-1.5 rounded-sm px-1.5 hover:bg-foreground/7 data-[state=open]:bg-foreground/7"
+          type="button"
+        >
+          <VersionTag className="bg-background" number={viewing.number} />
+          <span className="truncate">{lineOf(viewing) || nameOfPath(file)}</span>
+          <ChevronDown absoluteStrokeWidth aria-hidden className="shrink-0 text-muted-foreground" size={14} strokeWidth={1.5} />
+        </button>
+      </VersionsPopover>
+      <span className="flex-1" />
+      {isOverFile && (
+        <ToolbarTooltip label="Beside the file as it is now">
+          <Button aria-pressed={isBeside} onClick={() => setBeside(!isBeside)} size="icon" type="button" variant="ghost-toolbar">
+            <Columns2 absoluteStrokeWidth size={16} strokeWidth={1.5} />
+          </Button>
+        </ToolbarTooltip>
+      )}
+      <FileActionsMenu file={{ filename: nameOfPath(file), hostPath: copy, url: getComputerFileUrl({ hostPath: copy }) }} />
+      <Button className="ml-1" disabled={isRestoring || viewing.now} onClick={() => void putBack()} size="xs" type="button">
+        Restore
+      </Button>
+    </div>
+  )
+}
+
+type StepButtonProps = {
+  icon: LucideIcon
+  label: string
+  onStep: (to: FileVersion) => void
+  /** None at either end. */
+  to: FileVersion | undefined
+}
+
+const StepButton = ({ icon: Icon, label, onStep, to }: StepButtonProps) => (
+  <ToolbarTooltip label={label}>
+    <Button disabled={!to} onClick={() => to && onStep(to)} size="icon" type="button" variant="ghost-toolbar">
+      <Icon absoluteStrokeWidth size={16} strokeWidth={1.5} />
+    </Button>
+  </ToolbarTooltip>
+)

@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { cn } from '../../lib/cn.ts'
+import { late } from '../late.tsx'
+import type { OnOpenVersion } from './use-file-versions.ts'
+
+const FileVersionRow = late(async () => (await import('./file-version-row.tsx')).FileVersionRow)
+
+export type FileVersionRowProps = {
+  chatId: ChatId
+  /** The pane draws the copy over its file. */
+  isOverFile?: boolean
+  onOpen: OnOpenVersion
+  /** What the pane shows: the file, or one of its copies. */
+  path: string
+}
+
+/**
+ * The row of a pane that says where it stands, and in its place the row of a version while one is up. Which of the two is seen follows
+ * what the pane has drawn below them, so that a version and its row show in the same moment.
+ */
+export const FileVersionRows = ({ children, versions }: { children: ReactNode; versions?: FileVersionRowProps }) => (
+  <div className="group/rows flex-none">
+    {versions && <FileVersionRow key={versions.chatId} {...versions} />}
+    {/* It stays mounted: screens have put their controls into it. */}
+    <div
+      className={cn(
+        'group-has-[[data-version-row]:not([data-waits-for-copy])]/rows:hidden',
+        'in-[[data-file-pane]:has([data-version-over]):not(:has([data-version-over]_[data-file-loading=quiet]))]:group-has-[[data-version-row]]/rows:hidden',
+        'in-[[data-file-pane]:has([data-version-over]):has([data-version-under])]:group-has-[[data-version-row]]/rows:hidden',
+      )}
+    >
+      {children}
+    </div>
+  </div>
+)

@@ -1,0 +1,20 @@
+import { createContext, useContext, useMemo, type ReactNode } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { nameOfPath } from '../../../shared/host-path.ts'
+import { useFileVersions } from './use-file-versions.ts'
+import { lineOf } from './version-words.ts'
+
+/** Which version of a file the views below it draw. */
+export type ShownVersionFacts = { line: string; name: string; number: number; size: number }
+const ShownVersionContext = createContext<ShownVersionFacts | undefined>(undefined)
+export const useVersionShown = (): ShownVersionFacts | undefined => useContext(ShownVersionContext)
+
+export function ShownVersion({ chatId, children, copy }: { chatId: ChatId; children: ReactNode; copy: string }) {
+  const { data } = useFileVersions(chatId, copy)
+  const { file, viewing } = data ?? {}
+  const facts = useMemo(
+    () => file && viewing && { line: lineOf(viewing), name: nameOfPath(file), number: viewing.number, size: viewing.size },
+    [file, viewing],
+  )
+  return <ShownVersionContext value={facts || undefined}>{children}</ShownVersionContext>
+}

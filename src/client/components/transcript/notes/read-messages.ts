@@ -1,0 +1,23 @@
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+
+type Messages = readonly TranscriptMessage[]
+
+/**
+ * Reads something from a transcript's messages, and anew only once a message that `counts` has come, gone or changed. What a reply
+ * streams costs nothing by how much stands above it.
+ */
+export function createMessagesReader<Answer>(
+  counts: (message: TranscriptMessage) => boolean,
+  read: (messages: Messages, before: Answer | undefined) => Answer,
+): (messages: Messages) => Answer {
+  let known: Messages = []
+  let answer = read(known, undefined)
+  return (messages) => {
+    let same = 0
+    while (same < messages.length && messages[same] === known[same]) same++
+    const hasChanged = known.slice(same).some(counts) || messages.slice(same).some(counts)
+    known = messages
+    if (hasChanged) answer = read(messages, answer)
+    return answer
+  }
+}

@@ -1,0 +1,148 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { ArrowRight, Undo2 } from 'lucide-react'
+import { useContext, useState } from 'react'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { ThemeProviderContext } from '../../theme-provider.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { useUndoableReplies } from './use-undoable-replies.ts'
+
+const { fileVersions, undoableReplies, undoReplyFiles } = rpcClient.workspace.chats
+type UndoableReply = Awaited<ReturnType<typeof undoableReplies.call>>[number]
+
+type UndoReplyFilesProps = { chatId: string; messages: readonly Pick<TranscriptMessage, 'id'>[] }
+
+/** In a reply's footer: puts the files that it changed back to how they were before, once the person has seen which. */
+export function UndoReplyFiles({ chatId, messages }: UndoReplyFilesProps) {
+  const id = ChatIdSchema.safeParse(chatId).data
+  return id && <UndoOfChat chatId={id} messages={messages} />
+}
+
+function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyFilesProps['messages'] }) {
+  const { data = [], dataUpdatedAt, refetch } = useUndoableReplies(chatId)
+  const [isOpen, setOpen] = useState(false)
+  const own = new Set<string>(messages.map(({ id }) => id))
+  // Several turns can share a footer. The last one's changes lie on top.
+  const replies = data.filter(({ messageId }) => own.has(messageId)).toReversed()
+  if (!replies.length) return null
+  return (
+    <Popover
+      onOpenChange={(open) => {
+        setOpen(open)
+        if (open) void refetch()
+      }}
+      open={isOpen}
+    >
+      <PopoverTrigger asChild>
+        <Button
+          aria-label="Undo changes to files"
+          className="size-6 p-0 text-muted-foreground hover:text-foreground"
+          size="sm"
+          title="Undo changes to files"
+          type="button"
+          variant="ghost"
+        >
+          <Undo2 absoluteStrokeWidth size={14} strokeWidth={1.5} />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent align="start" aria-label="Undo changes to files" className="flex w-84 flex-col p-0" maxHeight="26rem">
+        <Confirmation chatId={chatId} onDone={() => setOpen(false)} readAt={dataUpdatedAt} replies={replies} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+type ConfirmationProps = { chatId: ChatId; onDone: () => void; readAt: number; replies: readonly UndoableReply[] }
+
+function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
+  const client = useQueryClient()
+  const [isUndoing, setUndoing] = useState(false)
+  const back = [...new Map(replies.flatMap((reply) => reply.back.map((each) => [each.file, each] as const))).values()]
+  const since = [...new Set(replies.flatMap(({ changedSince }) => changedSince))]
+
+  async function undo() {
+    setUndoing(true)
+    const undone = await putBack(chatId, replies).catch((cause: unknown) => {
+      toast.error('Couldn’t put the files back', { cause, description: reasonOf(cause) || undefined })
+      return undefined
+    })
+    setUndoing(false)
+    await Promise.all([fileVersions, undoableReplies].map((procedure) => client.invalidateQueries({ queryKey: procedure.key() })))
+    if (!undone) return
+    onDone()
+    const { refused, restored } = undone
+    const kept = since.length ? [`Changed since, and left as they are: ${since.join(', ')}`] : []
+    const why = refused.map(({ name, reason }) => `${name}: ${reason}`)
+    const description = [...why, ...kept].join('\n') || undefined
+    if (restored.length) toast.success(`Put back ${restored.join(', ')}`, { description })
+    else toast.info('Those files already match how they were before this reply.', { description })
+  }
+
+  return (
+    <>
+      <h3 className="px-3.5 pt-3 font-medium">Put back as before this reply</h3>
+      <ul className="flex min-h-0 flex-col gap-1 overflow-y-auto px-3.5 py-2">
+        {back.map(({ copy, file }) => (
+          <li className="flex min-w-0 items-center gap-2.5" key={file}>
+            <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
+              <Thumb hostPath={file} version={readAt} />
+              <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
+              <Thumb hostPath={copy} />
+            </span>
+            <span className="min-w-0" title={file}>
+              <span className="block truncate">{nameOf(file)}</span>
+              <span className="block truncate text-xs text-muted-foreground">{nameOf(folderOf(file))}</span>
+            </span>
+          </li>
+        ))}
+      </ul>
+      {since.length > 0 && (
+        <p className="border-t border-border px-3.5 py-2 text-xs text-pretty text-muted-foreground">
+          {since.length === 1
+            ? `${since[0]} has changed since, and stays as it is.`
+            : `These have changed since, and stay as they are: ${since.join(', ')}`}
+        </p>
+      )}
+      <div className="flex justify-end border-t border-border p-2">
+        <Button disabled={isUndoing} onClick={() => void undo()} size="sm" type="button">
+          {isUndoing && <Spinner className="size-3.5" />}
+          Put back {back.length === 1 ? '1 file' : `${back.length} files`}
+        </Button>
+      </div>
+    </>
+  )
+}
+
+async function putBack(chatId: ChatId, replies: readonly UndoableReply[]) {
+  const all: Awaited<ReturnType<typeof undoReplyFiles.call>> = { refused: [], restored: [] }
+  for (const { messageId } of replies) {
+    const { refused, restored } = await undoReplyFiles.call({ id: chatId, messageId })
+    all.refused.push(...refused)
+    all.restored.push(...restored)
+  }
+  return all
+}
+
+/** A small picture of a file, or the icon of its kind. */
+export function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {
+  const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
+  const src = getComputerThumbnailUrl({ hostPath, size: 64, theme, version })
+  const [failed, setFailed] = useState<string>()
+  return (
+    <span className="relative grid size-8 shrink-0 place-items-center overflow-clip rounded-xs bg-muted inset-ring inset-ring-border">
+      <FileTypeIcon className="size-5" fileName={nameOf(hostPath)} />
+      {src && failed !== src && (
+        // Nothing of it is drawn before it is there.
+        <img alt="" className="absolute inset-px bg-card object-contain" draggable={false} onError={() => setFailed(src)} src={src} />
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,34 @@
+import { useState } from 'react'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { toast } from '../../ui/toast/index.ts'
+
+export type CardUndo = { undo: () => void; undone: boolean; undoing: boolean }
+
+type ChangeCardUndo = {
+  /** Takes the card's changes back, and counts those that did and did not go. */
+  call: () => Promise<{ undone: number; skipped: number }>
+  /** What is told once everything went back, or some of it. */
+  said: { all: string; some: string }
+  /** The card carries a mark of it, from whichever computer. */
+  undoneBefore: boolean
+}
+
+/** The Undo of a card that tells what a turn changed. */
+export function useChangeCardUndo({ call, said, undoneBefore }: ChangeCardUndo): CardUndo {
+  const [isUndoing, setUndoing] = useState(false)
+  const [isUndoneHere, setUndoneHere] = useState(false)
+  async function undo() {
+    setUndoing(true)
+    try {
+      const { skipped, undone } = await call()
+      if (!undone) return void toast.info('There was nothing left to undo.')
+      setUndoneHere(true)
+      toast.success(skipped ? said.some : said.all)
+    } catch (cause) {
+      toast.error('Couldn’t put that back', { cause, description: reasonOf(cause) || undefined })
+    } finally {
+      setUndoing(false)
+    }
+  }
+  return { undo: () => void undo(), undone: undoneBefore || isUndoneHere, undoing: isUndoing }
+}

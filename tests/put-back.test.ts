@@ -1,0 +1,123 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { connectProvider, say, startChatApp } from './app/chat-app.ts'
+
+const bash = (command: string) => ({ tool: 'bash', input: { command, explanation: 'Change the files' } })
+
+test('what a turn changed in thirty files goes back with one press, but for what the person changed since', async () => {
+  const { app, provider, window } = await startChatApp()
+  const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
+  await connectProvider(window, provider)
+  const folder = path.join(app.workspaceFolder, 'Files/Songs')
+  mkdirSync(folder, { recursive: true })
+  const songs = Array.from({ length: 30 }, (_, index) => `song ${String(index + 1).padStart(2, '0')}.txt`)
+  const read = (name: string) => readFileSync(path.join(folder, name), 'utf8')
+  const old = (name: string) => `The old words of ${name}\nSecond line\n`
+  for (const name of songs) writeFileSync(path.join(folder, name), old(name))
+
+  const inFolder = (command: string) => bash(`cd "$TESSELWICK_FILES/Songs"\n${command}`)
+  const file = (name: string) => path.join(folder, name)
+  provider.answer(
+    { parts: [inFolder('ls | head -3')] },
+    { parts: [inFolder('for n in 01 02 03 04 05; do sed -i s/old/new/ "song $n.txt"; done')] },
+    { parts: [inFolder('for n in 06 07 08 09 10; do echo New words | tee "song $n.txt" > /dev/null; done')] },
+    { parts: [inFolder('for f in song\\ 1[1-5].txt; do cp "song 01.txt" "$f"; done')] },
+    { parts: [inFolder('for n in 16 17 18 19 20; do echo Moved > draft; mv draft "song $n.txt"; done')] },
+    { parts: [inFolder(`python3 -c "for n in range(21, 26): open(f'song {n}.txt', 'w').write('By Python')"`)] },
+    { parts: [inFolder('echo redirected > "song 26.txt"; echo more >> "song 27.txt"; rm "song 28.txt"')] },
+    { parts: [{ tool: 'write_file', input: { filePath: file('song 29.txt'), content: 'Written', explanation: 'Write it' } }] },
+    {
+      parts: [
+        {
+          tool: 'edit_file',
+          input: { filePath: file('song 30.txt'), oldString: 'old words', newString: 'new words', explanation: 'Change it' },
+        },
+      ],
+    },
+    `All thirty are new.\n\n\`\`\`files\n${file('song 01.txt')}\n${file('song 02.txt')}\n\`\`\``,
+  )
+  await say(window, 'Write new words for all songs')
+  await window.getByText('All thirty are new.').waitFor({ timeout: 120_000 })
+  const undo = window.getByRole('button', { name: 'Undo changes to files' })
+  await undo.waitFor({ timeout: 30_000 })
+  expect(songs.filter((name) => existsSync(file(name)) && read(name) === old(name))).toEqual([])
+  await shot('1-done')
+
+  writeFileSync(file('song 03.txt'), 'My own words')
+  await undo.click()
+  await window.getByText('song 03.txt has changed since, and stays as it is.').waitFor()
+  await shot('2-confirm')
+  await window.getByRole('button', { name: 'Put back 29 files' }).click()
+  await window.getByText(/^Put back song/).waitFor({ timeout: 60_000 })
+  await shot('3-undone')
+  expect(songs.filter((name) => read(name) !== old(name))).toEqual(['song 03.txt'])
+  expect(read('song 03.txt')).toBe('My own words')
+  await expect.poll(() => undo.count()).toBe(0)
+}, 240_000)
+
+test('an earlier version of a file is read beside the file as it is now, and put back', async () => {
+  const { app, provider, window } = await startChatApp()
+  const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
+  await connectProvider(window, provider)
+  const folder = path.join(app.workspaceFolder, 'Files/Tour')
+  mkdirSync(folder, { recursive: true })
+  const plan = path.join(folder, 'plan.txt')
+  writeFileSync(plan, 'We leave on Monday\n')
+  const write = (words: string) => bash(`cd "$TESSELWICK_FILES/Tour"; python3 -c "open('plan.txt','w').write('${words}')"`)
+  const handOver = (words: string) => `${words}\n\n\`\`\`files\n${plan}\n\`\`\``
+  provider.answer({ parts: [write('We leave on Tuesday')] }, handOver('It is Tuesday now.'))
+  await say(window, 'Leave on Tuesday')
+  await window.getByText('It is Tuesday now.').waitFor({ timeout: 60_000 })
+  const versions = window.getByRole('button', { name: 'Version 2, show all' })
+  await versions.waitFor({ timeout: 30_000 })
+  await versions.focus()
+  await window.keyboard.press('Enter')
+  await window.getByText('Before this chat changed it').waitFor()
+  await shot('4-list')
+  await window.getByRole('button', { name: /Before this chat changed it/ }).press('Enter')
+
+  const row = window.locator('[data-version-row]')
+  await row.getByRole('button', { name: 'Restore' }).waitFor()
+  const over = window.locator('[data-version-over]')
+  await over.getByText('We leave on Monday').waitFor()
+  await shot('5-over')
+  await row.getByRole('button', { name: 'Beside the file as it is now' }).press('Enter')
+  await window.getByText('As it is now').waitFor()
+  expect(await window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)
+  await shot('6-beside')
+  await window.emulateMedia({ colorScheme: 'dark' })
+  await shot('7-beside-dark')
+  await window.setViewportSize({ width: 760, height: 700 })
+  await shot('8-beside-narrow')
+  await row.getByRole('button', { name: 'Restore' }).press('Enter')
+  await window.getByText('Restored v1').waitFor()
+  expect(readFileSync(plan, 'utf8')).toBe('We leave on Monday\n')
+  await shot('9-restored')
+  await window.getByRole('button', { name: 'Undo', exact: true }).press('Enter')
+  await window.getByText('Undone').waitFor()
+  expect(readFileSync(plan, 'utf8')).toBe('We leave on Tuesday')
+}, 240_000)
+
+test('a project and a memory that an agent made go again with one press each', async () => {
+  const { provider, window } = await startChatApp()
+  const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
+  await connectProvider(window, provider)
+  provider.answer(
+    { parts: [bash('mkdir -p "$(dirname "$TESSELWICK_FILES")/Projects/Trips" && echo "Trains first" > "$(dirname "$TESSELWICK_FILES")/Projects/Trips/AGENTS.md"')] },
+    { parts: [bash(`tesselwick memory save trains <<'EOF'\nTakes the train where there is one.\nEOF`)] },
+    'Both are there.',
+  )
+  await say(window, 'Make a project for trips, and remember that I take trains')
+  await window.getByRole('region', { name: 'Messages' }).getByText('Both are there.').waitFor({ timeout: 60_000 })
+  const memories = window.locator('[data-slot=memory-changes]')
+  const projects = window.locator('[data-slot=project-changes]')
+  await memories.waitFor()
+  await shot('10-cards')
+  await projects.waitFor()
+  for (const card of [memories, projects]) {
+    await card.getByRole('button', { name: 'Undo' }).press('Enter')
+    await card.getByText('Undone').waitFor()
+  }
+  await shot('11-cards-undone')
+}, 240_000)

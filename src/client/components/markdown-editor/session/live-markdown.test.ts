@@ -1,0 +1,261 @@
+import { TextSelection } from '@milkdown/kit/prose/state'
+import { call } from '@orpc/server'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../../../../main/base/procedures.ts'
+import { createDisk } from '../../../../../main/files/disk/disk.ts'
+import { createFileProcedures } from '../../../../../main/files/text/procedures.ts'
+import type { SaveStatus } from '../../../lib/live-files/save-queue.ts'
+import type { TextFiles } from '../../../lib/live-files/text-files.ts'
+import type { UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
+import { createDocSync } from '../sync/doc-sync.ts'
+import { headlessEditor } from '../sync/headless-editor.fixture.ts'
+import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
+
+vi.mock('../../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
+
+const disk = createDisk()
+afterAll(disk.end)
+const viewRule = () => ({ refused: [], viewable: [], work: [] })
+const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
+const context = {} as ProcedureContext
+const files: TextFiles = {
+  read: (at) => call(procedures.read, { path: at }, { context }),
+  readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
+  write: (save) => call(procedures.write, save, { context }),
+  isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
+  isBeingWritten: (at) => call(procedures.isBeingWritten, { path: at }, { context }),
+}
+
+/** A Markdown file on disk and the document that the editor makes of it, without a page. */
+async function open(content: string, given: Partial<TextFiles> = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-live-'))
+  const hostPath = path.join(folder, 'notes.md')
+  writeFileSync(hostPath, content)
+  const { editor, show, view } = await headlessEditor()
+  let live: LiveMarkdown | undefined
+  const shown = {
+    get state() {
+      return view.state
+    },
+    dispatch(transaction: Parameters<typeof view.dispatch>[0]) {
+      view.dispatch(transaction)
+      if (transaction.docChanged) live?.edited()
+    },
+  }
+  const sync = createDocSync({
+    ...editor,
+    parseTree(markdown) {
+      if (markdown.includes(UNREADABLE)) throw new Error('too deep')
+      return editor.parseTree(markdown)
+    },
+    view: () => shown,
+  })
+  const initial = await files.read(hostPath)
+  const state = sync.loadDisk(initial.content, initial.version)
+  show(sync.documentOf(state))
+  const statuses: (SaveStatus | `error: ${string}`)[] = []
+  const external: TakenIn[] = []
+  const frontMatter: string[] = []
+  let writes = 0
+  let kept: UnsavedEdits | undefined
+  const begun = (live = createLiveMarkdown({
+    disk: state,
+    files: {
+      ...files,
+      ...given,
+      write(save) {
+        writes++
+        return (given.write ?? files.write)(save)
+      },
+    },
+    hostPath,
+    keeper: { keep: (edits) => (kept = { hostPath, ...edits() }), forget: () => (kept = undefined), end() {} },
+    onExternalChange: (change) => external.push(change),
+    onFrontMatter: (text) => frontMatter.push(text),
+    onStatus: (status, detail) => statuses.push(status === 'error' ? `error: ${detail}` : status),
+    onUnsaveable: () => {},
+    screen: {
+      composed: async () => {},
+      doc: () => view.state.doc,
+      flushTyping() {},
+      isComposing: () => false,
+      tag() {},
+    },
+    sync,
+  }))
+  onTestFinished(async () => {
+    await begun.destroy()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  return {
+    external,
+    frontMatter,
+    hostPath,
+    live: begun,
+    statuses,
+    kept: () => kept,
+    writes: () => writes,
+    onDisk: () => readFileSync(hostPath, 'utf8'),
+    shown: () => view.state.doc.textBetween(0, view.state.doc.content.size, '\n'),
+    /** Types behind the first words that read so. */
+    type(after: string, words: string) {
+      let place = -1
+      view.state.doc.descendants((node, at) => {
+        const found = node.text?.indexOf(after) ?? -1
+        if (place < 0 && found >= 0) place = at + found + after.length
+      })
+      if (place < 0) throw new Error(`“${after}” is not in the document`)
+      const { tr } = view.state
+      shown.dispatch(tr.setSelection(TextSelection.create(tr.doc, place)).insertText(words))
+    },
+    /** Another program's own way to write a file. */
+    async written(next: string) {
+      writeFileSync(`${hostPath}.new`, next)
+      renameSync(`${hostPath}.new`, hostPath)
+      await begun.pull()
+    },
+  }
+}
+
+/** Stands for what makes the reader fail. */
+const UNREADABLE = 'UNREADABLE'
+const NOTES = '---\ntitle: Notes\n---\n\n# One\n\ntwo __words__\n\n* three\n* four\n'
+
+test('a document that is only looked at is not written, and a letter changes its block alone', async () => {
+  const { live, onDisk, type, writes } = await open(NOTES)
+  await live.pull()
+  await live.flush()
+  expect(writes()).toBe(0)
+  type('three', '!')
+  await live.flush()
+  expect(onDisk()).toBe(NOTES.replace('three', 'three!'))
+})
+
+test('what another program writes joins what is typed, and both are saved', async () => {
+  const { external, hostPath, live, onDisk, type, written } = await open(NOTES)
+  type('two ', 'typed ')
+  await written(NOTES.replace('# One', '# The one').replace('* four', '* four\n* five'))
+  expect(external).toMatchObject([{ keptYours: false, result: 'merged the agent edit around your unsaved edits' }])
+  await live.flush()
+  expect(onDisk()).toBe(NOTES.replace('# One', '# The one').replace('two ', 'two typed ').replace('* four', '* four\n* five'))
+  // This one is quicker than the editor's own look at the disk.
+  type('two typed ', 'more ')
+  writeFileSync(hostPath, onDisk().replace('five', 'FIVE'))
+  await live.flush()
+  expect(onDisk()).toContain('two typed more __words__')
+  expect(onDisk()).toContain('FIVE')
+})
+
+test('in one paragraph the person’s words win, and the notice says so', async () => {
+  const { external, live, onDisk, type, written } = await open(NOTES)
+  type('two ', 'typed ')
+  await written(NOTES.replace('two', 'zwei').replace('One', 'Eins'))
+  expect(external).toMatchObject([{ keptYours: true, result: 'the agent edited a block you are also editing, so your version was kept' }])
+  await live.flush()
+  expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('One', 'Eins'))
+})
+
+test('properties that both set stay the person’s, and new ones are shown to who does not edit them', async () => {
+  const { external, frontMatter, live, onDisk, written } = await open(NOTES)
+  await written(NOTES.replace('title: Notes', 'title: Theirs'))
+  expect(frontMatter).toEqual(['---\ntitle: Theirs\n---\n'])
+  live.setFrontMatter('---\ntitle: Mine\n---\n')
+  await written(NOTES.replace('title: Notes', 'title: Again'))
+  expect(external.at(-1)).toMatchObject({
+    keptYours: true,
+    result: 'merged the agent edit; the agent also changed the properties you are editing, so yours were kept',
+  })
+  await live.flush()
+  expect(onDisk()).toBe(NOTES.replace('title: Notes', 'title: Mine'))
+  expect(frontMatter.slice(1)).toEqual([])
+})
+
+test('a program that had not read the last save does not take it back', async () => {
+  const { live, onDisk, type, written } = await open(NOTES)
+  type('two ', 'typed ')
+  live.setFrontMatter('---\ntitle: Mine\n---\n')
+  await live.flush()
+  await written(NOTES.replace('four', 'vier'))
+  await live.flush()
+  expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('title: Notes', 'title: Mine').replace('four', 'vier'))
+})
+
+test('what cannot be saved is kept, and goes back into the file around what others wrote since', async () => {
+  const write = () => Promise.reject(new Error('ENOSPC: no space left'))
+  const full = await open(NOTES, { write })
+  full.type('two ', 'typed ')
+  await full.live.flush()
+  await expect.poll(full.kept).toMatchObject({ base: NOTES })
+  expect(full.statuses.at(-1)).toBe('error: ENOSPC: no space left')
+  const left = full.kept()
+  const next = await open(NOTES.replace('__words__', '__words__ of theirs'))
+  expect(left && next.live.placeLeft(left)).toBeDefined()
+  if (left) next.live.putBack(left)
+  await next.live.flush()
+  expect(next.onDisk()).toBe(NOTES.replace('two __words__', 'two typed __words__ of theirs'))
+  expect(left && next.live.placeLeft(left)).toBeUndefined()
+})
+
+test('a text that cannot be read is told once, and does not hold up the next one', async () => {
+  const { hostPath, live, onDisk, statuses, type, writes } = await open(NOTES)
+  writeFileSync(hostPath, `${NOTES}${UNREADABLE}`)
+  type('two ', 'typed ')
+  await live.flush()
+  expect(statuses.at(-1)).toBe('error: Could not read the new file (too deep)')
+  const tries = writes()
+  await pause(500)
+  expect(writes()).toBe(tries)
+  writeFileSync(hostPath, NOTES.replace('four', 'vier'))
+  await live.pull()
+  await live.flush()
+  expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('four', 'vier'))
+})
+
+test.each(['renamed into place', 'emptied and filled'])(
+  'while a program rewrites other blocks every 50 ms (%s), neither loses a letter',
+  async (way) => {
+    const blocks = Array.from({ length: 60 }, (_, i) => `Block ${i} is here.`)
+    const { hostPath, live, onDisk, shown, type } = await open(`# Top\n\nhere: \n\n${blocks.join('\n\n')}\n`)
+    const until = Date.now() + 3000
+    let added = 0
+    const program = (async () => {
+      while (Date.now() < until) {
+        const text = readFileSync(hostPath, 'utf8').replace(`Block ${added} is here.`, `Block ${added} was changed.`)
+        // It thinks about what it has read.
+        await pause(added % 3)
+        if (way === 'renamed into place') {
+          writeFileSync(`${hostPath}.new`, text)
+          renameSync(`${hostPath}.new`, hostPath)
+        } else writeFileSync(hostPath, text)
+        added++
+        await pause(50)
+      }
+    })()
+    let typed = ''
+    const person = (async () => {
+      while (Date.now() < until) {
+        const letter = 'abcdefghij'.charAt(typed.length % 10)
+        type(`here:${typed && ' '}${typed}`, typed ? letter : ` ${letter}`)
+        typed += letter
+        await pause(20)
+      }
+    })()
+    const watch = (async () => {
+      while (Date.now() < until) {
+        await live.pull()
+        await pause(50)
+      }
+    })()
+    await Promise.all([program, person, watch])
+    await live.pull()
+    await live.flush()
+    expect(shown()).toContain(`here: ${typed}\n`)
+    expect(onDisk()).toContain(`here: ${typed}\n`)
+    const lost = Array.from({ length: Math.min(60, added) }, (_, i) => i).filter((i) => !onDisk().includes(`Block ${i} was changed.`))
+    expect(lost).toEqual([])
+  },
+)

@@ -1,8 +1,16 @@
+import { endWithChat } from '../projects/chats/trash-chat.ts'
 import type { Room } from '../room.ts'
 import { chatsAtRest } from './after-turn/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
+import { taskCapabilities } from './tasks/command/task-capabilities.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
+import { keepCutOffs } from './tasks/reports/interrupted.ts'
+import { endTasksOf, startTasks } from './tasks/start-tasks.ts'
 
 export const agentRoom = {
   procedures: { workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage } } },
+  capabilities: taskCapabilities,
+  starts: () => endWithChat(endTasksOf),
+  opens: keepCutOffs,
+  follows: startTasks,
 } satisfies Room

@@ -68,9 +68,22 @@ export const createMemoryCommand: Create = (scope, registry) =>
     registry,
   )
 
+export const createTaskCommand: Create = (scope, registry) =>
+  generatedCommand(
+    {
+      name: 'tesselwick task',
+      scope,
+      usage: (subcommands) =>
+        [...usageOf('task <subcommand> ...', 'A task is named by its id, t1, or by its title.', `These ${FLAGS}`), subcommands].join('\n'),
+      word: 'task',
+    },
+    registry,
+  )
+
 /** The commands of `tesselwick` for one call of the shell. Each room that has one adds it here; help lists those that do something. */
 export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
   const commands = [
+    { word: 'task', summary: 'Starts, steers and stops tasks: work of yours that goes on in the background.', create: createTaskCommand },
     { word: 'chats', summary: "Lists and organises the user's chats.", create: createChatsCommand },
     { word: 'projects', summary: "Lists the user's projects, and retires them.", create: createProjectsCommand },
     { word: 'memory', summary: 'Keeps what is worth knowing about the user in every chat.', create: createMemoryCommand },

@@ -26,6 +26,8 @@ export type NewMessage = OfSession & {
   fromChat?: DataParts['fromChat']
   fromDraft?: string
   viewing?: ViewContext
+  /** What the session reads so far, for one that has no records of its own yet. */
+  history?: readonly SessionMessage[]
   /** The message reaches a session in the middle of a turn. */
   joinedMidTurn?: boolean
   /** Makes what is told around it; all of the app's makers by default. */
@@ -40,7 +42,7 @@ const capture = captureFor('new-message')
  */
 export async function newMessage(given: NewMessage): Promise<Result<SessionMessage, TypedError>> {
   const { asks = [], chatId, files = [], folders = [], fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
-  const history = await ChatReads.history({ chatId, sessionId })
+  const history = given.history ? ok(given.history) : await ChatReads.history({ chatId, sessionId })
   if (!history.ok) return history
   const createdAt = new Date()
 

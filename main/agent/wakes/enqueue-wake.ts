@@ -157,9 +157,9 @@ async function deliver(wake: Wake, found?: Result<AIGatewayModel, unknown>): Pro
   }
 }
 
-/** Nothing for a chat that is gone or that nobody ever wrote in. */
+/** Nothing for a chat that is gone or on its way out, or that nobody ever wrote in. */
 function sessionFor(wake: Wake): OfSession | undefined {
-  const chatId = resolveChat(wake.chatId)
+  const chatId = wake.workspaceRef.isBeingTrashed(wake.chatId) ? undefined : resolveChat(wake.chatId)
   const sessionId = chatId && (wake.sessionId ?? sessionOfChat(chatId))
   return sessionId && { chatId, sessionId }
 }

@@ -18,7 +18,7 @@ import { startAfterTurn } from '../../agent/after-turn/start-after-turn.ts'
 import { sendMessage } from '../../agent/send.ts'
 import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
 import { createTurnStages } from '../../agent/turn-stages.ts'
-import { writeWaitingWakes } from '../../agent/wakes/enqueue-wake.ts'
+import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import type { Room } from '../../room.ts'
@@ -141,7 +141,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       stopAll()
       made?.stores?.close()
       // What agents were yet to hear waits for them in their chats.
-      if (made) await writeWaitingWakes()
+      if (made) await interruptTasksForQuit(made.actor)
       await made?.actor.close()
       closeWorkspaceDb()
     },

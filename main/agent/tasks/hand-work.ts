@@ -1,0 +1,129 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { normalizeId } from '../../shell/commands/job-control/job-ids.ts'
+import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { isWorking, type WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { newMessage } from '../messages/new-message.ts'
+import { addChildTask } from './add-task.ts'
+import { chatModel } from './chat-model.ts'
+import { handingWork, type Task } from './child-tasks.ts'
+
+export type Fork = {
+  assignment: string
+  chatId: ChatId
+  /** The chat's shell call that starts the task. */
+  partId?: PartId | undefined
+  model: AIGatewayModel
+  /** Runs before the task's first turn does. */
+  onSession?: (sessionId: SessionId) => void
+  title: string
+  workspaceRef: WorkspaceActorRef
+}
+
+/** Has the chat's agent carry on with a piece of the work in a session beside it, which knows the conversation as it stands. */
+export async function startFork({ assignment, chatId, model, onSession, partId, title, workspaceRef }: Fork): Promise<Task> {
+  const chatSession = sessionOfChat(chatId)
+  if (!chatSession) throw new Error(`${chatId} is not a chat.`)
+  refuseWhenTrashed(workspaceRef, chatId)
+  const { rolledOverAfterMessageId, rolledOverUnderUsableTokens, rolloverWindows } = unwrap(
+    await ChatReads.session({ chatId, sessionId: chatSession }),
+  )
+  const history = unwrap(await ChatReads.history({ chatId, sessionId: chatSession }))
+  const forkedAtMessageId = forkPoint(history, partId)
+  const id = StoreId.newSessionId()
+  const now = new Date()
+  let message: SessionMessage | undefined
+  const fields = {
+    id,
+    createdAt: now,
+    updatedAt: now,
+    title,
+    ...(forkedAtMessageId && { forkedAtMessageId }),
+    ...(rolledOverAfterMessageId && { rolledOverAfterMessageId }),
+    ...(rolledOverUnderUsableTokens !== undefined && { rolledOverUnderUsableTokens }),
+    ...(rolloverWindows && { rolloverWindows }),
+  }
+  return handingWork(id, async () => {
+    const task = await addChildTask(chatId, fields, async (handle) => {
+      const built = await newMessage({
+        chatId,
+        fromChat: { kind: 'assignment', text: assignment.trim(), ...(partId && { call: { handle, partId } }) },
+        // The task has no records to read it from yet.
+        history: history.filter((each) => each.role === 'session-context' || !forkedAtMessageId || each.id <= forkedAtMessageId),
+        model,
+        modelURI: model.uri,
+        prompt: '',
+        sessionId: id,
+      })
+      message = unwrap(built)
+    })
+    onSession?.(id)
+    workspaceRef.send({ type: 'createSession', id: chatId, message, model, sessionId: id })
+    return task
+  })
+}
+
+/** The chat's message that the task carries on from: the one with the starting call, else the newest. */
+function forkPoint(history: readonly SessionMessage[], partId: PartId | undefined): MessageId | undefined {
+  const starting = partId && history.findLast(({ parts }) => parts.some(({ metadata }) => metadata.id === partId))
+  return (starting ?? history.findLast(({ role }) => role !== 'session-context'))?.id
+}
+
+export type Delivery = {
+  /** The word that refuses. */
+  command: string
+  /** The step under way makes room for it. */
+  interrupt?: boolean
+  task: Task
+  text: string
+  workspaceRef: WorkspaceActorRef
+}
+
+/** Puts a message of the chat into its task. Answers whether the task was at work then. */
+export async function deliver({ command, interrupt = false, task, text, workspaceRef }: Delivery): Promise<{
+  message: SessionMessage
+  running: boolean
+}> {
+  const { chatId, id: sessionId } = task
+  refuseWhenTrashed(workspaceRef, chatId)
+  const model = await chatModel(command, chatId)
+  const running = isWorking(workspaceRef, chatId, sessionId)
+  return handingWork(sessionId, async () => {
+    const message = unwrap(
+      await newMessage({
+        chatId,
+        fromChat: { kind: 'message', text: text.trim() },
+        joinedMidTurn: running,
+        model,
+        modelURI: model.uri,
+        prompt: '',
+        sessionId,
+      }),
+    )
+    unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+    workspaceRef.send({ type: 'addMessage', id: chatId, interrupt, message, model, saved: true, sessionId })
+    return { message, running }
+  })
+}
+
+/** What a chat on its way out is written stays unanswered. */
+function refuseWhenTrashed(workspaceRef: WorkspaceActorRef, chatId: ChatId) {
+  if (workspaceRef.isBeingTrashed(chatId)) throw new Error('this conversation is being moved to the trash.')
+}
+
+/** The processes that `--job` names; every one of them must still run. */
+export function handedJobs(jobs: readonly string[], chatSession: SessionId): string[] {
+  const running = new Set(listBackgroundProcesses(chatSession).flatMap(({ id, status }) => (status === 'running' ? [id] : [])))
+  const ids = jobs.map((job) => {
+    const id = normalizeId(job.trim())
+    if (!id || !running.has(id)) throw new Error(`--job ${job} is not a command of yours still running; \`jobs\` lists them.`)
+    return id
+  })
+  return Array.from(new Set(ids))
+}

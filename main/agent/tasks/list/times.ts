@@ -1,0 +1,47 @@
+// Moments and lengths of time as the task commands take and print them.
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+const SPAN_UNITS: Record<string, number> = { s: SECOND, m: MINUTE, h: HOUR, d: DAY, w: 7 * DAY, mo: 30 * DAY, y: 365 * DAY }
+
+/** The moment that `--since` or `--until` names: a calendar day, in UTC, or a span back from now. With `endOfDay` a day counts whole. */
+export function parseListDate(value: string, { endOfDay = false, now = Date.now() }: { endOfDay?: boolean; now?: number } = {}): Date {
+  const given = value.trim()
+  if (/^\d{4}-\d{2}-\d{2}$/.test(given)) {
+    const day = new Date(`${given}T00:00:00.000Z`)
+    // The 30th of February would be taken for the first of March.
+    if (Number.isNaN(day.getTime()) || day.toISOString().slice(0, 10) !== given)
+      throw new Error(`"${value}" is not a date. Use YYYY-MM-DD, or a span like 30d.`)
+    return endOfDay ? new Date(day.getTime() + DAY - 1) : day
+  }
+  const [, count, unit = ''] = /^(\d+(?:\.\d+)?)\s*(mo|[smhdwy])$/i.exec(given) ?? []
+  const date = new Date(now - Number(count) * SPAN_UNITS[unit.toLowerCase()])
+  // A span can also reach back further than dates do.
+  if (Number.isNaN(date.getTime())) throw new Error(`"${value}" is not a date or a span. Use YYYY-MM-DD, or a span like 30d, 6mo, 1y.`)
+  return date
+}
+
+/** How long ago, in one unit: a question about the past is asked in months and years. */
+export function formatAge(ms: number): string {
+  const seconds = Math.max(1, Math.round(ms / SECOND))
+  if (seconds < 60) return `${seconds}s`
+  const minutes = Math.round(seconds / 60)
+  if (minutes < 60) return `${minutes}m`
+  const hours = Math.round(minutes / 60)
+  if (hours < 24) return `${hours}h`
+  const days = Math.round(hours / 24)
+  if (days < 30) return `${days}d`
+  const months = Math.round(days / 30)
+  return months < 12 ? `${months}mo` : `${Math.round(days / 365)}y`
+}
+
+/** How long something took, in up to two units. */
+export function formatSpan(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / SECOND))
+  if (seconds < 60) return `${seconds}s`
+  const minutes = Math.floor(seconds / 60)
+  if (minutes < 60) return minutes < 10 && seconds % 60 ? `${minutes}m ${seconds % 60}s` : `${minutes}m`
+  return minutes % 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${Math.floor(minutes / 60)}h`
+}

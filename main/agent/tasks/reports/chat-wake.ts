@@ -1,0 +1,111 @@
+import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
+import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
+import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
+import { takeRoleRefusals } from '../../../agent-tools/capabilities/availability.ts'
+import { captureFor } from '../../../base/capture-exception.ts'
+import { publisher } from '../../../base/publisher.ts'
+import type { WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
+import { processStopsSettled } from '../../../shell/processes/background/session-processes.ts'
+import type { SendServices } from '../../contracts.ts'
+import { enqueueWake } from '../../wakes/enqueue-wake.ts'
+import { saveNote } from '../../wakes/notes.ts'
+import { holdWake } from '../../wakes/on-its-way.ts'
+import { touchTask } from '../add-task.ts'
+import { childTask, isAtWork } from '../child-tasks.ts'
+import { taskBrowser } from '../neighbours.ts'
+import { cutOffsHeard, noteTasksCutOffByCrash } from './interrupted.ts'
+import { mergeTaskEvents } from './merge-events.ts'
+import { checkOverdue, OVERDUE_CHECK_MS } from './overdue.ts'
+import { endedEvent } from './task-event.ts'
+
+/** Tasks that end close together reach the chat as one note and one turn. */
+export const WAKE_DEBOUNCE_MS = 1000
+
+const capture = captureFor('task-reports')
+
+/** Ends and cut-offs are handled one at a time, in the order in which they came. */
+const inOrder = (work: () => Promise<unknown>): Promise<void> =>
+  inTurn('task reports', work).then(
+    () => {},
+    (error: unknown) => capture(error),
+  )
+
+/** Settles once every end that was heard of before now is on its way to its chat. */
+export const endsHandled = (): Promise<void> => inOrder(async () => {})
+
+/** Tells chats what becomes of their tasks, until the answered function is called. */
+export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
+  const crashed = ({ id, sessionIds }: WorkspaceTopics['sessions.cutOff']) => void inOrder(() => noteTasksCutOffByCrash(id, sessionIds))
+  const overdue = setInterval(() => {
+    checkOverdue(workspaceRef, (chatId, event) => schedule(chatId, event, workspaceRef)).catch((error: unknown) => capture(error))
+  }, OVERDUE_CHECK_MS).unref()
+  const stops = [
+    () => clearInterval(overdue),
+    cutOffsHeard(crashed),
+    publisher.subscribe('session.done', (ended) => {
+      if (ended.sessionId === sessionOfChat(ended.id)) return
+      const at = new Date()
+      // From now on the chat is about to go on.
+      const release = ended.notice && !ended.notice.wakesChat ? () => {} : holdWake(ended.id)
+      void inOrder(() => onSessionDone(ended, workspaceRef, at)).then(release)
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Tells the chat of its task whose turn is over; `at` is when it was. */
+export async function onSessionDone(
+  { id, notice, sessionId }: WorkspaceTopics['session.done'],
+  workspaceRef: WorkspaceActorRef,
+  at = new Date(),
+): Promise<void> {
+  const refused = takeRoleRefusals(sessionId)
+  const chatId = resolveChat(id)
+  if (!chatId || workspaceRef.isBeingTrashed(chatId)) return
+  if (notice) await touchTask({ at, by: notice.by, chatId, sessionId })
+  const task = await childTask(chatId, sessionId)
+  const own = sessionOfChat(chatId)
+  if (!task || !own) return
+  // What runs on is told as left running.
+  await processStopsSettled(sessionId)
+  taskBrowser()
+    ?.endCommandsOf({ chatId, sessionId })
+    .catch((error: unknown) => capture(error, { chatId, sessionId }))
+  if (notice && !notice.wakesChat) return
+
+  const { asks } = await openAsksUntil(chatId)
+  const byPerson = notice?.by === 'person'
+  const event = await endedEvent(task, { at, open: asks, refused, ...(byPerson && { stoppedBy: 'person' }) })
+  if (byPerson) await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
+  else schedule(chatId, event, workspaceRef)
+}
+
+/** Wakes the chat with the news. One that works hears it at its next step. */
+function schedule(chatId: ChatId, event: TaskEvent, workspaceRef: WorkspaceActorRef) {
+  enqueueWake({
+    chatId,
+    debounceMs: WAKE_DEBOUNCE_MS,
+    key: 'tasks',
+    merge: mergeTaskEvents,
+    part: { type: 'data-taskEvent', data: { events: [event] } },
+    workspaceRef,
+  }).catch((error: unknown) => capture(error, { chatId }))
+}
+
+/** A task that waited for an answer was stopped there; the chat hears of the person's stop with its next turn. */
+export const noteTaskStoppedOnCard: NonNullable<SendServices['noteTaskStoppedOnCard']> = ({ by, chatId, sessionId }) => {
+  const at = new Date()
+  return inOrder(async () => {
+    await touchTask({ at, by, chatId, sessionId })
+    const task = await childTask(chatId, sessionId)
+    const own = sessionOfChat(chatId)
+    if (by !== 'person' || !task || !own || isAtWork(chatId, sessionId)) return
+    const event = await endedEvent(task, { at, open: [], refused: [], stoppedBy: by })
+    await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
+  })
+}

@@ -1,0 +1,33 @@
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
+import { isWorking, type WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
+import { listChildTasks } from '../child-tasks.ts'
+import { messagesOf, stillWorkingEvent, turnStartIn } from './task-event.ts'
+
+export const OVERDUE_CHECK_MS = 60_000
+/** A task that works for so long is told of, and again each time that it has worked for as long once more. */
+export const OVERDUE_AFTER_MS = 20 * 60_000
+
+/** When each task at work was last told of. */
+const reported = new Map<SessionId, number>()
+
+/** Reports the tasks that work for unusually long, so that their chat can tell a long one from a stray one. */
+export async function checkOverdue(
+  workspaceRef: WorkspaceActorRef,
+  report: (chatId: ChatId, event: TaskEvent) => void,
+  now = Date.now(),
+): Promise<void> {
+  const chats = workspaceRef.liveChatIds().map((id) => ChatIdSchema.parse(id))
+  const found = await Promise.all(chats.map((id) => listChildTasks(id, (sessionId) => isWorking(workspaceRef, id, sessionId))))
+  const tasks = found.flat()
+  const atWork = new Set(tasks.map(({ id }) => id))
+  for (const id of reported.keys()) if (!atWork.has(id)) reported.delete(id)
+  for (const task of tasks) {
+    const since = reported.get(task.id) ?? turnStartIn(await messagesOf(task))?.getTime()
+    if (since === undefined || now - since < OVERDUE_AFTER_MS) continue
+    reported.set(task.id, now)
+    const event = await stillWorkingEvent(task)
+    if (isWorking(workspaceRef, task.chatId, task.id)) report(task.chatId, event)
+  }
+}

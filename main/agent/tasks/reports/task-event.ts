@@ -1,0 +1,153 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { lastAssistantTextIn } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
+import { shellPath } from '../../../shell/paths/spelling.ts'
+import { leftRunning } from '../../../shell/processes/background/session-processes.ts'
+import { isOpenCall } from '../../step/tool-calls.ts'
+import type { Task } from '../child-tasks.ts'
+import { toolCallLine } from '../list/outline.ts'
+import { taskBrowser } from '../neighbours.ts'
+import { appClosedLine, endingIn } from '../status/ending.ts'
+import { getUsageSummary } from '../usage-summary.ts'
+import { needsNamedIn, withoutNeedsFences } from './last-words.ts'
+
+// What a chat is told of its tasks, each as one event.
+
+/** So much of a task's last words goes into the chat; its transcript keeps the rest. */
+export const WAKE_SUMMARY_MAX_LENGTH = 8000
+const TRAJECTORY_TOLD = 6
+
+/** The task's own messages; none where they cannot be read. */
+export async function messagesOf({ chatId, id }: Pick<Task, 'chatId' | 'id'>): Promise<readonly SessionMessage[]> {
+  const read = await ChatReads.transcript({ chatId, inherited: false, sessionId: id })
+  return read.ok ? read.value : []
+}
+
+type Begun = Pick<TaskEvent, 'activeMs' | 'handle' | 'sessionId' | 'title' | 'tokens'> & { cachedTokens: number }
+
+async function eventOf({ chatId, handle, id, title }: Task): Promise<Begun> {
+  const { activeMs, inputTokenDetails, inputTokens, outputTokens } = await getUsageSummary(chatId, id)
+  return { sessionId: id, handle, title, activeMs, tokens: inputTokens + outputTokens, cachedTokens: inputTokenDetails.cacheReadTokens }
+}
+
+export type Ended = {
+  /** When the turn was over: the task may work again by now. */
+  at: Date
+  /** The cards that the whole chat waits on. */
+  open: readonly DrawnAsk[]
+  refused: readonly string[]
+  /** Set where the person stopped the turn. */
+  stoppedBy?: 'person'
+}
+
+/** A task whose turn is over. */
+export async function endedEvent(task: Task, { at, open, refused, stoppedBy }: Ended): Promise<TaskEvent> {
+  const { chatId, id: sessionId } = task
+  const [written, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
+  const messages = written.filter(({ metadata }) => metadata.createdAt <= at)
+  const words = lastAssistantTextIn(messages)
+  const ending = words ? undefined : endingIn(messages)
+  const named = words ? needsNamedIn(words) : []
+  const summary = words && cutForNote(named.length ? withoutNeedsFences(words) : words)
+  const files = words ? filesNamedIn(words) : []
+  const cards = stoppedBy ? [] : open.filter(({ askers }) => askers.some((asker) => asker.sessionId === sessionId))
+  const needs = [...named, ...cards.map(cardNeed)]
+  const running = leftRunning(sessionId)
+  const tabs = (await taskBrowser()?.openTabsOf({ chatId, sessionId })) ?? []
+  const own = sessionOfChat(chatId)
+  const chatQuestions = open.flatMap((ask) =>
+    ask.kind === 'question' && ask.askers.some((asker) => asker.sessionId === own) ? [ask.question] : [],
+  )
+  const ended = stoppedBy ? `Stopped by the user${ending?.stoppedWhile ? ` while ${ending.stoppedWhile}` : ''}` : ending?.line
+  return {
+    ...begun,
+    status: ending?.failed ? 'error' : 'done',
+    ...(summary && { summary }),
+    ...(!words && ended && { ended }),
+    ...(stoppedBy && { stoppedBy }),
+    ...(files.length > 0 && { files }),
+    ...(needs.length > 0 && { needs }),
+    ...(refused.length > 0 && { refused: Array.from(refused) }),
+    ...(ending?.resumable && { resumable: true }),
+    ...(running.length > 0 && { running }),
+    ...(tabs.length > 0 && { tabs }),
+    ...(chatQuestions.length > 0 && { chatQuestions }),
+  }
+}
+
+/** What a card of the task waits for. The chat has nothing to do for it. */
+export function cardNeed(card: DrawnAsk): string {
+  const wakes = "on the card in this chat waiting for the person's answer, which wakes it"
+  if (card.kind === 'question') return `question: ${card.question}, ${wakes}`
+  if (card.kind === 'sign-in')
+    return `sign-in: ${card.apps.map(({ name }) => name).join(', ')}, on the card in this chat waiting for the person, which wakes it`
+  return `${card.kind}: ${card.kind === 'folder' ? shellPath(card.target) : card.target}, ${wakes}`
+}
+
+/** A task that the end of the app cut off. */
+export async function interruptedEvent(task: Task): Promise<TaskEvent> {
+  const [messages, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
+  const running = leftRunning(task.id)
+  return {
+    ...begun,
+    status: 'done',
+    stoppedBy: 'app',
+    ended: appClosedLine(latestStepIn(messages)),
+    ...(running.length > 0 && { running }),
+  }
+}
+
+/** A task that has worked for unusually long, with what tells a long productive one from a stray one. */
+export async function stillWorkingEvent(task: Task): Promise<TaskEvent> {
+  const [messages, begun] = await Promise.all([messagesOf(task), eventOf(task)])
+  const steps = trajectorySince(messages, turnStartIn(messages)).slice(-TRAJECTORY_TOLD)
+  const inFlight = stepInFlight(messages)
+  const summary = latestStepIn(messages)
+  return {
+    ...begun,
+    status: 'overdue',
+    ...(steps.length > 0 && { steps }),
+    ...(inFlight && { inFlight }),
+    ...(summary && { summary }),
+  }
+}
+
+/** When the turn under way began: with the last message that found the session at rest. */
+export const turnStartIn = (messages: readonly SessionMessage[]): Date | undefined =>
+  messages.findLast(({ metadata, role }) => role === 'user' && !metadata.joinedMidTurn)?.metadata.createdAt
+
+/** Where the task has gone on the web and what it has written, each once, at its latest. */
+export function trajectorySince(messages: readonly SessionMessage[], since = new Date()): string[] {
+  const entries = new Set<string>()
+  for (const { metadata, parts } of messages) {
+    if (metadata.createdAt < since) continue
+    for (const part of parts) {
+      if (part.type !== 'data-stepFacts') continue
+      const written = part.data.files.flatMap(({ change, path }) => (change === 'read' ? [] : [`${change} ${path}`]))
+      for (const entry of [...part.data.hosts.map((host) => `on ${host}`), ...written]) {
+        entries.delete(entry)
+        entries.add(entry)
+      }
+    }
+  }
+  return Array.from(entries)
+}
+
+/** The newest call that has yet to end. */
+function stepInFlight(messages: readonly SessionMessage[]): string | undefined {
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  const call = last?.parts.findLast((part) => isToolPart(part) && isOpenCall(part))
+  return call && isToolPart(call) ? toolCallLine(call) : undefined
+}
+
+function cutForNote(text: string): string {
+  if (text.length <= WAKE_SUMMARY_MAX_LENGTH) return text
+  return `${startOfText(text, WAKE_SUMMARY_MAX_LENGTH).trimEnd()}… (cut: \`tesselwick task log\` has the task's steps)`
+}

@@ -1,0 +1,62 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { takeRoleRefusals } from '../../agent-tools/capabilities/availability.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { installSendServices, type OfSession } from '../contracts.ts'
+import { abortedOrAfter } from '../session/abortable.ts'
+import type { RunFollower } from '../session/start-run.ts'
+import { writeWaitingWakes } from '../wakes/enqueue-wake.ts'
+import { listChildTasks } from './child-tasks.ts'
+import { taskBrowser } from './neighbours.ts'
+import { endsHandled, noteTaskStoppedOnCard, startChatWake } from './reports/chat-wake.ts'
+import { noteTasksInterruptedByQuit } from './reports/interrupted.ts'
+import { setRunningWorkspace } from './running-workspace.ts'
+
+/** The longest that a quit waits for each of the two: what tasks that had ended are told by, and the end of the others. */
+const QUIT_WAIT_MS = 1000
+
+/** Lets chats have tasks, for as long as the workspace is open. */
+export const startTasks: RunFollower = ({ workspaceRef }) => {
+  setRunningWorkspace(workspaceRef)
+  installSendServices({ listChildTasks, noteTaskStoppedOnCard })
+  const stop = startChatWake(workspaceRef)
+  return () => {
+    stop()
+    installSendServices({ listChildTasks: undefined, noteTaskStoppedOnCard: undefined })
+    setRunningWorkspace(undefined)
+  }
+}
+
+/** What a chat's tasks leave outside its records, as the chat goes. Its sessions have been stopped by then. */
+export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; sessions: readonly SessionId[] }): Promise<void> {
+  // An end that is being told of would write into the chat.
+  await Promise.race([endsHandled(), abortedOrAfter(undefined, QUIT_WAIT_MS)])
+  for (const sessionId of sessions) takeRoleRefusals(sessionId)
+  await Promise.all(sessions.map((sessionId) => taskBrowser()?.endCommandsOf({ chatId, sessionId })))
+}
+
+/**
+ * For the end of the app: stops every session in a turn, and leaves each chat what its tasks came to: first what had ended by itself,
+ * then what this cut off. Nothing of it begins a turn.
+ */
+export async function interruptTasksForQuit(workspaceRef: WorkspaceActorRef): Promise<void> {
+  const inTurn = workspaceRef.liveChatIds().flatMap((id) =>
+    workspaceRef.sessionsOf(id).flatMap(({ sessionId, working }): OfSession[] => {
+      return working ? [{ chatId: id as ChatId, sessionId: sessionId as SessionId }] : []
+    }),
+  )
+  for (const { chatId, sessionId } of inTurn)
+    workspaceRef.send({ type: 'stopSessions', id: chatId, notice: { by: 'app', wakesChat: false }, sessionId })
+  await Promise.race([endsHandled(), abortedOrAfter(undefined, QUIT_WAIT_MS)])
+  await writeWaitingWakes()
+  await Promise.race([ended(workspaceRef, inTurn), abortedOrAfter(undefined, QUIT_WAIT_MS)])
+  await noteTasksInterruptedByQuit(inTurn)
+}
+
+const ENDED_POLL_MS = 20
+
+async function ended(workspaceRef: WorkspaceActorRef, sessions: readonly OfSession[]) {
+  const isActive = ({ chatId, sessionId }: OfSession) =>
+    workspaceRef.sessionsOf(chatId).some((live) => live.sessionId === sessionId && live.active)
+  while (sessions.some(isActive)) await abortedOrAfter(undefined, ENDED_POLL_MS)
+}

@@ -1,5 +1,5 @@
 import { createContext, type ComponentType } from 'react'
-import type { AttachedItem } from './attachments/attached-item.ts'
+import type { DraftPath } from '../../../shared/drafts.ts'
 
 /**
  * What composers need of the window around them. Each is optional: without it the control or the mark that needs it is left out.
@@ -13,7 +13,7 @@ export type ComposerServices = {
   chooseFolder?: () => Promise<string | undefined>
   /** Those of some absolute paths at which nothing lies. */
   missingPaths?: (paths: string[]) => Promise<string[]>
-  /** Shows an attached file's picture or text large. */
-  look?: (item: AttachedItem) => void
+  /** Shows what is attached large. */
+  look?: (item: DraftPath) => void
 }
 export const ComposerServicesContext = createContext<ComposerServices>({})

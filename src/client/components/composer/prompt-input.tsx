@@ -143,7 +143,7 @@ export function PromptInput(props: PromptInputProps) {
     const path = pathOf(item)
     if (onShowItem && path !== undefined) return () => onShowItem({ kind: 'file', path })
     const { look } = services
-    return look && item.type === 'file' && item.url !== undefined ? () => look(item) : undefined
+    return look && path !== undefined ? () => look({ kind: item.type, path }) : undefined
   }
 
   return (

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
+import { getDefaultStore } from 'jotai'
 import type { ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -15,6 +16,7 @@ import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/e
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
+import { lookAtAtom, lookTargetAt } from './look/look-at.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
 
@@ -26,6 +28,7 @@ const computersHolding = ({ filePaths, id }: { filePaths: string[]; id: string }
   rpcClient.workspace.chats.files.computersHolding.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths })
 
 const composerServices: ComposerServices = {
+  look: (item) => getDefaultStore().set(lookAtAtom, lookTargetAt(item)),
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder for your message' })
     return chosen?.path

@@ -1,4 +1,4 @@
-import { useAtom, useAtomValue } from 'jotai'
+import { useAtom, useAtomValue, useStore } from 'jotai'
 import { useCallback, useMemo } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { chatHref, chatOfHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
@@ -8,7 +8,7 @@ import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn, isKeyboardInList } from '../chat-list/keyboard-hold.ts'
 import { composeAtom, remove } from '../compose-windows/compose-state.ts'
-import { useDrafts } from '../drafts/use-drafts.ts'
+import { popOut } from '../compose-windows/pop-out.ts'
 import { ChatColumn } from './chat-column.tsx'
 import { pointAtNewChat } from '../new-chat/point-at-new-chat.ts'
 import { useInbox } from './inbox.ts'
@@ -21,7 +21,8 @@ const ChatPane = late(async () => (await import('../chat-list/chat-pane.tsx')).C
  */
 export function InboxColumn({ isShown }: { isShown: boolean }) {
   const { isNarrow, isOpen, setOpen } = useInbox()
-  const { navigate, showOrNavigate } = useStripActions()
+  const strip = useStripActions()
+  const { navigate, showOrNavigate } = strip
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const pathname = tabs.find(({ id }) => id === selectedId)?.pathname ?? ''
   const openChat = chatOfHref(pathname)
@@ -38,8 +39,8 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
     },
     [leave, setEntries, showOrNavigate],
   )
-  const { popOutChat } = useDrafts()
-  const popOut = useCallback(({ id }: ChatListRow) => popOutChat(id), [popOutChat])
+  const store = useStore()
+  const takeOut = useCallback(({ id }: ChatListRow) => popOut({ kind: 'chat', chatId: id }, { store, strip }), [store, strip])
   const begin = () => {
     if (pathname === INBOX_HREF) pointAtNewChat()
     navigate(INBOX_HREF)
@@ -50,7 +51,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   return (
     <div className={isShown ? 'contents' : 'hidden'}>
       <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} isOver={isNarrow} onCollapse={() => setOpen(false)}>
-        <ChatPane onNew={begin} onOpen={open} onPopOut={popOut} openChat={openChat} poppedOut={poppedOut} />
+        <ChatPane onNew={begin} onOpen={open} onPopOut={takeOut} openChat={openChat} poppedOut={poppedOut} />
       </ChatColumn>
     </div>
   )

@@ -8,6 +8,7 @@ import { Button } from '../../ui/button.tsx'
 import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 import { useDrafts } from '../drafts/use-drafts.ts'
 import { newChatBoxesAtom } from '../new-chat/boxes.ts'
+import { newDraft } from '../openers/begin-draft.ts'
 
 /** Takes a conversation into a small window over the others, and back. */
 export const PopOutButton = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
@@ -27,11 +28,10 @@ export function PopOutChat({ chat }: { chat: ChatId }) {
 export function PopOutNewChat() {
   const tabId = useTabId() ?? ''
   const store = useStore()
-  const { newDraft, popOutDraft } = useDrafts()
+  const { popOutDraft } = useDrafts()
   const popOut = () => {
     const { draftId, projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
-    if (draftId) popOutDraft(draftId)
-    else newDraft({ projectId })
+    popOutDraft(draftId ?? newDraft({ projectId }))
   }
   return <PopOutButton isOut={false} onToggle={popOut} />
 }

@@ -9,6 +9,7 @@ import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
 import { MiddleTruncate } from '../../name-fit/middle-truncate.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { focusReplyBox } from '../keyboard-home/screen-home.ts'
 import type { ContextItem, TabItem } from './context-item.ts'
 import { drawnChipsOf, type DrawnChip } from './drawn-chips.ts'
 import { heldChipOf } from './held-chip.ts'
@@ -139,7 +140,10 @@ function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths
       <button
         aria-label={`Leave ${name} out`}
         className="grid w-6.5 shrink-0 place-items-center rounded-md text-muted-foreground hover:text-foreground"
-        onClick={onLeaveOut}
+        onClick={({ currentTarget }) => {
+          focusReplyBox(currentTarget)
+          onLeaveOut()
+        }}
         type="button"
       >
         <X size={12} strokeWidth={2} />
@@ -158,7 +162,10 @@ function OfferedChip({ item, onTake }: { item: TabItem; onTake: () => void }) {
           aria-label={`Take ${name} along`}
           className="inline-flex h-7 min-w-0 items-center gap-1.75 rounded-md border border-dashed border-input px-2 text-sm text-muted-foreground select-none hover:bg-accent hover:text-foreground"
           data-slot="offered-chip"
-          onClick={onTake}
+          onClick={({ currentTarget }) => {
+            focusReplyBox(currentTarget)
+            onTake()
+          }}
           type="button"
         >
           <Plus className="shrink-0" size={14} />

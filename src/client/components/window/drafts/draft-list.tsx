@@ -23,10 +23,11 @@ import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
 import { RowProject } from '../projects/late-projects.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { useNow } from '../use-now.ts'
+import { discardedAtom } from './discarded.ts'
 import { DraftMarks } from './draft-marks.tsx'
 import { linesOfDraft, nameOfDraft } from './draft-title.ts'
 import { isLeftEmpty } from './holds-something.ts'
-import { discardedAtom, useDrafts } from './use-drafts.ts'
+import { useDrafts } from './use-drafts.ts'
 
 /** Every message that was begun and not sent, the latest change first. */
 export function DraftList({ filters: { project, search } }: { filters: ChatFilters }) {
@@ -116,7 +117,12 @@ function DraftRow({ draft, isReached, onReach, search }: DraftRowProps) {
       <IconButton
         className="absolute top-1.25 right-1.5 size-6 p-0 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100"
         icon={Trash2}
-        onClick={() => discard(draft.id)}
+        onClick={({ currentTarget }) => {
+          const row = currentTarget.closest('li')
+          const next = row?.nextElementSibling ?? row?.previousElementSibling
+          next?.querySelector<HTMLElement>('[data-entry]')?.focus()
+          discard(draft.id)
+        }}
         tabIndex={isReached ? 0 : -1}
         tooltip="Discard"
       />

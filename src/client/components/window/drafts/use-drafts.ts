@@ -1,30 +1,23 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { atom, useStore, type createStore } from 'jotai'
+import { useStore, type createStore } from 'jotai'
 import { useMemo } from 'react'
-import { ulid } from 'ulid'
-import type { Draft, DraftContext } from '../../../../shared/drafts.ts'
-import { chatHref, draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
+import { draftHref } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
-import { applyDraftOpsAtom, draftsAtom, removeDraftAtom } from '../../../atoms/drafts.ts'
+import { draftsAtom, removeDraftAtom } from '../../../atoms/drafts.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { toast } from '../../ui/toast/index.ts'
-import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
 import { chatFiltersAtom, NO_FILTERS } from '../chat-list/filters.ts'
-import { composeAtom, groupOfEntry, raise, remove } from '../compose-windows/compose-state.ts'
+import { composeAtom, groupOfEntry, remove } from '../compose-windows/compose-state.ts'
+import { leaveTab, popOut } from '../compose-windows/pop-out.ts'
 import { draftSnapshotsAtom } from '../new-chat/boxes.ts'
-import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
-import { tabsIn } from '../tab-model/group-model.ts'
-import { isHomeTab } from '../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+import { discardedAtom } from './discarded.ts'
 import { isLeftEmpty } from './holds-something.ts'
-
-/** Drafts that go once nobody can take it back any more. */
-export const discardedAtom = atom<ReadonlySet<string>>(new Set<string>())
 
 type Services = { store: ReturnType<typeof createStore>; strip: AppTabs; windowTabs: WindowTabs }
 export type DraftActions = ReturnType<typeof createDraftActions>
@@ -34,19 +27,7 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
   const draftOf = (id: string) => store.get(draftsAtom).find((draft) => draft.id === id)
   const closeWindow = (group: string) => store.set(composeAtom, (entries) => remove(entries, group))
   const isOut = (group: string) => store.get(composeAtom).some((entry) => groupOfEntry(entry) === group)
-  /** The strip's tab goes elsewhere where it stands at an address; answers whether it did. */
-  const leave = (href: string): boolean => {
-    const { selectedId, tabs } = store.get(appTabsAtom)
-    const up = tabs.find(({ id }) => id === selectedId)
-    const isUp = up !== undefined && sameHref(up.pathname, href)
-    if (isUp) strip.navigate(INBOX_HREF, { replace: true })
-    return isUp
-  }
-
-  function popOutDraft(draftId: string): void {
-    leave(draftHref(draftId))
-    store.set(composeAtom, (entries) => raise(entries, { kind: 'draft', draftId }))
-  }
+  const popOutDraft = (draftId: string) => popOut({ kind: 'draft', draftId }, { store, strip })
 
   /** Deletes a draft, with its tabs and all that waits to go with it. */
   function deleteDraft(id: string): Promise<void> {
@@ -64,35 +45,11 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
   return {
     deleteDraft,
     popOutDraft,
-    popOutChat(chatId: ChatId): void {
-      leave(chatHref(chatId))
-      store.set(composeAtom, (entries) => raise(entries, { kind: 'chat', chatId }))
-    },
+    popOutChat: (chatId: ChatId) => popOut({ kind: 'chat', chatId }, { store, strip }),
     /** Takes what stands in a small window back into the window's own place. */
     bringBack(group: string, href: string): void {
       closeWindow(group)
       strip.showOrNavigate(href)
-    },
-    /** A new draft, in a small window of its own unless it is to be shown elsewhere. */
-    newDraft({
-      context = [],
-      projectId,
-      show = popOutDraft,
-      words = '',
-    }: { context?: readonly DraftContext[]; projectId?: string; show?: (id: string) => void; words?: string } = {}): string {
-      const [id, now] = [ulid(), Date.now()]
-      const draft: Draft = {
-        id,
-        words,
-        createdAt: now,
-        updatedAt: now,
-        ...(projectId !== undefined && { projectId, projectSource: 'chosen' }),
-        ...(context.length > 0 && { context: Array.from(context) }),
-      }
-      const kept = store.set(applyDraftOpsAtom, [{ type: 'create', draft }])
-      kept.catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
-      show(id)
-      return id
     },
     /** Closes a draft's small window. Its words stay among the drafts, where there are any. */
     putAway(id: string): void {
@@ -108,7 +65,7 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
       if (store.get(discardedAtom).has(id)) return
       const group = draftGroupOf(id)
       const wasOut = isOut(group)
-      const wasUp = leave(draftHref(id))
+      const wasUp = leaveTab(draftHref(id), { store, strip })
       closeWindow(group)
       store.set(discardedAtom, (ids) => new Set([...ids, id]))
       const settled = Promise.withResolvers<void>()
@@ -132,19 +89,6 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
         onAutoClose: () => void settle(false),
         onDismiss: () => void settle(false),
       })
-    },
-    /** The draft's tabs become its chat's. Answers how to give them back. */
-    handOverTabs(draftId: string, chatId: ChatId): () => void {
-      const group = draftGroupOf(draftId)
-      const tabs = tabsIn(windowTabs.state(), group)
-      if (tabs.every(isHomeTab)) {
-        windowTabs.dropGroup(group)
-        return () => {}
-      }
-      for (const tab of tabs) if (isHomeTab(tab)) windowTabs.close(tab.id)
-      windowTabs.adoptGroup({ from: group, to: chatId })
-      setPaneOpen(chatId, store.get(paneOpenByGroupAtom)[group] === true, store)
-      return () => windowTabs.adoptGroup({ from: chatId, to: group })
     },
   }
 }

@@ -1,5 +1,5 @@
 import { Maximize2, X } from 'lucide-react'
-import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { formatTimestamp } from '../../../lib/format-time.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
@@ -12,6 +12,7 @@ import { IconButton } from '../../icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { flyFrom } from './fly-from.ts'
+import { LARGEST, roomFor, videoFitOf, type VideoFit } from './video-fit.ts'
 
 export type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
 /** What the panel shows. */
@@ -34,6 +35,8 @@ type LookPanelProps = {
 export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPanelProps) {
   const { content: shown, onExitComplete } = useDeferredModalState(target)
   const panel = useRef<HTMLDivElement>(null)
+  const [fit, setFit] = useState<VideoFit>()
+  const isFitted = fit !== undefined && shown !== undefined && lookPathOf(shown) === fit.hostPath
   const close = () => {
     if (panel.current) flyFrom(panel.current, from?.(), 'exit')
     onClose()
@@ -61,8 +64,7 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
         )}
         data-look-panel
         initialFocus={panel}
-        maxHeight="52rem"
-        maxWidth="64rem"
+        {...(isFitted ? roomFor(fit) : LARGEST)}
         onExitComplete={() => {
           onExitComplete()
           onClosed?.()
@@ -72,6 +74,9 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
           if (event.key.startsWith('Arrow')) event.preventBaseUIHandler()
         }}
         onKeyDownCapture={onKeyDown}
+        onLoadedMetadataCapture={({ currentTarget, target: video }) => {
+          if (shown?.kind === 'file') setFit(videoFitOf(currentTarget, video, shown.tab.hostPath))
+        }}
         ref={panel}
       >
         {shown && (

@@ -61,7 +61,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
   useFolderItems({ draft: newDraft, input: composer, staging: box.folder })
 
   return (
-    <>
+    <div data-composer-column="">
       <PromptInput
         {...menu}
         above={
@@ -97,7 +97,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
         size="new"
       />
       <DraftProject draft={newDraft} tabId={tabId} />
-    </>
+    </div>
   )
 }
 

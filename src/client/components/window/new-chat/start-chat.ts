@@ -13,8 +13,9 @@ import type { Submit } from '../../transcript/contexts.ts'
 import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { takeAsks } from '../asks/taken-asks.ts'
-import { useDrafts } from '../drafts/use-drafts.ts'
+import { handOverTabs } from '../drafts/hand-over-tabs.ts'
 import { viewOfDraft } from '../drafts/view-beside.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { sentWordsAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
 import { holdTyping } from './hold-typing.ts'
@@ -41,7 +42,7 @@ type Start = {
 export function useStartChat(place: DraftPlace) {
   const client = useQueryClient()
   const store = useStore()
-  const { handOverTabs } = useDrafts()
+  const windowTabs = useWindowTabActions()
   const [isStarting, setStarting] = useState(false)
   const isBusy = useRef(false)
   /** The notice of a start that failed, which the next one takes away. */
@@ -91,7 +92,7 @@ export function useStartChat(place: DraftPlace) {
       })
       const sent = { files, folders, prompt, ...(asks && { asks: asks.part }), ...(viewing && { viewing }) }
       store.set(sentWordsAtom, (words) => ({ ...words, [id]: sent }))
-      giveTabsBack = handOverTabs(draftId, id)
+      giveTabsBack = handOverTabs({ chatId: id, draftId, store, windowTabs })
       place.open(id, draftId)
       await created
       unfilled.delete(draftId)

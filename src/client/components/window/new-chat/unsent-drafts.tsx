@@ -9,7 +9,7 @@ import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
 import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
 import { nameOfDraft } from '../drafts/draft-title.ts'
-import { discardedAtom } from '../drafts/use-drafts.ts'
+import { discardedAtom } from '../drafts/discarded.ts'
 import { isForNewChat } from './new-chat-box.ts'
 
 const MOST_SHOWN = 3

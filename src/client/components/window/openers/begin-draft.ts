@@ -5,16 +5,13 @@ import { draftHref } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
 import { toast } from '../../ui/toast/index.ts'
 
+type Begun = { context?: readonly DraftContext[]; projectId?: string; words?: string }
+
 /** Makes a message of the words and things that somewhere else in the window are to go with it. Answers the address at which it is written. */
-export function beginDraft({
-  context,
-  projectId,
-  words = '',
-}: {
-  context?: readonly DraftContext[]
-  projectId?: string
-  words?: string
-}): string {
+export const beginDraft = (begun: Begun): string => draftHref(newDraft(begun))
+
+/** The same, answering the draft's id. */
+export function newDraft({ context, projectId, words = '' }: Begun): string {
   const [id, now] = [ulid(), Date.now()]
   const draft = {
     id,
@@ -27,5 +24,5 @@ export function beginDraft({
   getDefaultStore()
     .set(applyDraftOpsAtom, [{ type: 'create', draft }])
     .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
-  return draftHref(id)
+  return id
 }

@@ -12,7 +12,7 @@ import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
 import { CommandMenu } from '../../command-menu/command-menu.tsx'
-import { useLateParts } from '../../late.tsx'
+import { late, useLateParts } from '../../late.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
 import { appTabsAtom, useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
@@ -51,6 +51,7 @@ import { usePageContextMenu } from './page-context-menu.ts'
 import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
+const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
 const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
 /** The window around the tab that is up, and what it does for every screen. */
@@ -146,6 +147,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
               }
             />
             <ComposeWindows />
+            <WindowLook />
             <OstrelModals />
             <CommandMenu />
             {menu.drawn}

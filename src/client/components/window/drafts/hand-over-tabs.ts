@@ -1,0 +1,23 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { createStore } from 'jotai'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
+import { tabsIn } from '../tab-model/group-model.ts'
+import { isHomeTab } from '../tab-model/window-tab.ts'
+import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+
+type Handing = { chatId: ChatId; draftId: string; store: ReturnType<typeof createStore>; windowTabs: WindowTabs }
+
+/** A draft's tabs become its chat's. Answers how to give them back. */
+export function handOverTabs({ chatId, draftId, store, windowTabs }: Handing): () => void {
+  const group = draftGroupOf(draftId)
+  const tabs = tabsIn(windowTabs.state(), group)
+  if (tabs.every(isHomeTab)) {
+    windowTabs.dropGroup(group)
+    return () => {}
+  }
+  for (const tab of tabs) if (isHomeTab(tab)) windowTabs.close(tab.id)
+  windowTabs.adoptGroup({ from: group, to: chatId })
+  setPaneOpen(chatId, store.get(paneOpenByGroupAtom)[group] === true, store)
+  return () => windowTabs.adoptGroup({ from: chatId, to: group })
+}

@@ -1,0 +1,23 @@
+import { useAtom, useAtomValue } from 'jotai'
+import { useContext } from 'react'
+import { WindowContext } from '../context.ts'
+import { lookAtAtom, lookedFromAtom } from './look-at.ts'
+import { LookPanel, lookPathOf } from './look-panel.tsx'
+
+/** The window's one quick look. */
+export function WindowLook() {
+  const [target, setTarget] = useAtom(lookAtAtom)
+  const from = useAtomValue(lookedFromAtom)
+  const window = useContext(WindowContext)
+  return (
+    <LookPanel
+      from={() => from}
+      onClose={() => setTarget(undefined)}
+      onExpand={() => {
+        setTarget(undefined)
+        if (target) window?.openPath(lookPathOf(target), { ownTab: true })
+      }}
+      target={target}
+    />
+  )
+}

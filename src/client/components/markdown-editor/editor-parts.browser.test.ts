@@ -111,7 +111,15 @@ test('pasted and dropped pictures come to lie beside the document and show at on
   const { added } = await sceneOf(page)
   expect(added.map(({ name }) => name?.replace(/\d{14}/, 'then'))).toEqual(['Pasted image then.png', 'Pasted image then.png'])
   const file = await fileOf(page)
-  expect(decodeURIComponent(file.slice(file.indexOf('The end.'))).replaceAll(/\d{14}/g, 'then')).toMatchInlineSnapshot()
+  expect(decodeURIComponent(file.slice(file.indexOf('The end.'))).replaceAll(/\d{14}/g, 'then')).toMatchInlineSnapshot(`
+    "The end.![](Pasted image then.png)Words ![](Pasted image then.png)
+
+    \`\`\`
+    $ ls
+    plan.md
+    \`\`\`
+    "
+  `)
 })
 
 test('a property is changed in its place, and a link says where it leads', { timeout: 60_000 }, async () => {

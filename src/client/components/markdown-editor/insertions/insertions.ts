@@ -5,6 +5,7 @@ import type { EditorPart } from '../editor-part.ts'
 import { keptPlaces } from '../kept-places.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
 import { LinkBar } from './link-bar.tsx'
+import { linkToAnything } from './link-mark.ts'
 import { linkMarks } from './link-marks.tsx'
 import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
@@ -20,7 +21,7 @@ export const insertions: EditorPart = {
         // Given to the view itself, these come before the plugins that would take in less.
         ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host.folder), transformPastedHTML: cleanPastedHtml })),
       )
-      .use([keptPlaces, imageTagsPlugin, imageWithWidth, imageView(host.resolveSrc), linkMarks].flat())
+      .use([keptPlaces, imageTagsPlugin, imageWithWidth, imageView(host.resolveSrc), linkToAnything, linkMarks].flat())
       .use($prose(() => new Plugin({ props: linkEvents(host) })))
   },
   Above: Properties,

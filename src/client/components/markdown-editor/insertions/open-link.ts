@@ -35,12 +35,8 @@ const addressOf = (link: Element | null) => link?.getAttribute('data-href') ?? l
 
 /** A click sets the caret, as everywhere in the text. With the command key it opens the link, with the middle button in a tab of its own. */
 export const linkEvents = (host: EditorHost): EditorProps => ({
-  handleClick({ state: { doc } }, position, event) {
-    const mark = doc
-      .resolve(position)
-      .marks()
-      .find(({ type }) => type.name === 'link')
-    const href = hrefAt(event) ?? (mark && String(mark.attrs.href))
+  handleClick(_view, _position, event) {
+    const href = hrefAt(event)
     if (href === undefined || !commandKeyHeld(event)) return false
     void openLink(href, event.shiftKey, host)
     return true

@@ -12,6 +12,7 @@ import { changesBetween } from '../../code-editor/merge/line-diff.ts'
 import { findWritersBase, type OwnSave } from '../../code-editor/merge/written-text.ts'
 import { fileText, textForm, type FormedText } from '../../code-editor/text-form.ts'
 import { CANT_SAVE_TEXT_FORMAT } from '../../document-viewers/states/editor-notes.tsx'
+import { mergeFrontMatter } from '../insertions/merge-front-matter.ts'
 import { sameKeys } from '../sync/block-keys.ts'
 import type { DiskState } from '../sync/disk-state.ts'
 import type { DocSync } from '../sync/doc-sync.ts'
@@ -46,7 +47,7 @@ export interface LiveMarkdownOptions {
   /** Keeps what is typed until the file has it. */
   keeper?: EditKeeper
   onExternalChange(change: TakenIn): void
-  /** The front matter on disk changed, and the person is not editing it. */
+  /** The front matter on disk changed. What the person changed in it and did not save yet is in it. */
   onFrontMatter(frontMatter: string): void
   onStatus: OnSaveStatus
   /** The file turned out to be in an encoding that no save gives back. */
@@ -254,11 +255,18 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     // The writer took back front matter that was saved meanwhile.
     if (base !== before && before.fm !== base.fm) ownFrontMatter ??= before.fm
     if (ownFrontMatter === disk.fm || ownFrontMatter === base.fm) ownFrontMatter = undefined
+    const shown = ownFrontMatter ?? base.fm
     if (ownFrontMatter !== undefined && hasNewFrontMatter) {
-      keptYours = true
-      result += '; the agent also changed the properties you are editing, so yours were kept'
+      // Properties that only one of both changed are all kept.
+      const both = mergeFrontMatter(base.fm, ownFrontMatter, disk.fm)
+      ownFrontMatter = both.frontMatter === disk.fm ? undefined : both.frontMatter
+      if (both.conflicts) {
+        keptYours = true
+        result += '; the agent also changed the properties you are editing, so yours were kept'
+      }
     }
-    if (hasNewFrontMatter && ownFrontMatter === undefined) options.onFrontMatter(disk.fm)
+    const now = ownFrontMatter ?? disk.fm
+    if (now !== shown) options.onFrontMatter(now)
     options.onExternalChange({ flashes: merged.flashes, hasNewFrontMatter, keptYours, result })
     if (!isInStep()) {
       keepSoon()

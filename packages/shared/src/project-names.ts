@@ -9,3 +9,11 @@ export function nameProblem(given: string, others: readonly string[]): string | 
   if (taken !== undefined) return `There is already a project called “${taken}”`
   return folderNameProblem(name, 'Project')
 }
+
+export type NamedProject = { id: string; name: string; retired?: boolean }
+
+/** The project that a link names, by its id or its name; none for one that was retired. */
+export function projectOfLink<Project extends NamedProject>(projects: readonly Project[], name: string): Project | undefined {
+  const active = projects.filter(({ retired }) => !retired)
+  return active.find(({ id }) => id === name) ?? active.find((project) => project.name === name)
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { projectOfLink } from '../../components/window/projects/project-links.ts'
+import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { folderTitle } from './files.tsx'
 import { screenLocation, screenPresentation } from './window-screens.tsx'
 

@@ -1,7 +1,7 @@
 import { folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
-import { projectOfLink } from '../projects/project-links.ts'
+import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
 import { beginDraft } from './begin-draft.ts'
 import type { Openers } from './openers.ts'

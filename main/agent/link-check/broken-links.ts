@@ -1,0 +1,114 @@
+import { stat } from 'node:fs/promises'
+import { tesselwickLinkOf, filePathOfTesselwickLink, SCHEMES, type AppLinkKind } from '@tesselwick/shared/app-links.ts'
+import { chatFilePathFromHref, isChatFileHref, normalizeChatFilePath } from '@tesselwick/shared/chat-file-hrefs.ts'
+import { filesNamedIn, linkTargetsIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { missingThing } from './missing-things.ts'
+
+/** The target as the reply has it, and why a click on it would open nothing. */
+export type BrokenLink = { link: string; reason: string }
+
+type Target = { opens: 'file'; path: string } | { opens: 'address'; name: string; noun: AppLinkKind } | { opens: 'nothing' }
+
+/** What a window makes of a link's target; nothing for what it leaves alone, as it does web addresses. */
+export function readTarget(target: string): Target | undefined {
+  const scheme = /^[a-z][a-z\d+.-]*:/i.exec(target.trim())?.[0].toLowerCase()
+  if (scheme !== undefined && SCHEMES.has(scheme)) {
+    const path = filePathOfTesselwickLink(target)
+    if (path !== undefined) return { opens: 'file', path: normalizeChatFilePath(path) }
+    const link = tesselwickLinkOf(target)
+    return link ? { opens: 'address', name: link.name, noun: link.kind } : { opens: 'nothing' }
+  }
+  if (isChatFileHref(target)) return { opens: 'file', path: chatFilePathFromHref(target) }
+  if (scheme !== 'file:' || !URL.canParse(target)) return undefined
+  return { opens: 'file', path: chatFilePathFromHref(new URL(target).pathname.replace(/^\/(?=[a-z]:\/)/i, '')) }
+}
+
+/** Every link of a reply that would open nothing, each once. Web addresses are never asked. */
+export async function brokenLinksIn({
+  chatId,
+  services,
+  text,
+}: {
+  chatId: ChatId
+  services: ChatPathServices
+  text: string
+}): Promise<BrokenLink[]> {
+  const files = filesNamedIn(text).map((path) => ({ link: path, path }))
+  const addresses: { link: string; name: string; noun: AppLinkKind }[] = []
+  const refused: BrokenLink[] = []
+  for (const link of linkTargetsIn(text)) {
+    const target = readTarget(link)
+    if (target?.opens === 'file') files.push({ link, path: target.path })
+    if (target?.opens === 'address') addresses.push({ link, name: target.name, noun: target.noun })
+    if (target?.opens === 'nothing') refused.push({ link, reason: 'not an address the app opens' })
+  }
+  const [missing, gone] = await Promise.all([
+    missingFiles({ chatId, files, services }),
+    Promise.all(
+      addresses.map(async ({ link, ...thing }) => {
+        const reason = await missingThing(thing)
+        return reason === undefined ? [] : [{ link, reason }]
+      }),
+    ),
+  ])
+  const seen = new Set<string>()
+  return [...missing, ...refused, ...gone.flat()].filter(({ link }) => !seen.has(link) && seen.add(link))
+}
+
+/** What people put behind a file's name to mean a place in it: a line, or a line and a column. */
+const SUFFIX = /(?:#L?\d+(?:-L?\d+)?|(?::\d+){1,2}(?:-\d+)?)$/
+
+type FileLink = { link: string; path: string }
+
+async function missingFiles({
+  chatId,
+  files,
+  services,
+}: {
+  chatId: ChatId
+  files: readonly FileLink[]
+  services: ChatPathServices
+}): Promise<BrokenLink[]> {
+  const asked = files.map(({ link, path }) => ({ link, path, plain: withoutEnd(path) }))
+  const places = await resolvePlaces(
+    { chatId, filePaths: asked.flatMap(({ plain }) => [plain, ...(SUFFIX.test(plain) ? [plain.replace(SUFFIX, '')] : [])]) },
+    services,
+  )
+  const standsAt = async (path: string) => {
+    const { here, on } = places.get(path) ?? {}
+    // One that another computer has opens there.
+    if (on !== undefined) return 'elsewhere' as const
+    const found = here === undefined ? undefined : await stat(here).catch(() => undefined)
+    return found && (found.isDirectory() ? ('folder' as const) : ('file' as const))
+  }
+  const reasons = await Promise.all(
+    asked.map(async ({ link, path, plain }) => {
+      const isFolder = path.length > 1 && path.endsWith('/')
+      const found = await standsAt(plain)
+      if (found && (found !== 'file' || !isFolder)) return []
+      return [{ link, reason: await whyNothingOpens({ isFolder, plain, standsAt }) }]
+    }),
+  )
+  return reasons.flat()
+}
+
+const withoutEnd = (path: string) => (path.length > 1 ? path.replace(/\/+$/, '') || '/' : path)
+
+async function whyNothingOpens({
+  isFolder,
+  plain,
+  standsAt,
+}: {
+  isFolder: boolean
+  plain: string
+  standsAt: (path: string) => Promise<string | undefined>
+}): Promise<string> {
+  if (plain.split(/[/\\]/).includes('..')) return 'the app opens no link through `..`: write the path without it'
+  const ending = SUFFIX.exec(plain)?.[0]
+  if (ending !== undefined && (await standsAt(plain.slice(0, -ending.length))))
+    return `the app opens no link ending in \`${ending}\`: link the file alone`
+  return isFolder ? 'no folder there' : 'no file there'
+}

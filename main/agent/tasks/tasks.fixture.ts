@@ -12,6 +12,8 @@ import { openTurns, type TurnsOptions } from '../session/turns.fixture.ts'
 import { createTurnStages } from '../turn-stages.ts'
 import { listChildTasks } from './child-tasks.ts'
 import { taskCapabilities } from './command/task-capabilities.ts'
+import { keepCutOffs } from './reports/interrupted.ts'
+import { tellUntoldEnds } from './reports/untold-ends.ts'
 import { startTasks } from './start-tasks.ts'
 
 /** A workspace whose chat can have tasks, with the agent's own tools and commands. */
@@ -22,7 +24,8 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   setBashWorkerFactory(startBashWorker)
   const before = Array.from(CAPABILITIES)
   installCapabilities([...Object.values(TOOLS).map(({ capability }) => capability), ...taskCapabilities])
-  const turns = await openTurns(provider, { stages: createTurnStages(), ...options })
+  keepCutOffs()
+  const turns = await openTurns(provider, { stages: createTurnStages({ hooks: [tellUntoldEnds()] }), ...options })
   const { actor, chatId, model, sessionId } = turns
   const stop = startRun({ workspaceConfig: actor.workspaceConfig, workspaceRef: actor }, [startTasks])
   unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value: model.uri }))
@@ -47,6 +50,6 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   }
 }
 
-/** A call of the shell that starts a task. */
-export const startingTask = (words: string, more = '') => shell(`tesselwick task new ${more} <<'EOF'\nTASK ${words}\nEOF`)
+/** A call of the shell that starts a task for each of the words. */
+export const startingTasks = (...words: string[]) => shell(words.map((word) => `tesselwick task new <<'EOF'\nTASK ${word}\nEOF`).join('\n'))
 export const shell = (command: string) => ({ tool: 'bash', input: { command, explanation: 'Works on it', activity: 'Working' } })

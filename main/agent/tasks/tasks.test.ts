@@ -1,38 +1,163 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import path from 'node:path'
+import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
-import { openTasks, startingTask } from './tasks.fixture.ts'
+import { stopAgents } from '../stop.ts'
+import type { TurnsOptions } from '../session/turns.fixture.ts'
+import { liveTasks } from './live-tasks.ts'
+import { messagesOf } from './reports/task-event.ts'
+import { interruptTasksForQuit } from './start-tasks.ts'
+import { openTasks, shell, startingTasks } from './tasks.fixture.ts'
 
 let chat: Awaited<ReturnType<typeof openTasks<Provider>>>
-const open = async () => (chat = await openTasks(await startProvider()))
+const open = async (provider?: Provider, options?: TurnsOptions) => (chat = await openTasks(provider ?? (await startProvider()), options))
 afterEach(() => chat.close())
 
 /** What a request of a task carries, and none of its chat. */
 const OF_TASK = 'carrying on in the background while the conversation goes on without you'
-/** Answers each request of the task whose assignment has these words. */
-const answerTask = (words: string, answer: Parameters<Provider['answerWhen']>[1]) =>
-  chat.provider.answerWhen(({ text }) => text.includes(OF_TASK) && text.lastIndexOf(`TASK ${words}`) > text.lastIndexOf(OF_TASK), answer)
+/** Answers the requests of the task with these words, one after the other. */
+function answerTask(provider: Provider, words: string, ...answers: Parameters<Provider['answer']>) {
+  const isIts = (text: string) => text.includes(OF_TASK) && text.lastIndexOf(`TASK ${words}`) > text.lastIndexOf(OF_TASK)
+  provider.answerWhen(
+    ({ text }) => isIts(text),
+    (request) => {
+      const answer = answers.shift() ?? 'There is nothing left to say.'
+      return typeof answer === 'function' ? answer(request) : answer
+    },
+  )
+}
+const soon = { timeout: 15_000 }
+const endless = new Promise(() => {})
 
 test('a chat starts a task, goes on without it, and tells the person what came of it', async () => {
-  await open()
+  const { chatId, provider } = await open()
   const work = Promise.withResolvers<void>()
-  answerTask('prices', { parts: [work.promise, 'The blue one is cheapest.\n```files\nprices.md\n```'] })
-  chat.provider.answer({ parts: [startingTask('prices', "--name 'Compare prices'")] }, 'I am on it.', 'Take the blue one.')
+  answerTask(
+    provider,
+    'prices',
+    { parts: [shell('echo 12')] },
+    { parts: [work.promise, 'The blue one is cheapest.\n```files\nprices.md\n```'] },
+  )
+  provider.answer({ parts: [startingTasks('prices')] }, 'I am on it.', 'Take the blue one.')
+  const seen: ListedTask[] = []
+  const following = new AbortController()
+  const followed = (async () => {
+    for await (const [task] of liveTasks(chatId, following.signal)) if (task) seen.push(task)
+  })()
   await chat.say('Which one is cheapest?')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.']), 10_000)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.']), soon)
   const [task] = await chat.tasks()
-  expect(task).toMatchObject({ handle: 't1', title: 'Compare prices' })
-  await vi.waitFor(() => expect(chat.actor.sessionsOf(chat.chatId).map(({ sessionId }) => sessionId)).toEqual([task.id]))
+  expect(task).toMatchObject({ handle: 't1', title: 'TASK prices' })
+  await vi.waitFor(() => expect(chat.actor.sessionsOf(chatId).map(({ sessionId }) => sessionId)).toEqual([task.id]))
+  await vi.waitFor(() => expect(seen.at(-1)?.step).toBe('Working'), soon)
   work.resolve()
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Take the blue one.']), 10_000)
-  expect(await chat.told()).toEqual([
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Take the blue one.']), soon)
+  const { id: sessionId } = task
+  const summary = expect.stringContaining('The blue one') as string
+  expect(await chat.told()).toEqual([[expect.objectContaining({ files: ['prices.md'], handle: 't1', sessionId, status: 'done', summary })]])
+
+  // Never at rest before its work is done.
+  await vi.waitFor(() => expect(seen.at(-1)?.working).toBe(false), soon)
+  following.abort()
+  await followed
+  const lines = seen.map(({ status, working }) => `${working} ${status.kind}: ${status.line}`)
+  expect(Array.from(new Set(lines))).toEqual(['true running: Working', 'false done: The blue one is cheapest.'])
+  expect(seen.at(-1)).toMatchObject({ chatId, id: sessionId, slices: [{ line: 'The blue one is cheapest.' }], stoppable: false })
+})
+
+test('eight tasks at once are told of once each, in the order in which they ended; one that the chat stopped is not', async () => {
+  const { actor, chatId, provider } = await open()
+  const names = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight']
+  const work = new Map(names.map((name) => [name, Promise.withResolvers<void>()]))
+  for (const name of names)
+    answerTask(provider, name, { parts: [shell(`echo ${name}`)] }, { parts: [work.get(name)!.promise, `Did ${name}.`] })
+  provider.answerWhen(({ text }) => text.includes('News of '), 'So it is.')
+  provider.answer({ parts: [startingTasks(...names)] }, 'Begun.', { parts: [shell('tesselwick task stop t8')] }, 'Stopped.')
+  await chat.say('Do all of it')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Begun.']), soon)
+  await chat.say('Not the eighth')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Begun.', 'Stopped.']), soon)
+  const tasks = new Map((await chat.tasks()).map((task) => [task.title.replace('TASK ', ''), task]))
+  const isOver = (name: string) => !actor.sessionsOf(chatId).some(({ sessionId }) => sessionId === tasks.get(name)?.id)
+
+  for (const name of ['three', 'one', 'two']) {
+    work.get(name)!.resolve()
+    await vi.waitFor(() => expect(isOver(name)).toBe(true), soon)
+  }
+  await stopAgents({ id: chatId, sessionId: tasks.get('seven')!.id }, actor)
+  for (const name of ['six', 'five', 'four']) {
+    work.get(name)!.resolve()
+    await vi.waitFor(() => expect(isOver(name)).toBe(true), soon)
+  }
+  await vi.waitFor(async () => expect((await chat.told()).flat()).toHaveLength(7), soon)
+  await chat.rest()
+  const told = (await chat.told()).flat()
+  expect(told.filter(({ stoppedBy }) => !stoppedBy).map(({ summary }) => summary)).toEqual(
+    ['three', 'one', 'two', 'six', 'five', 'four'].map((name) => `Did ${name}.`),
+  )
+  expect(told.filter(({ stoppedBy }) => stoppedBy)).toEqual([
+    expect.objectContaining({ ended: 'Stopped by the user while working', handle: 't7', stoppedBy: 'person' }),
+  ])
+  expect((await chat.tasks()).flatMap(({ handle, stoppedBy }) => (stoppedBy ? `${handle} ${stoppedBy}` : [])).toSorted()).toEqual([
+    't7 person',
+    't8 agent',
+  ])
+})
+
+test('a quit leaves the chat what had ended and what it cut off, and begins no turn', async () => {
+  const { actor, chatId, provider } = await open()
+  answerTask(provider, 'done', 'Did it.')
+  answerTask(provider, 'calls', { parts: [shell('sleep 60')] })
+  answerTask(provider, 'writes', { parts: ['Let me ', endless] })
+  provider.answer({ parts: [startingTasks('done', 'calls', 'writes')] }, 'Begun.')
+  await chat.say('Do all of it')
+  await vi.waitFor(async () => {
+    const [calls] = (await chat.tasks()).filter(({ handle }) => handle === 't2')
+    const started = (await messagesOf(calls)).flatMap(({ parts }) => parts.filter((part) => isToolPart(part) && part.metadata.startedAt))
+    expect(started).toHaveLength(1)
+    expect(actor.sessionsOf(chatId)).toHaveLength(2)
+  }, soon)
+  const before = provider.requests.length
+  chat.stopFollowing()
+  await interruptTasksForQuit(actor)
+  expect(
+    (await chat.told()).map((events) => events.map(({ ended, handle, stoppedBy, summary }) => [handle, stoppedBy, summary ?? ended])),
+  ).toEqual([
+    [['t1', undefined, 'Did it.']],
     [
-      expect.objectContaining({
-        files: ['prices.md'],
-        handle: 't1',
-        sessionId: task.id,
-        status: 'done',
-        summary: expect.stringContaining('blue'),
-      }),
+      ['t2', 'app', 'Interrupted when the app closed, while working'],
+      ['t3', 'app', 'Interrupted when the app closed'],
     ],
+  ])
+  expect(provider.requests).toHaveLength(before)
+  const [calls] = (await chat.tasks()).filter(({ handle }) => handle === 't2')
+  expect((await messagesOf(calls)).flatMap(({ parts }) => parts.flatMap((part) => (isToolPart(part) ? part.state : [])))).toEqual([
+    'output-error',
+  ])
+})
+
+test('after the app was killed, the chat hears once of the task that had just finished and of the one that was cut off', async () => {
+  const provider = await startProvider()
+  answerTask(provider, 'done', 'Did it.')
+  answerTask(provider, 'writes', { parts: ['Let me ', endless] })
+  provider.answer({ parts: [startingTasks('writes', 'done')] }, 'Begun.', 'Here I am.', 'Still here.')
+  const program = path.join(import.meta.dirname, 'killed-tasks.fixture.ts')
+  const child = spawn(process.execPath, [program, provider.address], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const [told] = (await once(child.stdout, 'data')) as [Buffer]
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+
+  await open(provider, { again: JSON.parse(told.toString()) as TurnsOptions['again'] })
+  for (const words of ['Still there?', 'Sure?']) {
+    await chat.say(words)
+    await chat.rest()
+  }
+  const events = (await chat.told()).flat().map(({ handle, stoppedBy, summary }) => [handle, stoppedBy, summary])
+  expect(events.toSorted()).toEqual([
+    ['t1', 'app', undefined],
+    ['t2', undefined, 'Did it.'],
   ])
 })

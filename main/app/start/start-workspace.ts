@@ -17,7 +17,10 @@ import {
 import { startAfterTurn } from '../../agent/after-turn/start-after-turn.ts'
 import { sendMessage } from '../../agent/send.ts'
 import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
+import { createEndOfTurnNote } from '../../agent/link-check/end-of-turn-note.ts'
 import { createTurnStages } from '../../agent/turn-stages.ts'
+import { chatPathServices } from '../rpc/chat-paths.ts'
+import { tellUntoldEnds } from '../../agent/tasks/reports/untold-ends.ts'
 import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
@@ -67,7 +70,7 @@ export type WorkspaceStart = {
 /** Brings up all that works on an opened workspace without a window. */
 export function createWorkspaceStart(services: Partial<StartServices> = {}): WorkspaceStart {
   const { createActor = createWorkspaceActor, followers = [] } = services
-  const stages = createTurnStages()
+  const stages = createTurnStages({ endOfTurnNote: createEndOfTurnNote(chatPathServices), hooks: [tellUntoldEnds()] })
   let starting: Promise<void> | undefined
   /** What a failed start leaves standing: a second actor or writer would work against the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined

@@ -74,6 +74,28 @@ test('a workbook is searched through all its sheets, and long numbers keep their
   await page.getByText('A2', { exact: true }).waitFor()
 })
 
+test('the next version of a workbook opens on the sheet and the cells that were read', async () => {
+  const { open, page } = await openDocuments()
+  const versionOf = (name: string) =>
+    workbook({ Towns: [['Town']], Singers: Array.from({ length: 400 }, (_, index) => [`${name} ${index + 1}`]) })
+  await open('xlsx', await versionOf('Singer'))
+  await page.getByRole('tab', { name: 'Singers' }).waitFor()
+  await find(page, 'Singer 300')
+  const toolbar = page.getByRole('toolbar').first()
+  await expect.poll(() => toolbar.textContent()).toContain('A300')
+  const scrolled = () =>
+    page.evaluate(() =>
+      Math.max(...Array.from(document.querySelectorAll('div'), (element) => (element.closest('[aria-hidden]') ? 0 : element.scrollTop))),
+    )
+  const before = await scrolled()
+  expect(before).toBeGreaterThan(1000)
+
+  await open('xlsx', await versionOf('Tenor'))
+  await expect.poll(() => toolbar.textContent()).toContain('Tenor 300')
+  await expect.poll(scrolled).toBe(before)
+  expect(await page.getByRole('tab', { name: 'Singers' }).getAttribute('aria-selected')).toBe('true')
+})
+
 test('a presentation is read, searched and stepped through by its small slides', async () => {
   const { open, page } = await openDocuments()
   await open('pptx', await presentation(Array.from({ length: 12 }, (_, index) => `This is slide ${index + 1}.`)))
@@ -83,6 +105,10 @@ test('a presentation is read, searched and stepped through by its small slides',
   await page.getByText('Slide 7 of 12').waitFor()
   await find(page, 'slide 11')
   await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('Slide 11 of 12')
+
+  await open('pptx', await presentation(Array.from({ length: 14 }, (_, index) => `This is now slide ${index + 1}.`)))
+  await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('Slide 11 of 14')
+  await page.getByRole('button', { name: 'Slide 14', exact: true }).waitFor()
 })
 
 test('an iWork document whose preview is missing or broken says so', async () => {

@@ -5,6 +5,7 @@ import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { useFitWidth } from '../toolbar/use-fit-width.ts'
+import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-place.ts'
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
@@ -17,11 +18,14 @@ const VIEWPORT_STYLE = { background: 'var(--shell)', paddingInline: 0, scrollbar
 const [MIN_ZOOM, MAX_ZOOM] = [0.1, 4]
 
 /** A presentation, slide under slide. */
-export const PptxViewer = ({ url }: { url: string }) => (
-  <WholeDocument drawn="[data-rpv-slide-index]" kind="pptx-file" read={readPresentation} url={url}>
-    {(source) => <PptxSlides source={source} />}
-  </WholeDocument>
-)
+export function PptxViewer({ url }: { url: string }) {
+  const reading = useReading()
+  return (
+    <WholeDocument drawn="[data-rpv-slide-index]" kind="pptx-file" read={readPresentation} url={url}>
+      {(source) => <PptxSlides reading={reading} source={source} />}
+    </WholeDocument>
+  )
+}
 
 const readPresentation = async (url: string, signal: AbortSignal) =>
   (
@@ -37,22 +41,27 @@ const readPresentation = async (url: string, signal: AbortSignal) =>
 /** A placeholder without a type holds a slide's text; the viewer's component would draw it tiny and without its bullets. */
 export const typedPlaceholders = (xml: string): string => xml.replaceAll(/<p:ph(?![^>]*\btype=)/g, '<p:ph type="body"')
 
-function PptxSlides({ source }: { source: Uint8Array<ArrayBuffer> }) {
+function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<ArrayBuffer> }) {
+  const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading
   const [controller, setController] = useState<PptxViewerController | null>(null)
   const [presentation, setPresentation] = useState<ParsedPresentation['document']>()
   const [viewport, setViewport] = useState<HTMLElement | null>(null)
   const [failure, setFailure] = useState<Error>()
-  const [isRailOpen, setRailOpen] = useState(false)
-  const [chosenZoom, setChosenZoom] = useState<number>()
   const [words, setWords] = useState('')
   const [step, setStep] = useState(0)
+  const count = presentation?.slides.length ?? 0
   const page = useVisiblePage({ pageIndexAttribute: 'data-rpv-slide-index', scrollElement: viewport })
   const fitZoom = useFitWidth({ container: viewport, pageWidth: (presentation?.size.widthEmu ?? 0) / EMU_PER_PIXEL })
   const zoom = Math.min(MAX_ZOOM, chosenZoom ?? fitZoom)
+  useReadPlace({
+    drawPage: async (index) => controller?.goToSlide(Math.min(index, count - 1), { behavior: 'instant', block: 'start' }),
+    numberAttribute: 'data-rpv-slide-index',
+    placeRef,
+    scroller: controller && presentation ? viewport : null,
+  })
   const results = useMemo(() => (words.trim() && controller ? controller.search(words.trim()) : []), [controller, words])
   if (failure) throw failure
 
-  const count = presentation?.slides.length ?? 0
   const show = async (next: number, among: readonly PresentationSearchResult[] = results) => {
     const index = among.length ? (next + among.length) % among.length : 0
     setStep(index)

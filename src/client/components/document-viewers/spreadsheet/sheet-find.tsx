@@ -2,6 +2,7 @@ import type { XlsxSheetData, XlsxViewerController } from '@extend-ai/react-xlsx'
 import { useEffect, useState } from 'react'
 import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
 import { findInSheets, MAX_SHEET_MATCHES, type SheetMatch } from './find-in-sheets.ts'
+import { scrollerIn } from './use-sheet-place.ts'
 
 /** A long workbook takes seconds to search: one that is being typed waits for its next letter. */
 const TYPING_PAUSE_MS = 150
@@ -81,7 +82,7 @@ type ShownCell = { cell: { col: number; row: number }; grid: HTMLElement; sheet:
 
 /** Scrolls a cell into sight; the component does so for its own keys alone. */
 function showCell({ cell, grid, sheet, zoom }: ShownCell): void {
-  const scroller = Array.from(grid.querySelectorAll('*')).find((element) => /auto|scroll/.test(getComputedStyle(element).overflowY))
+  const scroller = scrollerIn(grid)
   if (!scroller) return
   const line = sheet.showGridLines ? 1 / devicePixelRatio : 0
   const top = startOf(cell.row, { hidden: sheet.hiddenRows, line, own: sheet.rowHeightOverridesPx, usual: sheet.defaultRowHeightPx }) * zoom

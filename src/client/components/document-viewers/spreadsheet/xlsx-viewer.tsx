@@ -1,5 +1,5 @@
 import { useXlsxViewerController, XlsxViewer as XlsxSheets, type XlsxCellStyleContext } from '@extend-ai/react-xlsx'
-import { useCallback, useState } from 'react'
+import { useCallback, useRef, useState, type RefObject } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { MATCH_COLOR } from '../../../lib/find-highlights.ts'
@@ -14,6 +14,7 @@ import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
 import { useSheetAsks } from './use-sheet-asks.ts'
+import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
 import { SheetTabs } from './sheet-tabs.tsx'
 
 /** Reading more of a sheet's own parts stops the window for half a second a megabyte. */
@@ -23,11 +24,14 @@ const MAX_FILE_BYTES = 300 * 1024 * 1024
 const MAX_COPIED_CELLS = 100_000
 
 /** An Excel workbook, to be read. */
-export const XlsxViewer = ({ filename, url }: { filename: string; url: string }) => (
-  <WholeDocument drawn="canvas" kind="xlsx-file" read={readWorkbook} url={url}>
-    {(workbook) => <XlsxWorkbook filename={filename} {...workbook} />}
-  </WholeDocument>
-)
+export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
+  const placeRef = useRef<SheetPlace>(undefined)
+  return (
+    <WholeDocument drawn="canvas" kind="xlsx-file" read={readWorkbook} url={url}>
+      {(workbook) => <XlsxWorkbook filename={filename} placeRef={placeRef} {...workbook} />}
+    </WholeDocument>
+  )
+}
 
 async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: ArrayBuffer; isLarge: boolean }> {
   const { bytes, sizes } = await readOfficePackage({
@@ -43,7 +47,9 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: A
   return { file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength), isLarge }
 }
 
-export function XlsxWorkbook({ file, filename, isLarge }: { file: ArrayBuffer; filename: string; isLarge: boolean }) {
+type XlsxWorkbookProps = { file: ArrayBuffer; filename: string; isLarge: boolean; placeRef: RefObject<SheetPlace | undefined> }
+
+export function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,
@@ -61,6 +67,7 @@ export function XlsxWorkbook({ file, filename, isLarge }: { file: ArrayBuffer; f
   }, [controller])
   useCopyShortcut({ container: grid, onCopy })
   useSheetAsks(controller, grid)
+  useSheetPlace({ controller, grid, placeRef })
   const keepWhole = useWholeNumbers(controller)
   const [words, setWords] = useState('')
   const wanted = words.trim()

@@ -2,19 +2,19 @@ import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
-import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
+import { useEffect, useRef, useState, type CSSProperties } from 'react'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { useFindHighlights } from '../../../lib/find-highlights.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { useFitWidth } from '../toolbar/use-fit-width.ts'
+import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-place.ts'
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
 import { findInDocument, type DocumentMatch } from './find-in-document.ts'
-import { useReadPlace, type ReadPlace } from './use-read-place.ts'
 
 // A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
 setGoogleFontsEnabled(false)
@@ -24,10 +24,10 @@ const PAGE_MARGINS = 48
 
 /** A Word document, page under page. */
 export function DocxViewer({ url }: { url: string }) {
-  const placeRef = useRef<ReadPlace>(undefined)
+  const reading = useReading()
   return (
     <WholeDocument drawn="[data-page-number]" kind="docx-file" read={readWordFile} url={url}>
-      {(source) => <DocxPages placeRef={placeRef} source={source} />}
+      {(source) => <DocxPages reading={reading} source={source} />}
     </WholeDocument>
   )
 }
@@ -35,14 +35,11 @@ export function DocxViewer({ url }: { url: string }) {
 const readWordFile = async (url: string, signal: AbortSignal) =>
   (await readOfficePackage({ mainPart: /^word\/document\d*\.xml$/, signal, url })).bytes
 
-type DocxPagesProps = { placeRef: RefObject<ReadPlace | undefined>; source: Uint8Array<ArrayBuffer> }
-
-function DocxPages({ placeRef, source }: DocxPagesProps) {
+function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<ArrayBuffer> }) {
+  const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading
   const editor = useRef<DocxEditorRef>(null)
   const [host, setHost] = useState<HTMLElement | null>(null)
   const [failure, setFailure] = useState<Error>()
-  const [isRailOpen, setRailOpen] = useState(false)
-  const [chosenZoom, setChosenZoom] = useState<number>()
   const [words, setWords] = useState('')
   const [step, setStep] = useState(0)
   const { pageCount, pageWidth, scroller } = useDrawnPages(host)
@@ -53,7 +50,7 @@ function DocxPages({ placeRef, source }: DocxPagesProps) {
   useEffect(() => {
     if (pageCount) editor.current?.setZoom(zoom)
   }, [pageCount, zoom])
-  useReadPlace({ placeRef, scroller })
+  useReadPlace({ numberAttribute: 'data-page-number', placeRef, scroller })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   useFindHighlights(scroller, words.trim(), Number.POSITIVE_INFINITY)
   if (failure) throw failure

@@ -1,0 +1,50 @@
+import type { XlsxCellRange, XlsxViewerController } from '@extend-ai/react-xlsx'
+import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+
+/** Where in a workbook the person reads: the sheet by its name, what is picked there, and how it is scrolled. */
+export type SheetPlace = { left: number; selection: XlsxCellRange | null; sheet: string; top: number; zoom: number }
+
+type UseSheetPlace = { controller: XlsxViewerController; grid: HTMLElement | null; placeRef: RefObject<SheetPlace | undefined> }
+
+/** Keeps where the person reads, and opens the next version of the workbook there. */
+export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): void {
+  const { activeTabIndex, isLoading, selection, tabs, zoomScale } = controller
+  const [isBack, setBack] = useState(false)
+  const isDrawn = !isLoading && tabs.length > 0
+  const sheet = tabs[activeTabIndex]?.name
+
+  const goBack = useEffectEvent(() => {
+    const place = placeRef.current
+    const tab = tabs.findIndex(({ name }) => name === place?.sheet)
+    if (!place || tab < 0) return setBack(true)
+    controller.setZoomScale(place.zoom)
+    if (tab !== activeTabIndex) return controller.setActiveTabIndex(tab)
+    if (place.selection) controller.selectRange(place.selection)
+    const scroller = grid && scrollerIn(grid)
+    scroller?.scrollTo({ left: place.left, top: place.top })
+    setBack(true)
+  })
+  useEffect(() => {
+    if (isBack || !isDrawn) return undefined
+    // A sheet that has just come up forgets what was picked in it before, and has its size a frame later.
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => goBack())
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [activeTabIndex, isBack, isDrawn])
+
+  useEffect(() => {
+    if (!isBack || !grid || sheet === undefined) return undefined
+    const note = () => {
+      const { scrollLeft: left = 0, scrollTop: top = 0 } = scrollerIn(grid) ?? {}
+      placeRef.current = { left, selection, sheet, top, zoom: zoomScale }
+    }
+    note()
+    grid.addEventListener('scroll', note, { capture: true, passive: true })
+    return () => grid.removeEventListener('scroll', note, { capture: true })
+  }, [grid, isBack, placeRef, selection, sheet, zoomScale])
+}
+
+/** The part of the component that scrolls the cells. */
+export const scrollerIn = (grid: HTMLElement): Element | undefined =>
+  Array.from(grid.querySelectorAll('*')).find((element) => /auto|scroll/.test(getComputedStyle(element).overflowY))

@@ -1,0 +1,114 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
+import { openAsksOf } from '../../agent-tools/asks/open-asks.ts'
+import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
+import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+import { stopAgents } from '../stop.ts'
+import { openTasks, shell } from './tasks.fixture.ts'
+
+let chat: Awaited<ReturnType<typeof openTasks<Provider>>>
+beforeEach(async () => {
+  chat = await openTasks(await startProvider())
+})
+afterEach(async () => {
+  await killChatBackgroundProcesses(chat.chatId)
+  await chat.close()
+})
+
+const soon = { timeout: 15_000 }
+const endless = new Promise(() => {})
+/** What the agent reads of a command, as the chat's own session or another one gives it. */
+async function run(command: string, sessionId = chat.sessionId): Promise<string> {
+  const { chatId, model } = chat
+  const { text = '' } = await callTool(
+    BashTool,
+    { command, explanation: 'Tries it' },
+    { chatId, model, partId: StoreId.newPartId(), sessionId },
+  )
+  return text.replace('\n\n[exit code 0]', '')
+}
+const startTask = (words: string, more = '') => run(`tesselwick task new ${more} <<'EOF'\n${words}\nEOF`)
+const atRest = () => vi.waitFor(() => expect(chat.actor.sessionsOf(chat.chatId)).toEqual([]), soon)
+
+test('a command that cannot be followed says why, and starts and stops nothing', async () => {
+  expect(await run('tesselwick task new')).toContain(
+    "tesselwick task: what to do is required, on stdin through a quoted heredoc: tesselwick task new --name '<title>' <<'EOF'.",
+  )
+  expect(await startTask('Wait', '--job bg_7')).toContain('--job bg_7 is not a command of yours still running; `jobs` lists them.')
+  expect(await run("tesselwick task new more <<'EOF'\nwords\nEOF")).toContain('unexpected argument "more"')
+  expect(await run('tesselwick task log')).toContain('a task id (t1) is required. See `tesselwick task list`.')
+  expect(await run('tesselwick task list')).toBe('No tasks match.')
+  expect(await chat.tasks()).toEqual([])
+
+  chat.provider.answer({ parts: [endless] })
+  await startTask('Read it', "--name 'Sales report'")
+  expect(await run('tesselwick task stop t1 t2')).toContain('no task "t2" of yours. See `tesselwick task list`.')
+  expect(await run('tesselwick task log "the sales reports"')).toContain('no task "the sales reports" of yours. See')
+  expect(await run('tesselwick task log "report, sales"')).toContain('Did you mean t1 ("Sales report")?')
+  expect(await run('tesselwick task stop t1 bg_1 --all')).toContain('stop: a process id or --all, not both.')
+  expect(chat.actor.sessionsOf(chat.chatId)).toHaveLength(1)
+})
+
+test('a task gets the commands that it is handed, and leaves them running when it is stopped', async () => {
+  const [served] = /bg_\d+/.exec(await run('sleep 50 &')) ?? []
+  chat.provider.answer({ parts: [endless] }, 'I read it.')
+  expect(await startTask('Wait for it', `--job ${served}`)).toContain('Started task t1 ("Wait for it"). It is running now')
+  expect((await chat.provider.request(0)).text).toContain(`Still running in the background, and yours now under the same ids: ${served}.`)
+  expect(await run('jobs')).not.toContain('sleep 50')
+  const [{ id }] = await chat.tasks()
+  expect(await run('jobs', id)).toContain('sleep 50')
+
+  const stopped = await run('tesselwick task stop T1')
+  expect(stopped).toContain('Stopped t1. Its turn ended where it was;')
+  expect(stopped).toContain(`It left running in the background: ${served} (\`sleep 50`)
+  expect(await run('tesselwick task list')).toMatch(/^t1 {2}done {2}1 in background {2}.*Wait for it · Stopped$/)
+  expect(await run('tesselwick task stop t1 bg_9')).toContain(`no bg_9 running in t1. In the background: ${served} (`)
+  expect(await run(`tesselwick task stop t1 ${served}`)).toMatch(new RegExp(`^Stopped ${served} \\(`))
+  expect(await run('tesselwick task stop t1 --all')).toBe('t1 is not running.\nt1 has nothing running in the background.')
+
+  expect(await run("tesselwick task send 'wait for it' <<'EOF'\nRead it.\nEOF")).toContain('Sent to t1, which was at rest')
+  await vi.waitFor(async () => expect(await chat.said(id)).toEqual(['I read it.']), soon)
+  const [{ stoppedBy }] = await chat.tasks()
+  expect(stoppedBy).toBeUndefined()
+  chat.provider.answer('Noted.')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']), soon)
+})
+
+test('a task at work hears its chat at once where it is to, and may not start or steer tasks itself', async () => {
+  const { provider } = chat
+  provider.answer({ parts: ['Let me ', endless] }, { parts: [shell('tesselwick task new go')] }, 'Blue it is.', 'Noted.')
+  await startTask('Compare them')
+  await provider.request(0)
+  expect(await run("tesselwick task send t1 --interrupt <<'EOF'\nOnly the blue ones.\nEOF")).toContain('which is at work and reads it now')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']), soon)
+  expect((await provider.request(1)).text).toContain('Only the blue ones.')
+  expect((await provider.request(2)).text).toContain('only the conversation that started you starts and steers tasks')
+  expect(await chat.told()).toEqual([[expect.objectContaining({ refused: ['tesselwick task new'], summary: 'Blue it is.' })]])
+  expect(await chat.tasks()).toHaveLength(1)
+  await atRest()
+})
+
+test('a task that waits on a card tells so; stopped there, neither it nor the chat begins a turn', async () => {
+  const { actor, chatId, provider } = chat
+  const folder = '/srv'
+  provider.answer(
+    { parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: folder } }] },
+    'It waits for you.',
+  )
+  await startTask('Read the folder')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']), soon)
+  const needs = [`folder: ${folder}, on the card in this chat waiting for the person's answer, which wakes it`]
+  expect(await chat.told()).toEqual([[expect.objectContaining({ needs, status: 'done' })]])
+  expect(await run('tesselwick task list')).toContain('t1  waiting  ')
+
+  await atRest()
+  const [{ id }] = await chat.tasks()
+  await stopAgents({ id: chatId, sessionId: id }, actor)
+  await vi.waitFor(async () => expect(await chat.told()).toHaveLength(2), soon)
+  expect((await chat.told())[1]).toEqual([expect.objectContaining({ stoppedBy: 'person' })])
+  expect(await openAsksOf(chatId, id)).toEqual([])
+  expect((await chat.tasks())[0].stoppedBy).toBe('person')
+  expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})

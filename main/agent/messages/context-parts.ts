@@ -1,5 +1,14 @@
 import { modelChangeSincePreviousTurn } from '@tesselwick/workspace/lib/transcript/model-change.ts'
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { createActionsPart } from '../context/actions.ts'
+import { detectChatAppChanges } from '../context/apps.ts'
+import { detectDateChange, detectEnvironmentChange } from '../context/computer.ts'
+import { detectFolderChanges } from '../context/folders.ts'
+import { workspaceInstructionsPart } from '../context/instructions.ts'
+import { createMemoryPart } from '../context/memory.ts'
+import { createBackgroundProcessesPart } from '../context/processes.ts'
+import { createProjectPart } from '../context/project.ts'
+import { createSetupNewsPart } from '../context/skills.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
 /** After this the agent is told that the person comes back to the chat. */
@@ -17,4 +26,17 @@ const messageGap: ContextPartMaker = ({ createdAt, history }) => {
 }
 
 /** What tells the agent, with a message, what is new around the conversation. Each room adds its own here. */
-export const CONTEXT_PARTS: readonly ContextPartMaker[] = [modelChange, messageGap]
+export const CONTEXT_PARTS: readonly ContextPartMaker[] = [
+  modelChange,
+  messageGap,
+  detectDateChange,
+  detectEnvironmentChange,
+  workspaceInstructionsPart,
+  createProjectPart,
+  createMemoryPart,
+  createSetupNewsPart,
+  detectFolderChanges,
+  detectChatAppChanges,
+  createBackgroundProcessesPart,
+  createActionsPart,
+]

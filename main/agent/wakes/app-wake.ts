@@ -1,6 +1,7 @@
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { AskWakes } from '../../agent-tools/asks/neighbours.ts'
-import { currentChatApps } from '../request/recorded-values.ts'
+import { appWakeNote } from '../context/apps.ts'
 import { enqueueWake } from './enqueue-wake.ts'
 import { saveNote } from './notes.ts'
 
@@ -10,8 +11,9 @@ export const wakeChatForApp: AskWakes['wakeChatForApp'] = async (events, workspa
   const sessionId = chatId && sessionOfChat(chatId)
   if (!sessionId || !events.length) return
   // With the apps as they stand now, the chat's next message need not tell them again.
-  const apps = (await currentChatApps()) ?? {}
-  const data = { apps, events, ...(ask !== undefined && { ask }), ...(notOnCard && { notOnCard }), ...(signIns && { signIns }) }
+  const history = await ChatReads.history({ chatId, sessionId })
+  const told = await appWakeNote({ events, history: history.ok ? history.value : [], sessionId })
+  const data = { ...told, ...(ask !== undefined && { ask }), ...(notOnCard && { notOnCard }), ...(signIns && { signIns }) }
   if (quiet) await saveNote(chatId, sessionId, { type: 'data-appEvent', data })
   else await enqueueWake({ chatId, sessionId, part: { type: 'data-appEvent', data }, workspaceRef })
 }

@@ -3,6 +3,7 @@ import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/pat
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { toldEnvironments } from '../../agent/context/computer.ts'
 import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { resolveHostPath } from '../../shell/paths/layout.ts'
@@ -13,7 +14,7 @@ import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 /** What is known of a chat's past besides its records. The workspace's start hands it in; until then there is none. */
 export type ChatPasts = Pick<ChatPathServices, 'movedOutputOf' | 'toldEnvironments'>
 
-const pasts: ChatPasts = { movedOutputOf: () => undefined, toldEnvironments: async () => ({ told: [] }) }
+const pasts: ChatPasts = { movedOutputOf: () => undefined, toldEnvironments }
 
 export function installChatPasts(given: Partial<ChatPasts>): void {
   Object.assign(pasts, given)

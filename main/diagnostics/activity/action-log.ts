@@ -10,6 +10,9 @@ export function openActionLog(userDataDir: string): ActionLog {
   return log
 }
 
+/** Nothing in a process that follows no person. */
+export const openedActionLog = (): ActionLog | undefined => log
+
 /** The one log of what the person did in the app. */
 export function actionLog(): ActionLog {
   if (!log) throw new Error('The action log is not open yet')

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { folderNameProblem } from '@tesselwick/shared/folder-names.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
@@ -15,6 +16,9 @@ export type Memory = {
 }
 
 export const MEMORY_TEXT_MAX = 2000
+
+/** Differs as soon as the memory says something else. */
+export const memoryDigest = ({ text }: Pick<Memory, 'text'>): string => hash('sha256', text.trim()).slice(0, 16)
 
 /** A memory's name is its file's, so it must never lead to another folder. */
 export const MemoryNameSchema = z

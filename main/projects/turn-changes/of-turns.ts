@@ -2,11 +2,16 @@ import path from 'node:path'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { EndedTurn, TurnHook } from '../../agent/contracts.ts'
+import { currentSkills } from '../../agent/request/recorded-values.ts'
 import { turnKey, withTurnContext } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { isMemoryFileName, listMemories, memoryFolder, memoryNamed } from '../memories/memories.ts'
+import { memoryDigest } from '../memories/memory.ts'
 import { PROJECTS_FOLDER_NAME, type Project } from '../projects/project.ts'
 import { readProjects } from '../projects/read-projects.ts'
 import { consumeSetupChanges, recordMemoryChange, recordProjectChange, recordSetupTouch } from './setup-changes.ts'
@@ -42,16 +47,45 @@ export const setupChangesOfTurns: TurnHook = {
     })
     if (!changes.length || !lastStep) return
     const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
-    const saved = await ChatWrites.savePart({ type: 'data-setupChanges', data: { changes }, metadata }, chatId)
+    const saved = await ChatWrites.savePart({ type: 'data-setupChanges', data: { changes, ...(await toldBy(changes)) }, metadata }, chatId)
     if (!saved.ok) throw saved.error
   },
+}
+
+/** What the agent knows of its own doing: its next message need not tell it. */
+async function toldBy(changes: readonly SetupChange[]): Promise<{ told?: DataParts['setupChanges']['told'] }> {
+  const named = (kind: SetupChange['kind']) => changes.flatMap((change) => (change.kind === kind ? change.name : []))
+  const [memories, skills] = [named('memory'), named('skill')]
+  const now = skills.length ? await currentSkills() : undefined
+  const digests = await Promise.all(
+    memories.map(async (name) => {
+      const memory = await memoryNamed(memoryFolder(), name)
+      return [name, memory ? memoryDigest(memory) : null] as const
+    }),
+  )
+  const told = {
+    ...(digests.length > 0 && { memory: Object.fromEntries(digests) }),
+    ...(now && { skills: Object.fromEntries(skills.map((name) => [`skill:${name}`, now[`skill:${name}`] ?? null])) }),
+  }
+  return Object.keys(told).length ? { told } : {}
+}
+
+const stepsOf = (messages: readonly SessionMessage[]) => messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+
+/** A folder makes a project, and no look at files tells of one that is empty. Others may make some meanwhile: a step has to name it. */
+function madeIn(messages: readonly SessionMessage[], before: Setup, now: readonly Project[]): Project[] {
+  const made = now.filter(({ id }) => !before.projects.some((project) => project.id === id))
+  if (!made.length) return []
+  const asked = stepsOf(messages).flatMap(({ parts }) =>
+    parts.flatMap((part) => (isToolPart(part) ? JSON.stringify(part.input ?? '') : [])),
+  )
+  return made.filter(({ name }) => asked.some((input) => input.includes(JSON.stringify(name).slice(1, -1))))
 }
 
 /** The files of the person's setup that the turn's steps wrote, by the folder that they lie in. */
 function touchedIn(messages: readonly SessionMessage[]): { folder: string; name: string; created: boolean }[] {
   const { rootDir } = getWorkspaceConfig()
-  const steps = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
-  return steps.flatMap(({ parts }) =>
+  return stepsOf(messages).flatMap(({ parts }) =>
     parts.flatMap((part) => {
       if (part.type !== 'data-stepFacts') return []
       return part.data.files.flatMap(({ change, path: file }) => {
@@ -63,6 +97,9 @@ function touchedIn(messages: readonly SessionMessage[]): { folder: string; name:
 }
 
 async function recordTouched(turn: EndedTurn, before: Setup, now: readonly Project[]): Promise<void> {
+  for (const made of madeIn(turn.messages, before, now)) {
+    withTurnContext(turn, () => recordProjectChange({ after: made, id: made.id }, []))
+  }
   for (const { created, folder, name } of touchedIn(turn.messages)) {
     if (folder === PROJECTS_FOLDER_NAME) {
       const was = before.projects.find((project) => project.name === name)

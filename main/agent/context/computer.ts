@@ -1,0 +1,82 @@
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { ToldEnvironment } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { PRIVATE_FOLDER_NAME, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+import { contextDateKey } from '../notes/texts/computer.ts'
+import { currentEnvironment } from '../request/agent.ts'
+import { baselineIn } from '../request/baseline.ts'
+import { partsAfter } from './told.ts'
+
+/** A session that runs past midnight hears of the new day with the next message. */
+export const detectDateChange: ContextPartMaker = ({ createdAt, history }) => {
+  const began = history.filter(({ role }) => role === 'session-context').toSorted((one, other) => (one.id < other.id ? -1 : 1))
+  if (!began.length) return []
+  const told = partsAfter(history, ['dateChange']).toSorted((one, other) => (one.metadata.id < other.metadata.id ? -1 : 1))
+  const date = contextDateKey(createdAt)
+  const known = told.at(-1)?.data.date ?? contextDateKey(began[0].metadata.createdAt)
+  return date === known ? [] : [{ type: 'data-dateChange', data: { date } }]
+}
+
+export function lastToldEnvironment(messages: readonly SessionMessage[], sessionId: SessionId): Environment | undefined {
+  const baseline = baselineIn(messages, sessionId)
+  const environment = baseline.find(({ metadata }) => metadata.environment)?.metadata.environment
+  if (!environment) return undefined
+  const changes = partsAfter(messages, ['environmentChange'], baseline.at(-1)?.id)
+  return Object.assign({}, environment, ...changes.map(({ data }) => data)) as Environment
+}
+
+/** What of the computer differs from what the session was told: another one, a moved folder, a new version of the system. */
+export const detectEnvironmentChange: ContextPartMaker = async ({ chatId, history, model, sessionId }) => {
+  const told = model && lastToldEnvironment(history, sessionId)
+  if (!told) return []
+  const now = await currentEnvironment({ chatId, model, sessionId })
+  const changed = Object.entries(now).filter(([fact, value]) => value !== undefined && value !== told[fact])
+  return changed.length ? [{ type: 'data-environmentChange', data: Object.fromEntries(changed) as Environment }] : []
+}
+
+/** Every computer that one of the chat's sessions was told it runs on, oldest first for each. Kept paths are read against them. */
+export async function toldEnvironments(
+  chatId: ChatId,
+): Promise<{ told: readonly ToldEnvironment[]; copied?: { chat: string; told: readonly ToldEnvironment[] } }> {
+  const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
+  const all: ToldEnvironment[] = []
+  let copied: { chat: string; told: ToldEnvironment[] } | undefined
+  for (const { id: sessionId } of sessions.ok ? sessions.value : []) {
+    const history = await ChatReads.history({ chatId, sessionId })
+    let told: ToldEnvironment[] = []
+    let current: Environment = {}
+    for (const { metadata, parts, role } of history.ok ? history.value : []) {
+      if (role === 'session-context' && metadata.environment) {
+        current = metadata.environment
+        told.push(placesOf(current))
+      }
+      for (const part of parts) {
+        if (part.type === 'data-branchedFrom') {
+          copied = { chat: part.data.chat, told }
+          told = []
+        } else if (part.type === 'data-environmentChange') {
+          current = { ...current, ...part.data }
+          told.push(placesOf(current))
+        }
+      }
+    }
+    all.push(...told)
+  }
+  return { told: all, ...(copied && { copied }) }
+}
+
+const CHATS_IN_WORKSPACE = `/${PRIVATE_FOLDER_NAME}/${WORKSPACE_DATA_ENTRIES.chats}`
+
+function placesOf({ chatsFolder, computer, homeFolder, outputFolder }: Environment): ToldEnvironment {
+  const root = chatsFolder?.endsWith(CHATS_IN_WORKSPACE) ? chatsFolder.slice(0, -CHATS_IN_WORKSPACE.length) : undefined
+  return {
+    ...(computer !== undefined && { computer }),
+    ...(homeFolder !== undefined && { home: homeFolder }),
+    ...(outputFolder !== undefined && { outputFolder }),
+    ...(root !== undefined && { root }),
+  }
+}

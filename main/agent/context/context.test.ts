@@ -1,0 +1,135 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import type { ToldApps } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { openActionLog } from '../../diagnostics/activity/action-log.ts'
+import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { forgetMemories, memoryFolder, saveMemory } from '../../projects/memories/memories.ts'
+import { createProjectNow } from '../../projects/projects/change-projects.ts'
+import type { OfSession } from '../contracts.ts'
+import { newMessage } from '../messages/new-message.ts'
+import { createAgent } from '../request/agent.ts'
+import { createPrepareMessages } from '../request/prepare-messages.ts'
+import { actionsNoteRows } from './actions.ts'
+import { appEventsBetween } from './apps.ts'
+import { toldEnvironments } from './computer.ts'
+
+const rootDir = newFolder()
+const at = (...names: string[]) => path.join(rootDir, ...names)
+const model = listedModel('quill', { provider: 'openrouter' })
+
+beforeEach(async () => {
+  await openWorkspace({ rootDir })
+  setWorkspaceConfig({
+    ...getWorkspaceConfig(),
+    runtimeDir: at('runtime'),
+    systemSkillsDir: at('system-skills'),
+    userDataDir: at('user-data'),
+    workFoldersDir: at('work'),
+    workspaceMachineDir: at('machine'),
+  } as WorkspaceConfig)
+  openActionLog(at('user-data'))
+})
+
+const prepare = createPrepareMessages()
+const request = async (of: OfSession) =>
+  unwrap(await prepare({ ...of, agent: createAgent(), model, readOnly: false, signal: new AbortController().signal }))
+
+/** Sends a message, and answers what the agent reads beside its words. */
+async function say(of: OfSession): Promise<string[]> {
+  const message = unwrap(await newMessage({ ...of, model, modelURI: model.uri, prompt: 'Go on' }))
+  unwrap(await ChatWrites.saveMessageWithParts(message, of.chatId))
+  const { messages } = await request(of)
+  const { content } = messages.findLast(({ role }) => role === 'user')!
+  return (typeof content === 'string' ? [content] : content.flatMap((part) => (part.type === 'text' ? part.text : []))).filter(
+    (text) => text !== 'Go on',
+  )
+}
+
+test('each change around a chat is told once, and none when nothing changed', async () => {
+  saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
+  const of = await newChat()
+  expect(await say(of)).toEqual([expect.stringContaining('- tea: Drinks green tea.')])
+  expect(await say(of)).toEqual([])
+
+  const { project } = createProjectNow({ name: 'Boat' })
+  await setChatProject(of.chatId, project.id)
+  writeFileSync(at('AGENTS.md'), 'Write in British English.')
+  mkdirSync(at('Plans'), { recursive: true })
+  await addGrant(of.chatId, { path: at('Plans'), source: 'card' })
+  saveMemory(memoryFolder(), { name: 'coffee', text: 'None after noon.' })
+  const news = (await say(of)).join('\n')
+  for (const told of ['Write in British English.', 'under the project "Boat"', `\`${at('Plans')}\``, 'Saved or corrected:\nFrom no chat'])
+    expect(news).toContain(told)
+  expect(news).not.toContain('green tea')
+  expect(await say(of)).toEqual([])
+
+  await forgetMemories(memoryFolder(), ['tea', 'coffee'])
+  rmSync(at('AGENTS.md'))
+  vi.useFakeTimers({ now: Date.now() + 26 * 3_600_000, toFake: ['Date'] })
+  try {
+    const later = (await say(of)).join('\n')
+    for (const told of ['Memory is empty now', 'are empty or removed', 'The date changed while this session went on'])
+      expect(later).toContain(told)
+    expect(await say(of)).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
+  expect((await toldEnvironments(of.chatId)).told).toEqual([expect.objectContaining({ outputFolder: at('Files') })])
+})
+
+test('what the conversation was told before it was cut is told again', async () => {
+  saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
+  const of = await newChat()
+  await say(of)
+  const session = unwrap(await ChatReads.session(of))
+  const [last] = unwrap(await ChatReads.messageIds(of)).slice(-1)
+  unwrap(await ChatWrites.saveSession({ ...session, rolledOverAfterMessageId: last }, of.chatId))
+  expect((await say(of)).join('\n')).toContain('- tea: Drinks green tea.')
+})
+
+test('apps are told by what happened to them on this computer', () => {
+  const app = (more: Partial<ToldApps[string]> = {}) => ({ connected: false, device: 'here', fingerprint: 'a', name: 'Mail', ...more })
+  const between = (before: ToldApps[string] | undefined, after: ToldApps[string] | undefined) =>
+    appEventsBetween(before ? { mail: before } : {}, after ? { mail: after } : {}).map(({ event }) => event)
+  expect([
+    between(undefined, app()),
+    between(undefined, app({ connected: true })),
+    between(app(), app({ connected: true, fingerprint: 'b' })),
+    between(app({ connected: true }), app({ fingerprint: 'b' })),
+    between(app(), app({ fingerprint: 'b' })),
+    between(app({ connected: true, device: 'there' }), app()),
+    between(app({ connected: true, device: 'there' }), app({ fingerprint: 'b' })),
+    between(app(), undefined),
+  ]).toEqual([['added'], ['connected'], ['connected'], ['disconnected'], ['changed'], [], ['changed'], ['removed']])
+})
+
+test('what the person did is told without names, the newest rows only', () => {
+  const sentAt = Date.parse('2026-01-01T12:00:00.000Z')
+  const before = (minutes: number) => ({ at: new Date(sentAt - minutes * 60_000).toISOString() })
+  const moved = { from: '/a', kind: 'move' as const, to: '/b' }
+  const rows = actionsNoteRows(
+    [
+      { kind: 'chat', id: 'this', title: '', ...before(9) },
+      { ...moved, names: ['x', 'y'], ...before(8) },
+      { ...moved, names: ['z'], ...before(5) },
+      { kind: 'screen', name: 'files', ...before(4) },
+      { kind: 'app', name: 'Mail', did: 'signed in', ...before(3) },
+      { kind: 'chat', id: 'other', title: '', ...before(0) },
+    ],
+    { chatId: 'this', sentAt },
+  )
+  expect(rows).toEqual([
+    { count: 3, kind: 'move', minutes: 5 },
+    { count: 1, kind: 'app-signed-in', minutes: 3 },
+    { count: 1, kind: 'chat', minutes: 0 },
+  ])
+})

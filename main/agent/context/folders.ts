@@ -1,0 +1,33 @@
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ToldFolder } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+import { baselineRecorded } from '../request/baseline.ts'
+import { grantedFolders } from '../request/recorded-values.ts'
+import { partsAfter } from './told.ts'
+
+export function lastToldFolders(messages: readonly SessionMessage[], sessionId: SessionId): ToldFolder[] | undefined {
+  const baseline = baselineRecorded(messages, sessionId, 'folders')
+  if (!baseline) return undefined
+  return partsAfter(messages, ['folderChanges'], baseline.writtenAt).reduce<ToldFolder[]>((told, { data: { added, removed } }) => {
+    const left = told.filter(({ path }) => !removed.some((each) => each.path === path))
+    const fresh = added.filter(({ path }) => !left.some((each) => each.path === path))
+    return [...left, ...fresh.map(({ device, path }) => ({ ...(device !== undefined && { device }), path }))]
+  }, baseline.value)
+}
+
+/** The folders that the chat was given or lost since its agent last heard. */
+export const detectFolderChanges: ContextPartMaker = async ({ chatId, history, sessionId }) => {
+  const told = lastToldFolders(history, sessionId)
+  if (!told) return []
+  const current = await grantedFolders(chatId)
+  const device = thisDevice()
+  const isIn = (folders: readonly ToldFolder[], { path }: ToldFolder) => folders.some((each) => each.path === path)
+  const spelled = (folder: ToldFolder) => ({ ...folder, agentPath: shellPath(folder.path) })
+  const added = current.filter((folder) => !isIn(told, folder)).map(spelled)
+  // What another computer granted is not this one's to take back.
+  const removed = told.filter((folder) => folder.device === device && !isIn(current, folder)).map(spelled)
+  return added.length || removed.length ? [{ type: 'data-folderChanges', data: { added, removed } }] : []
+}

@@ -1,0 +1,25 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+import { instructionsInContext } from '../notes/texts/standing.ts'
+
+/** The person's standing instructions for every chat and task, from the top of the workspace. */
+export async function readWorkspaceInstructions(): Promise<{ file: string; instructions?: string }> {
+  const onDisk = path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
+  const file = shellPath(onDisk)
+  const text = await readFile(onDisk, 'utf8').catch((error: unknown) => {
+    if (codeOf(error) === 'ENOENT') return ''
+    throw error
+  })
+  const instructions = instructionsInContext({ file, instructions: text })
+  return { file, ...(instructions && { instructions }) }
+}
+
+/** They go with every message, so that each request can be made again from what is stored. */
+export const workspaceInstructionsPart: ContextPartMaker = async () => [
+  { type: 'data-workspaceInstructions', data: await readWorkspaceInstructions() },
+]

@@ -1,0 +1,51 @@
+import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { listMemories, memoryFolder } from '../../projects/memories/memories.ts'
+import { memoryDigest, type Memory } from '../../projects/memories/memory.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+import { laidOver, partsAfter } from './told.ts'
+
+export const MEMORIES_IN_NOTE = 60
+
+type Digests = Record<string, string>
+
+/** Every memory's digest by its name, as the notes of these messages tell them. */
+export function lastToldMemory(messages: readonly SessionMessage[]): Digests {
+  return partsAfter(messages, ['memory', 'setupChanges']).reduce<Digests>((known, part) => {
+    if (part.type === 'data-setupChanges') return part.data.told?.memory ? laidOver(known, part.data.told.memory) : known
+    const { forgotten, memories, tells, told } = part.data
+    if (tells === 'whole') return told
+    const named = [...forgotten, ...memories.map(({ name }) => name)]
+    return laidOver(known, Object.fromEntries(named.map((name) => [name, forgotten.includes(name) ? null : (told[name] ?? null)])))
+  }, {})
+}
+
+/** What memory holds: all of it at first and after the window was cut, and then only what others than this chat changed. */
+export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
+  const [memories, session] = await Promise.all([listMemories(memoryFolder()), ChatReads.session({ chatId, sessionId })])
+  const cut = session.ok ? session.value.rolledOverAfterMessageId : undefined
+  const known = lastToldMemory(cut ? history.filter(({ id }) => id > cut) : history)
+  const told = Object.fromEntries(memories.map((memory) => [memory.name, memoryDigest(memory)]))
+  const changed = memories.filter(({ name }) => known[name] !== told[name])
+  const forgotten = Object.keys(known).filter((name) => !Object.hasOwn(told, name))
+  if (!changed.length && !forgotten.length) return []
+
+  const sentAt = createdAt.getTime()
+  const isWhole = !Object.keys(known).length || !memories.length
+  const listed = isWhole ? memories.slice(0, MEMORIES_IN_NOTE) : changed
+  const data = {
+    forgotten: isWhole ? [] : forgotten,
+    memories: await Promise.all(listed.map(rowOf)),
+    more: isWhole ? memories.length - listed.length : 0,
+    sentAt,
+    tells: isWhole ? ('whole' as const) : ('changes' as const),
+    told,
+  }
+  return [{ type: 'data-memory', data }]
+}
+
+async function rowOf({ at, chat, name, text }: Memory) {
+  const from = chat && (await chatTitle(chat))
+  return { at, name, text: text.trim().split('\n', 1)[0], ...(from !== undefined && { from }) }
+}

@@ -1,0 +1,33 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { listProjects } from '../../projects/projects/read-projects.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+
+/** The project that the chat is filed under. It goes with every message; the agent reads it where it changed. */
+export const createProjectPart: ContextPartMaker = async ({ chatId, sessionId }) => {
+  // A task works for its chat.
+  const session = await ChatReads.session({ chatId, sessionId: sessionOfChat(chatId) ?? sessionId })
+  if (!session.ok) return []
+  const filed = session.value.project
+  const project = filed === undefined ? undefined : (await listProjects()).find(({ id }) => id === filed)
+  if (!project) return [{ type: 'data-project', data: { project: null } }]
+  const { about, emoji, id, instructions, name } = project
+  const reached = project.folders?.length ? new Set(Object.values(await folderReach(chatId)).map(({ path }) => path)) : undefined
+  const folders = project.folders?.flatMap(({ path }) => (reached?.has(path) ? path : [])) ?? []
+  return [
+    {
+      type: 'data-project',
+      data: {
+        project: {
+          id,
+          name,
+          ...(about && { about }),
+          ...(emoji && { emoji }),
+          ...(instructions && { instructions }),
+          ...(folders.length > 0 && { folders }),
+        },
+      },
+    },
+  ]
+}

@@ -27,7 +27,7 @@ export function liveTasks(chatId: ChatId, signal?: AbortSignal): AsyncGenerator<
   return distinct(liveRead({ changes: [changes, expiry.subscribe], read: atMostEvery(LIST_EVERY_MS, read, signal), signal }))
 }
 
-async function listedTasks(chatId: ChatId, open: readonly DrawnAsk[]): Promise<ListedTask[]> {
+export async function listedTasks(chatId: ChatId, open: readonly DrawnAsk[]): Promise<ListedTask[]> {
   const tasks = await listChildTasks(chatId)
   return Promise.all(
     tasks.map(async (task): Promise<ListedTask> => {

@@ -32,7 +32,8 @@ export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; session
   // An end that is being told of would write into the chat.
   await Promise.race([endsHandled(), abortedOrAfter(undefined, QUIT_WAIT_MS)])
   for (const sessionId of sessions) takeRoleRefusals(sessionId)
-  await Promise.all(sessions.map((sessionId) => taskBrowser()?.endCommandsOf({ chatId, sessionId })))
+  const browser = taskBrowser()
+  if (browser) await Promise.all(sessions.map((sessionId) => browser.endCommandsOf({ chatId, sessionId })))
 }
 
 /**

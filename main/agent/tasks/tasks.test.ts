@@ -155,9 +155,6 @@ test('after the app was killed, the chat hears once of the task that had just fi
     await chat.say(words)
     await chat.rest()
   }
-  const events = (await chat.told()).flat().map(({ handle, stoppedBy, summary }) => [handle, stoppedBy, summary])
-  expect(events.toSorted()).toEqual([
-    ['t1', 'app', undefined],
-    ['t2', undefined, 'Did it.'],
-  ])
+  const events = (await chat.told()).flat().map(({ handle, stoppedBy, summary }) => `${handle} ${stoppedBy ?? summary}`)
+  expect(events.toSorted()).toEqual(['t1 app', 't2 Did it.'])
 })

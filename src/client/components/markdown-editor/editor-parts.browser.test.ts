@@ -79,7 +79,12 @@ test(
       })
     })
     await source.press('Control+Enter')
+
+    await page.getByText('A remark').click()
+    await page.getByRole('textbox', { name: 'HTML source' }).fill('<!-- Another -->')
+    await page.getByRole('heading', { name: 'The tour' }).click()
     const last = await fileOf(page)
+    expect(last).toContain('</details>\n\n<!-- Another -->\n\nThe end.')
     expect(last).toContain('```mermaid\nflowchart LR\n  Mine\n```')
     expect(last).toContain('```message\nTo: Marta')
   },
@@ -108,8 +113,26 @@ test('pasted and dropped pictures come to lie beside the document and show at on
   await paste({ 'text/html': '<p>Words <img src="data:image/png;base64,AAAA"></p>', 'text/plain': 'Words' }, 'image.png')
   await expect.poll(() => shown.count()).toBe(count + 2)
   await paste({ 'text/plain': '$ ls\nplan.md' })
+  await page.getByText('Half of it').evaluate((line) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['%PDF'], 'a b.pdf', { type: 'application/pdf' }))
+    const { bottom, left } = line.getBoundingClientRect()
+    line.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, clientX: left + 1, clientY: bottom - 8, dataTransfer }))
+  })
+  await expect.poll(() => fileOf(page)).toContain('\n[a b.pdf](a%20b.pdf)Half of it')
+  await page.getByText('Inside the details.').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  const bullet = '<span style="mso-list:Ignore">·<span>  </span></span>'
+  const item = (level: number, words: string) =>
+    `<p class="MsoListParagraph" style="mso-list:l0 level${level} lfo1">${bullet}${words}<o:p></o:p></p>`
+  await paste({
+    'text/html': `<html xmlns:w="x"><body>${item(1, 'Ghent')}${item(2, 'Coach')}${item(1, 'Home')}</body></html>`,
+    'text/plain': 'Ghent',
+  })
+  expect(await fileOf(page)).toContain('\nInside the details.\n\n- Ghent\n  - Coach\n- Home\n\n</details>')
   const { added } = await sceneOf(page)
-  expect(added.map(({ name }) => name?.replace(/\d{14}/, 'then'))).toEqual(['Pasted image then.png', 'Pasted image then.png'])
+  expect(added.map(({ name }) => name?.replace(/\d{14}/, 'then'))).toEqual(['Pasted image then.png', 'Pasted image then.png', 'a b.pdf'])
   const file = await fileOf(page)
   expect(decodeURIComponent(file.slice(file.indexOf('The end.'))).replaceAll(/\d{14}/g, 'then')).toMatchInlineSnapshot(`
     "The end.![](Pasted image then.png)Words ![](Pasted image then.png)

@@ -49,7 +49,7 @@ export const htmlView = (resolveSrc: (address: string) => string) =>
     }
   })
 
-const SHOWN_CHARS = 60
+const SHOWN_CHARS = 32
 
 /** Whether a text begins and ends its own elements. One that opens what others stand in can only be shown by its visible part. */
 function isWhole(value: string): boolean {
@@ -58,11 +58,12 @@ function isWhole(value: string): boolean {
 }
 
 const hasContent = (node: Root | HtmlElement): boolean =>
-  node.children.some((child) =>
-    child.type === 'text'
-      ? child.value.trim() !== ''
-      : child.type === 'element' && (/^(?:img|hr|br|input)$/.test(child.tagName) || hasContent(child)),
-  )
+  node.children.some((child) => {
+    if (child.type !== 'element') return child.type === 'text' && child.value.trim() !== ''
+    // A picture that must not be loaded has only its words to show.
+    if (child.tagName === 'img') return Boolean(child.properties.src || child.properties.alt)
+    return /^(?:hr|br|input)$/.test(child.tagName) || hasContent(child)
+  })
 
 type Props = Record<string, unknown> & { children?: unknown }
 const FRAGMENT = Symbol('fragment')
@@ -70,6 +71,7 @@ const FRAGMENT = Symbol('fragment')
 /** A sanitised tree as elements. It never becomes text on the way, which would have to be read and judged again. */
 function drawn(tree: Root): Node {
   const make = (type: unknown, { children, ...attributes }: Props): Node => {
+    if (type === 'img' && !attributes.src) return missingPicture(String(attributes.alt ?? ''))
     const parent = typeof type === 'string' ? document.createElement(type) : document.createDocumentFragment()
     if (parent instanceof HTMLElement) setAttributes(parent, attributes)
     for (const child of [children].flat()) if (child != null) parent.append(child as Node | string)
@@ -81,10 +83,14 @@ function drawn(tree: Root): Node {
 
 function setAttributes(element: HTMLElement, attributes: Record<string, unknown>): void {
   for (const [name, value] of Object.entries(attributes)) {
-    if (value == null || value === false || name === 'style') continue
-    // An empty address would load the page itself.
-    if (name === 'src' && value === '') element.classList.add('is-missing')
-    else element.setAttribute(name, value === true ? '' : String(value))
+    if (value != null && value !== false && name !== 'style') element.setAttribute(name, value === true ? '' : String(value))
   }
   if (element instanceof HTMLAnchorElement) element.tabIndex = -1
+}
+
+function missingPicture(words: string): HTMLElement {
+  const picture = document.createElement('span')
+  if (words) picture.className = 'md-image is-missing'
+  picture.dataset.words = words
+  return picture
 }

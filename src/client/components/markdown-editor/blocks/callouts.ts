@@ -21,22 +21,57 @@ export function calloutOf(quote: Node, pos: number): Callout | undefined {
 }
 
 /** Draws callouts as labelled boxes. The marker shows as text while the caret stands in it. */
-export const calloutDecorations = $prose(
-  () =>
-    new Plugin({
-      props: {
-        decorations({ doc, selection: { head } }) {
-          const decorations: Decoration[] = []
-          doc.descendants((node, pos) => {
-            const callout = node.type.name === 'blockquote' ? calloutOf(node, pos) : undefined
-            if (callout) decorations.push(...drawn(callout, { from: pos, to: pos + node.nodeSize, head }))
-            return !node.isTextblock
-          })
-          return decorations.length ? DecorationSet.create(doc, decorations) : null
-        },
+export const calloutDecorations = $prose(() => {
+  const plugin: Plugin<DecorationSet> = new Plugin<DecorationSet>({
+    state: {
+      init: (_, { doc, selection: { head } }) => DecorationSet.create(doc, drawnBetween(doc, 0, doc.content.size, head)),
+      apply(tr, before, { doc: old, selection: { head: was } }, { doc, selection: { head } }) {
+        // Only what changed is looked through: a long text has hundreds of them.
+        const changed = tr.docChanged ? changedBlocks(old, doc) : undefined
+        const around = head === was && !tr.docChanged ? [] : [tr.mapping.map(was), head].map((pos) => blockAround(doc, pos))
+        let set = tr.docChanged ? before.map(tr.mapping, doc) : before
+        for (const range of [changed, ...around]) {
+          if (!range) continue
+          const gone = set.find(range.from, range.to).filter(({ from, to }) => from >= range.from && to <= range.to)
+          const now = drawnBetween(doc, range.from, range.to, head)
+          if (gone.length) set = set.remove(gone)
+          if (now.length) set = set.add(doc, now)
+        }
+        return set
       },
-    }),
-)
+    },
+    props: { decorations: (state) => plugin.getState(state) },
+  })
+  return plugin
+})
+
+type Range = { from: number; to: number }
+
+/** From the first to the last of a document's blocks that is another than before. */
+function changedBlocks(old: Node, doc: Node): Range | undefined {
+  const [before, after] = [old.children, doc.children]
+  let [from, start] = [0, 0]
+  for (; start < after.length && before[start] === after[start]; start++) from += after[start].nodeSize
+  let [to, end] = [doc.content.size, 0]
+  for (; end < Math.min(after.length, before.length) - start && before.at(-1 - end) === after.at(-1 - end); end++)
+    to -= after[after.length - 1 - end].nodeSize
+  return from < to ? { from, to } : undefined
+}
+
+function blockAround(doc: Node, pos: number): Range | undefined {
+  const place = doc.resolve(Math.min(pos, doc.content.size))
+  return place.depth ? { from: place.before(1), to: place.after(1) } : undefined
+}
+
+function drawnBetween(doc: Node, from: number, to: number, head: number): Decoration[] {
+  const decorations: Decoration[] = []
+  doc.nodesBetween(from, to, (node, pos) => {
+    const callout = node.type.name === 'blockquote' ? calloutOf(node, pos) : undefined
+    if (callout) decorations.push(...drawn(callout, { from: pos, to: pos + node.nodeSize, head }))
+    return !node.isTextblock
+  })
+  return decorations
+}
 
 function drawn({ from, kind, to }: Callout, quote: { from: number; to: number; head: number }): Decoration[] {
   const box = Decoration.node(quote.from, quote.to, { class: 'md-callout', 'data-callout': kind })

@@ -147,6 +147,23 @@ export function moveBlocks(view: EditorView, targets: readonly BlockTarget[], st
   return true
 }
 
+/** Takes a block to another place in the document. An item of a list that comes to stand alone gets a list of its own. */
+export function moveTo(view: EditorView, { node, parent, parentPos, pos }: BlockTarget, to: number): void {
+  const { doc, tr } = view.state
+  const isItem = node.type.name === 'list_item'
+  const list = doc.resolve(to).parent
+  const attrs = { ...node.attrs, ...(isList(list) && list.firstChild ? { listType: list.firstChild.attrs.listType } : {}) }
+  const item = isItem ? node.type.create(attrs, node.content) : node
+  const moved = isItem && !isList(list) ? parent.type.create({ ...parent.attrs, ...(parent.attrs.order && { order: 1 }) }, item) : item
+  const isWholeList = isItem && parent.childCount === 1 && parentPos !== undefined
+  const [from, size] = isWholeList ? [parentPos, parent.nodeSize] : [pos, node.nodeSize]
+  if (to >= from && to <= from + size) return view.focus()
+  tr.delete(from, from + size)
+  const place = tr.mapping.map(to)
+  tr.insert(place, moved)
+  finish(view, tr.setSelection(Selection.near(tr.doc.resolve(place + 1))))
+}
+
 function finish(view: EditorView, tr: Transaction): void {
   view.dispatch(tr.scrollIntoView())
   view.focus()

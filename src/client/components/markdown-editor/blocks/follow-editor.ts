@@ -26,14 +26,17 @@ export const followedEditor = $prose(
     }),
 )
 
-/** What `read` makes of an editor's state, kept current. It must answer the same value while nothing changed for it. */
+/** Calls `tell` after each change of an editor's state, and when the keyboard comes or goes. Answers how to stop. */
+export function followEditor(view: EditorView, tell: () => void): () => void {
+  followers.get(view)?.add(tell)
+  return () => void followers.get(view)?.delete(tell)
+}
+
+/**
+ * What `read` makes of an editor's state, kept current. It must answer the same value while nothing changed for it, and not change
+ * with each letter: React looks through the whole text whenever it draws something while that is written in.
+ */
 export function useEditorState<T>(view: EditorView, read: (state: EditorState, view: EditorView) => T): T {
-  const follow = useCallback(
-    (tell: () => void) => {
-      followers.get(view)?.add(tell)
-      return () => void followers.get(view)?.delete(tell)
-    },
-    [view],
-  )
+  const follow = useCallback((tell: () => void) => followEditor(view, tell), [view])
   return useSyncExternalStore(follow, () => read(view.state, view))
 }

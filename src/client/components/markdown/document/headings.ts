@@ -23,7 +23,10 @@ export function useMarkdownHeadings(scroller: HTMLElement | null, selector?: str
     }
     read()
     const frame = oncePerFrame(read)
-    const observer = new MutationObserver(frame.ask)
+    const within = selector ?? HEADING_SELECTOR
+    const observer = new MutationObserver((records) => {
+      if (records.some((record) => touchesHeading(record, within))) frame.ask()
+    })
     observer.observe(scroller, { characterData: true, childList: true, subtree: true })
     return () => {
       observer.disconnect()
@@ -31,6 +34,15 @@ export function useMarkdownHeadings(scroller: HTMLElement | null, selector?: str
     }
   }, [scroller, selector])
   return scroller ? headings : NONE
+}
+
+/** Of a long text that is written in, most changes are none of a heading. */
+function touchesHeading({ addedNodes, removedNodes, target }: MutationRecord, selector: string): boolean {
+  const element = target instanceof Element ? target : target.parentElement
+  if (element?.closest(selector)) return true
+  return [addedNodes, removedNodes].some((nodes) =>
+    Array.from(nodes).some((node) => node instanceof Element && (node.matches(selector) || node.querySelector(selector) !== null)),
+  )
 }
 
 const NONE: readonly Heading[] = []
@@ -43,8 +55,9 @@ const areSame = (some: readonly Heading[], others: readonly Heading[]) =>
   })
 
 type Reading = {
-  /** Where the headings lie on screen, from top to bottom. */
-  tops: readonly number[]
+  count: number
+  /** Where a heading lies on screen; nothing for one that is folded away. They follow each other from top to bottom. */
+  topOf: (index: number) => number | undefined
   /** The upper edge of what is in view. */
   top: number
   /** How far below it a heading counts as reached. */
@@ -54,13 +67,19 @@ type Reading = {
 }
 
 /** Whose section is being read: that of the last heading reached, the first one's before that. */
-export function pickActiveHeading({ isAtEnd, tolerance, top, tops }: Reading): number {
-  if (!tops.length) return -1
-  if (isAtEnd) return tops.length - 1
-  return Math.max(
-    0,
-    tops.findLastIndex((heading) => heading <= top + tolerance),
-  )
+export function pickActiveHeading({ count, isAtEnd, tolerance, top, topOf }: Reading): number {
+  if (isAtEnd || !count) return count - 1
+  let [reached, end] = [0, count]
+  while (end - reached > 1) {
+    const middle = Math.floor((reached + end) / 2)
+    let shown = middle
+    while (shown > reached && topOf(shown) === undefined) shown--
+    const place = topOf(shown)
+    if (shown === reached || (place !== undefined && place <= top + tolerance)) reached = middle
+    else end = shown
+  }
+  while (reached && topOf(reached) === undefined) reached--
+  return reached
 }
 
 /** The place in `headings` of the one whose section is being read; −1 while there are none. `tolerance` is measured on screen. */
@@ -72,7 +91,8 @@ export function useActiveHeading(headings: readonly Heading[], scroller: HTMLEle
       const { clientHeight, scrollHeight, scrollTop } = scroller
       setActive(
         pickActiveHeading({
-          tops: headings.map(({ element }) => element.getBoundingClientRect().top),
+          count: headings.length,
+          topOf: (index) => headings[index].element.getClientRects()[0]?.top,
           top: scroller.getBoundingClientRect().top,
           tolerance,
           isAtEnd: scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 1,

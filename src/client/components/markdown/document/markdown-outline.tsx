@@ -1,5 +1,5 @@
 import { List, ListX, type LucideIcon } from 'lucide-react'
-import { useContext, useEffect, useRef, useState } from 'react'
+import { memo, useContext, useEffect, useRef, useState } from 'react'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { cn } from '../../../lib/cn.ts'
 import { IconButton } from '../../icon-button.tsx'
@@ -18,6 +18,8 @@ const BAR_WIDTH_BY_DEPTH = [16, 12, 8, 6, 4, 4]
 /** From this width of the row on, the outline has a column of its own. */
 const WIDE_MIN_WIDTH = 896
 const SCROLLBAR_CLEARANCE = 12
+/** What was out of sight gets its real height only when it is come to, which moves the heading once more. */
+const SETTLING_FRAMES = 3
 /** A single heading leads nowhere. */
 const MIN_HEADINGS = 2
 
@@ -75,12 +77,13 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
   const jumpTo = (index: number) => {
     const heading = headings.at(index)
     if (!heading) return
-    // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
-    const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
-    const farthest = scroller.scrollHeight - scroller.clientHeight
-    const top = Math.min(Math.max(0, scroller.scrollTop + distance - HEADING_SCROLL_MARGIN), farthest)
     setPinned(false)
-    select(index, top)
+    select(index, () => {
+      // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
+      const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
+      const farthest = scroller.scrollHeight - scroller.clientHeight
+      return Math.min(Math.max(0, scroller.scrollTop + distance - HEADING_SCROLL_MARGIN), farthest)
+    })
     flashJumpTarget(heading.element)
   }
 
@@ -97,6 +100,9 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
         <ol
           className={cn('pointer-events-auto relative overflow-y-auto overscroll-contain text-sm [scrollbar-width:none]', LISTS[shape])}
           onBlur={() => setPointed(false)}
+          onClick={({ currentTarget, target }) =>
+            jumpTo(Array.from(currentTarget.children).findIndex((entry) => target instanceof Node && entry.contains(target)))
+          }
           onFocus={({ target }) => target.matches(':focus-visible') && setPointed(true)}
           onPointerEnter={() => setPointed(true)}
           onPointerLeave={() => setPointed(false)}
@@ -104,24 +110,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
           style={{ maxHeight: height - 88 }}
         >
           {headings.map(({ text }, index) => (
-            <li key={index}>
-              <button
-                aria-current={index === current ? 'location' : undefined}
-                className={cn('group flex w-full items-center text-left outline-none focus-visible:bg-accent', ENTRIES[shape])}
-                onClick={() => jumpTo(index)}
-                style={shape === 'bars' ? undefined : { paddingLeft: 10 + 12 * depths[index].indent }}
-                title={shape === 'bars' ? undefined : text}
-                type="button"
-              >
-                {shape === 'bars' && (
-                  <i
-                    className="h-0.5 rounded-full bg-input opacity-70 group-aria-[current]:bg-foreground group-aria-[current]:opacity-100"
-                    style={{ width: BAR_WIDTH_BY_DEPTH[depths[index].depth] }}
-                  />
-                )}
-                <span className={shape === 'bars' ? 'sr-only' : 'truncate'}>{text}</span>
-              </button>
-            </li>
+            <Entry {...depths[index]} isCurrent={index === current} key={index} shape={shape} text={text} />
           ))}
         </ol>
         <OutlineToggle
@@ -134,6 +123,29 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
     </div>
   )
 }
+
+type EntryProps = { depth: number; indent: number; isCurrent: boolean; shape: Shape; text: string }
+
+/** Of hundreds of headings, two are drawn anew while the reader goes on. */
+const Entry = memo(({ depth, indent, isCurrent, shape, text }: EntryProps) => (
+  <li>
+    <button
+      aria-current={isCurrent ? 'location' : undefined}
+      className={cn('group flex w-full items-center text-left outline-none focus-visible:bg-accent', ENTRIES[shape])}
+      style={shape === 'bars' ? undefined : { paddingLeft: 10 + 12 * indent }}
+      title={shape === 'bars' ? undefined : text}
+      type="button"
+    >
+      {shape === 'bars' && (
+        <i
+          className="h-0.5 rounded-full bg-input opacity-70 group-aria-[current]:bg-foreground group-aria-[current]:opacity-100"
+          style={{ width: BAR_WIDTH_BY_DEPTH[depth] }}
+        />
+      )}
+      <span className={shape === 'bars' ? 'sr-only' : 'truncate'}>{text}</span>
+    </button>
+  </li>
+))
 
 type OutlineToggleProps = { className?: string; icon: LucideIcon; label: string; onClick: () => void }
 
@@ -167,11 +179,16 @@ function useSelected(scroller: HTMLElement) {
       scroller.removeEventListener('scrollend', onScrollEnd)
     }
   }, [scroller])
-  const select = (index: number, top: number) => {
+  const select = (index: number, topOf: () => number) => {
     setSelected(index)
+    goTo(topOf, SETTLING_FRAMES)
+  }
+  const goTo = (topOf: () => number, framesLeft: number) => {
+    const top = topOf()
     if (Math.abs(top - scroller.scrollTop) < 1) return
     isJumping.current = true
     scroller.scrollTo({ behavior: 'instant', top })
+    if (framesLeft) requestAnimationFrame(() => goTo(topOf, framesLeft - 1))
   }
   return { selected, select }
 }

@@ -5,7 +5,7 @@ import { targetAt, type BlockTarget } from '../change-block.ts'
 
 /** The block that is drawn at a height on screen, or the last one above it: a block of the document's own, or an item of a list. */
 export function blockAt(view: EditorView, y: number): BlockTarget | undefined {
-  let found = childAt(view, view.state.doc, 0, y)
+  let found = topBlockAt(view, y)
   for (let list = found; list && isList(list.node);) {
     const item = childAt(view, list.node, list.pos + 1, y)
     if (!item) break
@@ -15,6 +15,9 @@ export function blockAt(view: EditorView, y: number): BlockTarget | undefined {
   }
   return found
 }
+
+/** The same among the document's own blocks. */
+export const topBlockAt = (view: EditorView, y: number): BlockTarget | undefined => childAt(view, view.state.doc, 0, y)
 
 /** Children stand under each other, so that a few measurements find the one. */
 function childAt(view: EditorView, parent: Node, start: number, y: number): BlockTarget | undefined {

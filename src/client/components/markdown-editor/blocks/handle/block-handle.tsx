@@ -1,19 +1,20 @@
-import { NodeSelection, TextSelection } from '@milkdown/kit/prose/state'
+import { TextSelection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { GripVertical, Plus } from 'lucide-react'
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type DragEvent } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { scrollerOf } from '../../../../hooks/use-near-viewport.ts'
 import { IconButton } from '../../../icon-button.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { keepPlace, type KeptPlace } from '../../kept-places.ts'
 import { duplicate, moveBlocks, remove, targetAround, targetAt, turnInto, type BlockTarget } from '../change-block.ts'
-import { useEditorState } from '../follow-editor.ts'
+import { followEditor } from '../follow-editor.ts'
 import { fadeOnLanding, scaleOf } from '../placement.ts'
 import { changeTable, tablePlace } from '../tables/change-table.ts'
 import { ordered } from '../slash-menu/slash-state.ts'
 import { blockAt, elementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
+import { dragBlock } from './drag-block.ts'
 
 /** The room that both buttons take, and that the grip takes alone, left of the text. */
 const BOTH_WIDTH = 54
@@ -35,6 +36,8 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
   const [place, setPlace] = useState<Place>()
   const [menu, setMenu] = useState<OpenMenu>()
   const grip = useRef<HTMLButtonElement>(null)
+  /** The click that ends a drag opens nothing. */
+  const wasDragged = useRef(false)
   const pointer = useRef<{ x: number; y: number }>(undefined)
   useEffect(() => fadeOnLanding(root), [root])
 
@@ -57,8 +60,9 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
   useEffect(() => {
     const scroller = scrollerOf(root) ?? root
     let frame = 0
-    const onMove = ({ buttons, clientX: x, clientY: y }: PointerEvent) => {
-      pointer.current = { x, y }
+    const onMove = ({ buttons, clientX: x, clientY: y, target }: PointerEvent) => {
+      const isOverMenu = target instanceof Element && target.closest('.md-selection-toolbar, .md-slash-menu')
+      pointer.current = isOverMenu ? undefined : { x, y }
       if (!buttons) frame ||= requestAnimationFrame(() => ((frame = 0), look()))
     }
     const forget = () => {
@@ -83,8 +87,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
     }
   }, [root, view])
   // What another program writes moves the block that the handle stands beside.
-  const doc = useEditorState(view, (state) => state.doc)
-  useLayoutEffect(() => look(), [doc])
+  useEffect(() => followEditor(view, look), [view])
 
   const act = (chosen: BlockAct) => {
     const now = menu?.place.now()
@@ -129,15 +132,18 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
           <IconButton
             aria-expanded={!!menu && !menu.isAtCaret}
             aria-haspopup="menu"
-            draggable
             icon={GripVertical}
             onClick={() => {
               const target = shownTarget()
-              if (target && grip.current) open(target, grip.current)
+              if (target && grip.current && !wasDragged.current) open(target, grip.current)
             }}
-            onDragStart={(event) => {
+            onPointerDown={({ button, nativeEvent }) => {
               const target = shownTarget()
-              if (target) drag(view, target, event)
+              wasDragged.current = false
+              if (target && button === 0)
+                void dragBlock(view, root, target, nativeEvent).then((isDrag) => {
+                  wasDragged.current = isDrag
+                })
             }}
             ref={grip}
             tooltip="Drag to move, press for more"
@@ -205,18 +211,4 @@ function addBelow(view: EditorView, { node, pos }: BlockTarget): void {
   tr.setSelection(TextSelection.create(tr.doc, end + (isItem ? 2 : 1)))
   view.dispatch(ordered(tr.scrollIntoView(), { open: true }))
   view.focus()
-}
-
-/** Hands the block to the editor as if it had been dragged out of the text. */
-function drag(view: EditorView, { pos }: BlockTarget, { dataTransfer }: DragEvent): void {
-  const selection = NodeSelection.create(view.state.doc, pos)
-  view.dispatch(view.state.tr.setSelection(selection))
-  const { dom, slice, text } = view.serializeForClipboard(selection.content())
-  dataTransfer.clearData()
-  dataTransfer.setData('text/html', dom.innerHTML)
-  dataTransfer.setData('text/plain', text)
-  dataTransfer.effectAllowed = 'copyMove'
-  const element = elementAt(view, pos)
-  if (element) dataTransfer.setDragImage(element, 0, 0)
-  view.dragging = { move: true, slice }
 }

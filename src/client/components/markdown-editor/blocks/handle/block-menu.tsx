@@ -45,7 +45,7 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
       <DropdownMenuContent
         align="start"
         anchor={anchor}
-        className="w-50"
+        className="w-54"
         onCloseAutoFocus={(event) => {
           event.preventDefault()
           // What is asked is written in a card, which takes the keyboard from here.
@@ -84,7 +84,7 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
                 <Icon {...ICON} />
                 {label}
               </DropdownMenuSubTrigger>
-              <DropdownMenuSubContent className="w-50">
+              <DropdownMenuSubContent className="w-54">
                 <Rows onAct={(act) => onAct({ table: act })} place={table} />
               </DropdownMenuSubContent>
             </DropdownMenuSub>

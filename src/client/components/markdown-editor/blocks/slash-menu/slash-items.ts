@@ -72,7 +72,13 @@ const ITEMS: readonly SlashItem[] = [
   kind('list', ListTodo, 'Task list', 'task', 'todo checkbox'),
   { group: 'advanced', icon: Image, label: 'Image', also: 'picture photo', files: 'image/*' },
   { group: 'advanced', icon: Paperclip, label: 'File', also: 'attachment document', files: '' },
-  { group: 'advanced', icon: Table, label: 'Table', also: 'grid columns rows', blocks: (_schema, ctx) => [createTable(ctx, 3, 3)] },
+  {
+    group: 'advanced',
+    icon: Table,
+    label: 'Table',
+    also: 'grid columns rows',
+    blocks: (_schema, ctx) => [unaligned(createTable(ctx, 3, 3))],
+  },
   code(Code, 'Code', '', 'fence program'),
   code(Sigma, 'Formula', 'LaTeX', 'math latex equation'),
   code(Workflow, 'Diagram', 'mermaid', 'mermaid chart flow'),
@@ -87,6 +93,12 @@ export function slashItems(query: string): readonly SlashItem[] {
     return words.every((word) => all.some((other) => other.startsWith(word)))
   })
 }
+
+/** Left is where words stand anyway, and needs no sign in the file. */
+const unaligned = (node: Node): Node =>
+  node.isTextblock
+    ? node
+    : node.type.create({ ...node.attrs, ...('alignment' in node.attrs && { alignment: null }) }, node.children.map(unaligned))
 
 function newCallout(schema: Schema): Node {
   const { blockquote, hardbreak, paragraph } = schema.nodes

@@ -77,8 +77,9 @@ function put(tr: Transaction, blocks: ReturnType<Extract<SlashItem, { blocks: un
   const [parent, index] = [$from.node(-1), $from.index(-1)]
   const [first] = blocks
   const start = parent.canReplaceWith(index, index + 1, first.type) ? $from.before() : $from.after()
-  const isLast = index === parent.childCount - 1 && !first.isTextblock
-  tr.replaceWith(start, $from.after(), isLast ? [...blocks, first.type.schema.nodes.paragraph.create()] : blocks)
+  // Below it, writing goes on.
+  const needsLine = first.isLeaf || (index === parent.childCount - 1 && !first.isTextblock)
+  tr.replaceWith(start, $from.after(), needsLine ? [...blocks, first.type.schema.nodes.paragraph.create()] : blocks)
   const end = tr.doc.resolve(start + first.nodeSize)
   const isTable = first.type.name === 'table'
   tr.setSelection(isTable ? Selection.near(tr.doc.resolve(start + 1)) : Selection.near(end, first.isLeaf ? 1 : -1))

@@ -44,7 +44,7 @@ export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: 
   if (!place) return
   const { column, row } = place
   const commands = ctx.get(commandsCtx)
-  if (typeof act === 'object') align(view, act.align)
+  if (typeof act === 'object') align(view, act.align, column)
   else {
     const acts: Record<typeof act, () => void> = {
       'row-above': () => commands.call(addRowBeforeCommand.key),
@@ -52,8 +52,8 @@ export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: 
       'row-up': () => commands.call(moveRowCommand.key, { from: row, to: row - 1 }),
       'row-down': () => commands.call(moveRowCommand.key, { from: row, to: row + 1 }),
       'row-delete': () => deleteRow(view.state, view.dispatch),
-      'column-before': () => commands.call(addColBeforeCommand.key),
-      'column-after': () => commands.call(addColAfterCommand.key),
+      'column-before': () => commands.call(addColBeforeCommand.key) && align(view, 'left', column),
+      'column-after': () => commands.call(addColAfterCommand.key) && align(view, 'left', column + 1),
       'column-left': () => commands.call(moveColCommand.key, { from: column, to: column - 1 }),
       'column-right': () => commands.call(moveColCommand.key, { from: column, to: column + 1 }),
       'column-delete': () => deleteColumn(view.state, view.dispatch),
@@ -63,10 +63,12 @@ export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: 
   view.focus()
 }
 
-function align(view: EditorView, alignment: Alignment) {
-  const { left, map, tableStart } = selectedRect(view.state)
+function align(view: EditorView, alignment: Alignment, column: number) {
+  const { map, tableStart } = selectedRect(view.state)
   const { tr } = view.state
-  for (let row = 0; row < map.height; row++) tr.setNodeAttribute(tableStart + map.map[row * map.width + left], 'alignment', alignment)
+  // Left is where words stand anyway, and needs no sign in the file.
+  const written = alignment === 'left' ? null : alignment
+  for (let row = 0; row < map.height; row++) tr.setNodeAttribute(tableStart + map.map[row * map.width + column], 'alignment', written)
   view.dispatch(tr)
 }
 

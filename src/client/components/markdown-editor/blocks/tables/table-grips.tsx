@@ -1,8 +1,8 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useReducer, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
-import { useEditorState } from '../follow-editor.ts'
+import { followEditor } from '../follow-editor.ts'
 import { scaleOf } from '../placement.ts'
 import { changeTable, enterCell, tablePlace } from './change-table.ts'
 import { ColumnMenuRows, RowMenuRows } from './table-rows.tsx'
@@ -29,7 +29,8 @@ export function TableGrips({ host: { root }, session }: DocumentPartProps) {
     }
   }, [root])
   // What is written moves the table's edges.
-  useEditorState(view, (state) => state.doc)
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => (cell ? followEditor(view, drawAgain) : undefined), [cell, view])
 
   const table = cell?.closest('table')
   const frame = table?.parentElement
@@ -66,7 +67,7 @@ export function TableGrips({ host: { root }, session }: DocumentPartProps) {
           />
           <DropdownMenuContent
             align="start"
-            className="w-50"
+            className="w-54"
             onCloseAutoFocus={(event) => {
               event.preventDefault()
               view.focus()

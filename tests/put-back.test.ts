@@ -104,7 +104,7 @@ test('a project and a memory that an agent made go again with one press each', a
   const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
   await connectProvider(window, provider)
   provider.answer(
-    { parts: [bash('mkdir -p "$(dirname "$TESSELWICK_FILES")/Projects/Trips" && echo "Trains first" > "$(dirname "$TESSELWICK_FILES")/Projects/Trips/AGENTS.md"')] },
+    { parts: [bash('mkdir -p "$TESSELWICK_FILES/../Projects/Trips"')] },
     { parts: [bash(`tesselwick memory save trains <<'EOF'\nTakes the train where there is one.\nEOF`)] },
     'Both are there.',
   )

@@ -36,7 +36,7 @@ const listing = defineCapability({
     cli: {
       words: ['projects', 'list'],
       help: [
-        'A project is a folder in $TESSELWICK/Projects. Its AGENTS.md holds the instructions for',
+        'A project is a folder in "$TESSELWICK_FILES/../Projects". Its AGENTS.md holds the instructions for',
         'every chat filed under it: make the folder, or write the file, to make or change one.',
       ].join('\n'),
     },

@@ -5,11 +5,8 @@ import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { chatChangesHeading } from '@tesselwick/workspace/lib/transcript/chat-changes.ts'
 import { chatHref } from '../../../../shared/screen-routes.ts'
-import { cn } from '../../../lib/cn.ts'
-import { projectColor, projectTint } from '../../../lib/projects/project-colors.ts'
-import { useProject } from '../../../lib/projects/projects-query.ts'
 import { WindowContext } from '../../window/context.ts'
-import { useTurnPieces } from '../turn/turn-pieces.ts'
+import { useTurnPieces, type TurnPieces } from '../turn/turn-pieces.ts'
 import { useCardUndo } from '../undo/use-card-undo.ts'
 import { ChangeCard, ChangeRow, RowGlyph, useShown } from './change-card.tsx'
 
@@ -18,7 +15,7 @@ export function ChatChangesNote({ chatId, part }: { chatId?: string; part: DataP
   const { changes, undone } = part.data
   const window = useContext(WindowContext)
   const chats = Map.groupBy(changes, ({ chat }) => chat)
-  const { ChatName } = useTurnPieces()
+  const { ChatName, ProjectName } = useTurnPieces()
   const { shown, ...more } = useShown([...chats])
   const undo = useCardUndo({ cardOf: 'chat', chatId, part, undoneBefore: undone !== undefined })
   return (
@@ -30,7 +27,7 @@ export function ChatChangesNote({ chatId, part }: { chatId?: string; part: DataP
           <ChangeRow
             key={chat}
             lead={<RowGlyph icon={MessageCircle} />}
-            lines={own.map((change) => changeWords(change, undo?.undone ?? false))}
+            lines={own.map((change) => changeWords(change, undo?.undone ?? false, ProjectName))}
             name={ChatName ? <ChatName chat={chat}>{named}</ChatName> : named}
             onOpen={id && window ? () => window.openScreen(chatHref(id)) : undefined}
           />
@@ -40,7 +37,7 @@ export function ChatChangesNote({ chatId, part }: { chatId?: string; part: DataP
   )
 }
 
-function changeWords(change: ChatChange, isUndone: boolean): ReactNode {
+function changeWords(change: ChatChange, isUndone: boolean, ProjectName: TurnPieces['ProjectName']): ReactNode {
   switch (change.field) {
     case 'title':
       return `Renamed from “${change.before}”`
@@ -52,19 +49,8 @@ function changeWords(change: ChatChange, isUndone: boolean): ReactNode {
       return (
         <>
           {change.after === null ? 'Removed from ' : 'Moved to '}
-          <ProjectName id={change.after ?? change.before} isUndone={isUndone} />
+          {ProjectName ? <ProjectName id={change.after ?? change.before} isUndone={isUndone} /> : 'a project'}
         </>
       )
   }
-}
-
-/** In its own ink, while the move to it stands. */
-function ProjectName({ id, isUndone }: { id: string | null; isUndone: boolean }) {
-  const project = useProject(id ?? undefined)
-  if (!project) return 'a project'
-  return (
-    <span className={cn('font-medium', !isUndone && 'tint text-tint-ink')} style={projectTint(projectColor(project))}>
-      {project.name}
-    </span>
-  )
 }

@@ -1,8 +1,20 @@
 import { createContext, useContext, type ComponentType, type ReactNode } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SentChip } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+
+/** The part of a reply that draws a card. */
+export type CardAddress = {
+  cardOf: 'chat' | 'project' | 'memory'
+  /** The chat. */
+  id: ChatId
+  messageId: MessageId
+  partId: PartId
+  sessionId: SessionId
+}
 
 /** What other rooms draw inside a turn. Each is optional: its place stays empty without it. */
 export type TurnPieces = {
@@ -17,6 +29,10 @@ export type TurnPieces = {
   SentSkill?: ComponentType<{ kind: 'skill' | 'slash'; name: string }>
   /** Takes back what the replies changed in files; stands in their footer. */
   UndoReplyFiles?: ComponentType<{ chatId: string; messages: readonly TranscriptMessage[] }>
+  /** Takes back what a card tells that a turn changed, and counts what went back and what did not. */
+  undoCard?: (card: CardAddress) => Promise<{ undone: number; skipped: number }>
+  /** A project's name, within a line. */
+  ProjectName?: ComponentType<{ id: string | null; isUndone: boolean }>
   /** What a chat is called now; its children where that is not known. */
   ChatName?: ComponentType<{ chat: string; children: ReactNode }>
   RatingCard?: ComponentType<{ chatId: string; part: DataPart<'ratingCard'> }>
@@ -25,6 +41,9 @@ export type TurnPieces = {
 }
 export const TurnPiecesContext = createContext<TurnPieces>({})
 export const useTurnPieces = (): TurnPieces => useContext(TurnPiecesContext)
+
+/** The task whose page stands beside the chat. */
+export const ShownTaskContext = createContext<string | undefined>(undefined)
 
 /** The turns whose Worked rows find in chat has opened, by their ids. */
 export const FoldsOpenedByFind = createContext<ReadonlySet<string>>(new Set())

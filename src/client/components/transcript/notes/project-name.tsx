@@ -1,0 +1,14 @@
+import { cn } from '../../../lib/cn.ts'
+import { projectColor, projectTint } from '../../../lib/projects/project-colors.ts'
+import { useProject } from '../../../lib/projects/projects-query.ts'
+
+/** A project within a line, in its own ink while what the line tells still stands. */
+export function ProjectName({ id, isUndone }: { id: string | null; isUndone: boolean }) {
+  const project = useProject(id ?? undefined)
+  if (!project) return 'a project'
+  return (
+    <span className={cn('font-medium', !isUndone && 'tint text-tint-ink')} style={projectTint(projectColor(project))}>
+      {project.name}
+    </span>
+  )
+}

@@ -17,6 +17,7 @@ export default defineConfig({
         'disk-process': 'main/files/disk/disk-process.ts',
         'database-process': 'main/files/databases/database-process.ts',
         'picture-process': 'main/files/pictures/scaling/picture-process.ts',
+        'page-process': 'main/agent-tools/web/reading/page-process.ts',
         'hold-worker': 'main/agent-tools/bash-call/originals/hold-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',

@@ -4,6 +4,7 @@ import { AskPermission } from './ask-permission.ts'
 import { Choose } from './choose.ts'
 import { ConnectApp } from './connect-app.ts'
 import { EditFile } from './edit-file/edit-file.ts'
+import { WebFetch } from '../web/web-fetch.ts'
 import type { ModelTool } from './model-tool.ts'
 import { OfferFeedback } from './offer-feedback.ts'
 import { ReadFile } from './read-file/read-file.ts'
@@ -20,6 +21,7 @@ export const TOOLS = {
   OfferFeedback,
   ReadFile,
   Unavailable,
+  WebFetch,
   WriteFile,
 } satisfies Record<string, ModelTool>
 

@@ -1,0 +1,142 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
+import type { z } from 'zod'
+import { thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { isPublicAddress } from '../../files/sites/public-addresses.ts'
+import { pageTitle } from '../../files/text/page-title.ts'
+import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
+import { cachePage, readCachedPage, type CachedPage } from './page-cache.ts'
+import { htmlToMarkdown } from './reading/html-to-markdown.ts'
+import { cancelBody, charsetOf, isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
+
+export type FetchRequest = z.output<typeof WebFetchInputSchema>
+export type FetchedPage = {
+  ok: true
+  text: string
+  truncated: boolean
+  /** The whole text where it was cut. */
+  spillText?: string
+  appliedFormat: 'html' | 'markdown'
+  contentType: string
+  finalUrl: string
+  title?: string
+  cachedAgeMs?: number
+}
+export type FetchResult = FetchedPage | { ok: false; error: string }
+
+export const DEFAULT_TIMEOUT_SECONDS = 30
+const DEFAULT_TEXT_CHARACTERS = 40_000
+export const MAX_REDIRECTS = 10
+export const MAX_RESPONSE_BYTES = 5 * 1024 * 1024
+
+const BROWSER_USER_AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/146.0.0.0 Safari/537.36'
+/** Some guards let through who says openly that no browser asks. */
+const CHALLENGE_USER_AGENT = 'Tesselwick/1.0'
+const headersWith = (userAgent: string) => ({
+  accept: 'text/html,application/xhtml+xml,text/markdown,application/json;q=0.9,text/*;q=0.8,*/*;q=0.5',
+  'accept-language': 'en-US,en;q=0.9,*;q=0.5',
+  'user-agent': userAgent,
+})
+
+/** Reads one page for the agent, without a cookie or a key of the person's. Whatever goes wrong is told in sentences. */
+export async function fetchPage(
+  { format = 'markdown', maxAgeSeconds, maxCharacters = DEFAULT_TEXT_CHARACTERS, timeout = DEFAULT_TIMEOUT_SECONDS, url }: FetchRequest,
+  cancel?: AbortSignal,
+  web: WebServices = thisWeb,
+): Promise<FetchResult> {
+  const address = URL.parse(url)
+  if (!address || !isWeb(address)) return failed('URL must be an http:// or https:// address.')
+  const asked = address.href
+  const limit = AbortSignal.timeout(Math.max(0, timeout) * 1000)
+  const signal = cancel ? AbortSignal.any([cancel, limit]) : limit
+  const render = (page: CachedPage) => renderBody(page, { format, maxCharacters, signal })
+  try {
+    const cached = readCachedPage(asked)
+    if (cached && (maxAgeSeconds === undefined || cached.ageMs < maxAgeSeconds * 1000))
+      return { ...(await render(cached)), cachedAgeMs: cached.ageMs }
+
+    const ask = (userAgent: string) => guardedFetch(address, { headers: headersWith(userAgent), signal }, web)
+    let answer = await ask(BROWSER_USER_AGENT)
+    if (answer.ok && answer.value.response.status === 403 && answer.value.response.headers.get('cf-mitigated') === 'challenge') {
+      cancelBody(answer.value.response)
+      answer = await ask(CHALLENGE_USER_AGENT)
+    }
+    if (!answer.ok) return failed(answer.error.message)
+    const { finalUrl, response } = answer.value
+    if (!response.ok) return failed(await failureMessage(response))
+    const contentType = response.headers.get('content-type') ?? ''
+    const mediaType = mediaTypeOf(contentType)
+    if (!isTextual(mediaType)) {
+      cancelBody(response)
+      return failed(unsupportedContentMessage(mediaType))
+    }
+    const body = await readBoundedText(response, MAX_RESPONSE_BYTES, charsetOf(contentType))
+    if (!body.ok) return failed(body.error.message)
+    const page = { body: body.value, contentType, finalUrl, url: asked }
+    cachePage(page)
+    return await render(page)
+  } catch (error) {
+    if (cancel?.aborted) return failed('Fetch was cancelled.')
+    return failed(`Failed to fetch ${asked}: ${reasonOf(error)}.`)
+  }
+}
+
+const failed = (error: string): FetchResult => ({ ok: false, error })
+const isWeb = ({ protocol }: URL) => protocol === 'http:' || protocol === 'https:'
+
+function reasonOf(error: unknown): string {
+  if (!(error instanceof Error)) return 'unknown error'
+  if (error.name === 'TimeoutError') return 'request timed out'
+  // What failed is told by the cause; the error itself only says that something did.
+  return error.cause instanceof Error && error.cause.message ? error.cause.message : error.message
+}
+
+type Asked = { headers: Record<string, string>; signal: AbortSignal }
+
+/**
+ * Asks for a page and follows where it is sent on. A page out on the internet sends nobody to this computer or its
+ * network: it would read there by the agent's hand.
+ */
+async function guardedFetch(
+  address: URL,
+  asked: Asked,
+  { fetch, resolveHost }: WebServices,
+): Promise<Result<{ response: Response; finalUrl: string }>> {
+  let current: URL | null = address
+  let isOutside = false
+  for (let made = 0; made <= MAX_REDIRECTS; made++) {
+    if (!current || !isWeb(current)) return fail(new Error('Refusing to follow a redirect to a non-http(s) URL.'))
+    const addresses = await resolveHost(current.hostname.replace(/^\[|\]$/g, ''))
+    const leadsOutside = addresses.every(isPublicAddress)
+    if (isOutside && !leadsOutside) return fail(new Error('Refusing to follow a redirect from the internet into the local network.'))
+    isOutside = leadsOutside
+    // Connected to by the numbers that were judged: a name can stand for another computer a moment later.
+    const response = await fetch(current.href, { addresses, ...asked })
+    const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+    if (location === null) return ok({ finalUrl: response.url || current.href, response })
+    cancelBody(response)
+    current = URL.parse(location, current.href)
+  }
+  return fail(new Error('Too many redirects.'))
+}
+
+async function renderBody(
+  { body, contentType, finalUrl }: CachedPage,
+  { format, maxCharacters, signal }: { format: 'html' | 'markdown'; maxCharacters: number; signal: AbortSignal },
+): Promise<FetchedPage> {
+  const isPage = isHtml(mediaTypeOf(contentType))
+  const whole = isPage && format === 'markdown' ? await htmlToMarkdown(body, signal) : body
+  const truncated = whole.length > maxCharacters
+  const title = isPage ? pageTitle(body) : undefined
+  return {
+    ok: true,
+    text: truncated ? startOfText(whole, maxCharacters) : whole,
+    truncated,
+    ...(truncated && { spillText: whole }),
+    appliedFormat: isPage ? format : 'html',
+    contentType,
+    finalUrl,
+    ...(title !== undefined && { title }),
+  }
+}

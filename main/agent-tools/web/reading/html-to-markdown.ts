@@ -1,0 +1,14 @@
+import { createJobProcesses, startJobProcess } from '../../../base/jobs/job-processes.ts'
+import type { PAGE_JOBS } from './page-jobs.ts'
+
+const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './page-process.ts' : './page-process.js', import.meta.url)
+
+const pages = createJobProcesses<typeof PAGE_JOBS>({
+  start: () => startJobProcess(ENTRY),
+  limitMs: 20_000,
+  crowdedMs: 200,
+  mostProcesses: 2,
+})
+
+/** Rejects where a page is too much to be read. */
+export const htmlToMarkdown = (html: string, signal?: AbortSignal): Promise<string> => pages.run('markdown', html, undefined, signal)

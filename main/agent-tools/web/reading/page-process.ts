@@ -1,0 +1,4 @@
+import { serveJobs } from '../../../base/jobs/serve-jobs.ts'
+import { PAGE_JOBS } from './page-jobs.ts'
+
+serveJobs(PAGE_JOBS)

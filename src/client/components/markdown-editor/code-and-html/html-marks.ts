@@ -61,35 +61,58 @@ function lookOf({ attributes, name }: OpenElement): Record<string, string> | und
   return address ? { class: 'md-html-link', 'data-href': address, title: address } : undefined
 }
 
+const blocksKey = new PluginKey<DecorationSet>('html-blocks')
+
 /** Draws the blocks between two pieces of HTML as standing in what these begin and end. */
 export const htmlBlockMarks = $prose(
   () =>
-    new Plugin({
-      props: {
-        decorations({ doc }) {
-          const marks: Decoration[] = []
-          const open: OpenElement[] = []
-          doc.forEach((block, offset) => {
-            const html = block.childCount === 1 && block.firstChild?.type.name === 'html' ? String(block.firstChild.attrs.value) : undefined
-            const { closes, opens } = html === undefined ? NEITHER : balance(html)
-            for (const name of closes) {
-              const at = open.findLastIndex((element) => element.name === name)
-              if (at >= 0) open.length = at
-            }
-            const around = [...open, ...opens]
-            const isInside = around.some(({ name }) => name === 'details')
-            const align = around.findLast(({ attributes }) => ALIGN.test(attributes))
-            const classes = [isInside && 'md-in-details', align && `md-align-${ALIGN.exec(align.attributes)?.[1].toLowerCase()}`].filter(
-              Boolean,
-            )
-            if (classes.length) marks.push(Decoration.node(offset, offset + block.nodeSize, { class: classes.join(' ') }))
-            open.push(...opens)
-          })
-          return marks.length ? DecorationSet.create(doc, marks) : null
-        },
+    new Plugin<DecorationSet>({
+      key: blocksKey,
+      state: {
+        init: (_, { doc }) => drawnBlocks(doc, DecorationSet.empty),
+        apply: ({ doc, docChanged, mapping }, marks) => (docChanged ? drawnBlocks(doc, marks.map(mapping, doc)) : marks),
       },
+      props: { decorations: (state) => blocksKey.getState(state) },
     }),
 )
+
+/** Marks a document's blocks. To put all marks in anew takes long in a long text: most letters change none of them. */
+function drawnBlocks(doc: Node, known: DecorationSet): DecorationSet {
+  const wanted = blocksInHtml(doc)
+  const marks = known.find()
+  const isSame = ({ classes, from, to }: BlockMark, index: number) =>
+    marks[index].from === from && marks[index].to === to && marks[index].spec.key === classes
+  if (wanted.length === marks.length && wanted.every(isSame)) return known
+  return DecorationSet.create(
+    doc,
+    wanted.map(({ classes, from, to }) => Decoration.node(from, to, { class: classes }, { key: classes })),
+  )
+}
+
+type BlockMark = { from: number; to: number; classes: string }
+
+function blocksInHtml(doc: Node): BlockMark[] {
+  const marks: BlockMark[] = []
+  const open: OpenElement[] = []
+  doc.forEach((block, from) => {
+    const html = block.childCount === 1 && block.firstChild?.type.name === 'html' ? String(block.firstChild.attrs.value) : undefined
+    if (html === undefined && !open.length) return
+    const { closes, opens } = html === undefined ? NEITHER : balance(html)
+    for (const name of closes) {
+      const at = open.findLastIndex((element) => element.name === name)
+      if (at >= 0) open.length = at
+    }
+    open.push(...opens)
+    const align = open.findLast(({ attributes }) => ALIGN.test(attributes))
+    const classes = [
+      open.some(({ name }) => name === 'details') && 'md-in-details',
+      align && `md-align-${ALIGN.exec(align.attributes)?.[1].toLowerCase()}`,
+    ]
+    const drawn = classes.filter(Boolean).join(' ')
+    if (drawn) marks.push({ from, to: from + block.nodeSize, classes: drawn })
+  })
+  return marks
+}
 
 const NEITHER = { closes: [], opens: [] }
 const ALIGN = /\balign\s*=\s*["']?(center|right)\b/i

@@ -20,6 +20,8 @@ test.each([
   ['/files?file=&tree=%2Fa', { kind: 'computer', root: '~', path: '', file: '', tree: '/a' }],
   [`/tasks/${SESSION}?chat=${CHAT}`, { kind: 'task', task: SESSION, chat: CHAT }],
   [`/tasks/x?chat=${CHAT}`, { kind: 'unknown' }],
+  [`/tasks?chat=${CHAT}`, { kind: 'tasks', chat: CHAT }],
+  ['/tasks', { kind: 'unknown' }],
   ['/debug/components', { kind: 'debug', pathname: '/debug/components' }],
   ['/settings/grok-account', { kind: 'setting', name: 'grok-account' }],
   ['/chats/100%', { kind: 'chatLink', segment: '100%' }],

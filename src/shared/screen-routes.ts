@@ -1,5 +1,5 @@
 import { HOSTS } from '@tesselwick/shared/app-links.ts'
-import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { matchPath, pathOf, readHref } from './screens/address.ts'
 import type { AddressAt, ScreenKind } from './screens/screen-kind.ts'
@@ -59,9 +59,7 @@ export function matchScreen(href: string): Screen {
 export function tasksOfHref(href: string): { chat?: ChatId; task?: SessionId } | undefined {
   const screen = matchScreen(href)
   if (screen.kind === 'task') return { task: screen.task, ...(screen.chat ? { chat: screen.chat } : {}) }
-  const address = readHref(href)
-  const chat = address && matchPath(HOSTS.task.prefix, address.pathname) && ChatIdSchema.safeParse(address.search.get('chat'))
-  return chat?.success ? { chat: chat.data } : undefined
+  return screen.kind === 'tasks' ? { chat: screen.chat } : undefined
 }
 
 /** The chat that an address shows. */

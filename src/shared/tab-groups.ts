@@ -1,7 +1,7 @@
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { memberOfKey, WINDOW_KEPT_FILE, WINDOW_TABS_KEY, type KeptFile } from './kept-files.ts'
-import { BROWSER_HREF, matchScreen, NEW_TAB_HREF, screenKindAt, siteHref, tasksOfHref } from './screen-routes.ts'
+import { BROWSER_HREF, matchScreen, NEW_TAB_HREF, screenKindAt, siteHref } from './screen-routes.ts'
 
 /**
  * Tabs that belong together are kept under the key of their owner: a chat's own id, or a prefix with a
@@ -51,7 +51,7 @@ export const newTabHrefOf = (group: string | undefined) => (group && isSiteGroup
 
 /** Whether a group tab may stand at an address: what a chat gathers beside its words, and a new tab. */
 export function isGroupScreenHref(href: string): boolean {
-  return screenKindAt(href)?.kind.besideChats === true || tasksOfHref(href) !== undefined
+  return screenKindAt(href)?.kind.besideChats === true
 }
 
 /** Groups follow their owner into any window, but for pages drawn inside one window's own surface. */

@@ -114,11 +114,6 @@ export const chats = {
     const trashed = await trashChat({ id: chatId, ...context })
     if (!trashed.ok) throw toProcedureError(trashed.error, errors)
   }),
-  /** What the chat's tasks are called, the newest first. */
-  taskTitles: procedure.input(ofChat).handler(async ({ input: { id: chatId } }) => {
-    const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
-    return sessions.ok ? sessions.value.flatMap(({ parentId, title }) => (parentId ? title : [])).toReversed() : []
-  }),
   /** Every version that the chat kept of a file; null for none. */
   fileVersions: procedure
     .input(ofChat.extend({ path: z.string() }))

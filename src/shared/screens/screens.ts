@@ -3,7 +3,7 @@ import { browser, site } from './browser.ts'
 import { chat, inbox } from './chat.ts'
 import { computer } from './files.ts'
 import { screenKind, singleScreen } from './screen-kind.ts'
-import { task } from './task.ts'
+import { task, tasks } from './task.ts'
 
 /** Every kind of screen that a tab can stand at, by name. An address is the first one's whose path it fits. */
 export const SCREENS = {
@@ -17,6 +17,7 @@ export const SCREENS = {
   chat,
   site,
   task,
+  tasks,
   activity: singleScreen('activity', '/activity', 'activity'),
   releaseNotes: singleScreen('releaseNotes', '/release-notes', 'release-notes'),
   extensions: singleScreen('extensions', '/extensions', 'extensions'),

@@ -15,6 +15,17 @@ export const task = screenKind({
   besideChats: true,
 })
 
-export const taskHref = (sessionId: string, chat?: string) => withSearch(pathOf(task.path, { sessionId }), { chat })
 /** All tasks of a chat. */
-export const tasksHref = (chat: string) => withSearch(HOSTS.task.prefix, { chat })
+export const tasks = screenKind({
+  path: HOSTS.task.prefix,
+  read({ search }): { kind: 'tasks'; chat: ChatId } | { kind: 'unknown' } {
+    const owner = ChatIdSchema.safeParse(search.get('chat'))
+    return owner.success ? { kind: 'tasks', chat: owner.data } : { kind: 'unknown' }
+  },
+  identityOf: ({ search }) => `tasks:${search.get('chat') ?? ''}`,
+  identifying: ['chat'],
+  besideChats: true,
+})
+
+export const taskHref = (sessionId: string, chat?: string) => withSearch(pathOf(task.path, { sessionId }), { chat })
+export const tasksHref = (chat: string) => withSearch(tasks.path, { chat })

@@ -35,10 +35,10 @@ export function TaskBackgroundProcesses({ chatId, sessionId }: OfChat) {
 type RunningCommand = ListedCommand & { id: string; command?: string; sessionId?: string }
 const ELAPSED_TICK_MS = 1000
 
-type RunningListProps = OfChat & { ref: Ref<HTMLUListElement>; running: readonly RunningCommand[] }
+type RunningListProps = OfChat & { ref?: Ref<HTMLUListElement>; running: readonly RunningCommand[] }
 
 /** Its clock runs only while the list is open. It takes the keyboard itself: a press of Return is not to stop anything yet. */
-function RunningList({ chatId, ref, running, sessionId }: RunningListProps) {
+export function RunningList({ chatId, ref, running, sessionId }: RunningListProps) {
   const now = useNow(ELAPSED_TICK_MS)
   return (
     <ul className="divide-y divide-border outline-none" ref={ref} tabIndex={-1}>

@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useCallback, useState, type ReactNode } from 'react'
+import { useCallback, useContext, useState, type ReactNode } from 'react'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -9,6 +9,7 @@ import { useLiveChat } from '../../hooks/use-host-paths.ts'
 import { captureException } from '../../lib/exception-capture/capture.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { createTranscriptFeed, type FeedInput } from './feed-query.ts'
+import { TranscriptRecordsContext } from './records-context.ts'
 
 const { live, older } = rpcClient.workspace.message
 const { loadThrough, olderPage, transcriptFeedOptions } = createTranscriptFeed({
@@ -57,9 +58,11 @@ const NO_MESSAGES: readonly TranscriptMessage[] = []
 
 /** What a task of the live chat says and does, followed only while it works. */
 export function useTaskMessages(sessionId: SessionId, isWorking: boolean): readonly TranscriptMessage[] {
+  const records = useContext(TranscriptRecordsContext)
   const id = useLiveChat()
-  const { data } = useQuery(transcriptFeedOptions(isWorking && id !== undefined ? { id, sessionId } : undefined))
-  return (isWorking && data?.messages) || NO_MESSAGES
+  const isRead = isWorking && !records
+  const { data } = useQuery(transcriptFeedOptions(isRead && id !== undefined ? { id, sessionId } : undefined))
+  return (records ? records.taskMessages?.[sessionId] : isRead ? data?.messages : undefined) ?? NO_MESSAGES
 }
 
 /** The stored call or thought behind a step, read whole while the step is open; `null` when it cannot be read. */

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { taskCardFacts, type ChatTask } from './task-facts.ts'
+import { isStillToBeListed, taskCardFacts } from './task-facts.ts'
 
 const [first, second, third] = [1, 2, 3].map(() => StoreId.newMessageId())
 const at = (minute: number) => new Date(Date.UTC(2026, 4, 4, 9, minute))
-const task: ChatTask = {
-  id: 'task',
+const task: Parameters<typeof taskCardFacts>[0] = {
   title: 'Compare coaches',
   createdAt: at(0),
   updatedAt: at(9),
@@ -28,4 +27,10 @@ test('each card tells of its own stretch of the task', () => {
   expect(taskCardFacts(task, 'not listed yet')).toEqual({ failed: false, stoppable: false, title: 'Compare coaches', working: true })
   const over = { ...task, slices: [], working: false, status: { kind: 'failed' as const, line: 'No answer' } }
   expect(taskCardFacts(over)).toMatchObject({ ended: 'No answer', failed: true, ranMs: 540_000 })
+})
+
+test('a task that the list lacks is gone only where the list is newer than the task', () => {
+  const made = Date.now()
+  const task = StoreId.newSessionId()
+  expect([-60_000, 1500, 2500].map((later) => isStillToBeListed(task, made + later))).toEqual([true, true, false])
 })

@@ -1,26 +1,10 @@
-import { createContext, useContext } from 'react'
-import type { TaskSlice } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
-
-/** One task of a chat, as the chat's list of tasks tells of it. */
-export type ChatTask = {
-  /** Its session. */
-  id: string
-  title: string
-  createdAt: Date
-  updatedAt: Date
-  slices: readonly Pick<TaskSlice, 'endedAt' | 'failed' | 'from' | 'handedOn' | 'line' | 'startedAt'>[]
-  status: { kind: 'done' | 'failed' | 'running' | 'waiting'; line?: string; summary?: string }
-  step?: string
-  stoppable: boolean
-  working: boolean
-}
-
-/** The tasks of the chat that is drawn; nothing until they are read. The chat's screen provides them. */
-export const ChatTasksContext = createContext<readonly ChatTask[] | undefined>(undefined)
+import { madeAt } from '@tesselwick/workspace/lib/ids/mint.ts'
+import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 
 /** What a task's card says. */
 export type TaskCardFacts = {
-  title: string
+  /** Missing until the list of tasks has it. */
+  title?: string
   working: boolean
   failed: boolean
   stoppable: boolean
@@ -37,10 +21,15 @@ export type TaskCardFacts = {
   gone?: boolean
 }
 
-const GONE: TaskCardFacts = { failed: false, gone: true, stoppable: false, title: 'Task', working: false }
+/** Of a task that the chat's list has no more. */
+export const GONE: TaskCardFacts = { failed: false, gone: true, stoppable: false, title: 'Task', working: false }
+/** Of a task that the list does not have yet. */
+export const BEGINNING: TaskCardFacts = { failed: false, stoppable: false, working: true }
+
+type ToldTask = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'title' | 'updatedAt' | 'working'>
 
 /** `from`: the first message of the stretch that the card stands for; without it, the task's first. */
-export function taskCardFacts(task: ChatTask, from?: string): TaskCardFacts {
+export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
   const { createdAt, slices, status, step, stoppable, title, updatedAt, working } = task
   const at = from === undefined ? 0 : slices.findIndex((slice) => slice.from === from)
   // The list does not know the message yet, so its work has only begun.
@@ -72,9 +61,8 @@ export function taskCardFacts(task: ChatTask, from?: string): TaskCardFacts {
   }
 }
 
-export function useTaskFacts(sessionId: string, from?: string): TaskCardFacts | undefined {
-  const tasks = useContext(ChatTasksContext)
-  if (!tasks) return undefined
-  const task = tasks.find(({ id }) => id === sessionId)
-  return task ? taskCardFacts(task, from) : GONE
-}
+/** The transcript can name a task before the list of tasks does. */
+const LISTED_WITHIN_MS = 2000
+
+/** Whether a task that a list lacks is on its way into it, and not gone. */
+export const isStillToBeListed = (sessionId: string, listedAt: number): boolean => madeAt(sessionId) > listedAt - LISTED_WITHIN_MS

@@ -6,6 +6,7 @@ import { useTabId } from '../../hooks/active-tab.ts'
 import type { ScreenLocation } from '../../routes/screens/window-screen.ts'
 import { useGroupTab } from './tab-content/group-tab.ts'
 
+export type TaskInView = NonNullable<ViewContext['task']>
 type WalkedFolder = {
   hostPath: string
   /** As the person came to it, through links and names of places. */
@@ -18,7 +19,9 @@ export type SurfaceFacts = {
   view: {
     screen: string
     folder?: { display: string }
-    task?: string
+    task?: TaskInView
+    /** A chat's tasks, as its list has them. */
+    tasks?: readonly TaskInView[]
     /** What a message is to say of it, where that is more than the tab's address tells. */
     told?: ViewContext
   }
@@ -68,6 +71,12 @@ export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: Surfa
     setSurfaces((surfaces) => putSurface(surfaces, key, fact, said))
     return () => setSurfaces((surfaces) => dropSurface(surfaces, key, fact, said))
   }, [fact, key, said, setSurfaces])
+}
+
+/** What a message is to say of what a screen shows; nothing where the tab's address tells all of it. */
+export function toldOf({ view }: TabSurface): ViewContext | undefined {
+  if (view?.task) return { screen: 'task', task: view.task }
+  return view?.tasks ? { screen: 'tasks', tasks: Array.from(view.tasks) } : view?.told
 }
 
 /** Where a tab stands as its row says it. */

@@ -1,8 +1,9 @@
 import { useQuery } from '@tanstack/react-query'
-import { getDefaultStore } from 'jotai'
+import { getDefaultStore, useAtomValue } from 'jotai'
 import type { ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { tasksOfHref } from '../../../shared/screen-routes.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
@@ -16,6 +17,7 @@ import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/e
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
+import { shownTabAtom } from './draft-context/left-out.ts'
 import { lookAtAtom, lookTargetAt } from './look/look-at.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
@@ -39,11 +41,16 @@ const NO_STEPS: readonly string[] = []
 const useNextSteps = (chatId: ChatId): readonly string[] =>
   useQuery(liveOptions(rpcClient.workspace.chats.nextMessage.live)({ input: { id: chatId } })).data ?? NO_STEPS
 const BesideReply = late(async () => (await import('./draft-context/beside-reply.tsx')).BesideReply)
+function useShownTask(chatId: ChatId): string | undefined {
+  const tab = useAtomValue(shownTabAtom)(chatId)
+  return tab?.kind === 'screen' ? tasksOfHref(tab.href)?.task : undefined
+}
 const chatScreenServices: ChatScreenServices = {
   BesideReply,
   hasMarkedAsks: useHasMarkedAsks,
   MarkedAsks,
   nextSteps: useNextSteps,
+  shownTask: useShownTask,
   takeMarkedAsks: (chatId) => takeAsks({ kind: 'chat', chatId }),
 }
 

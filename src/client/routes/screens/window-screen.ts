@@ -1,3 +1,4 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ReactNode } from 'react'
 import type { ShownPart } from '../../../shared/shown-parts.ts'
 import type { Place } from '../../components/window/tab-model/places.ts'
@@ -20,7 +21,8 @@ export type ScreenNames = {
 export type ScreenLocation =
   | { kind: 'app'; name: string; icon?: string; site?: string }
   | { kind: 'apps' | 'newTab' }
-  | { kind: 'chat' | 'task'; title: string }
+  | { kind: 'chat'; title: string }
+  | { kind: 'task'; title: string; chat?: ChatId }
   | { kind: 'file'; name: string; path: string }
   | { kind: 'folder'; path: string }
   | { kind: 'screen'; screen: 'extensions' }

@@ -7,7 +7,7 @@ import { app, apps } from './apps.tsx'
 import { browser, site } from './browser.tsx'
 import { chat, inbox } from './chat.tsx'
 import { computer } from './files.tsx'
-import { task } from './task.tsx'
+import { task, tasks } from './task.tsx'
 import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
 
 const newTab: WindowScreen<unknown> = {
@@ -31,6 +31,7 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
   chat,
   site,
   task,
+  tasks,
   activity: { part: 'activity', icon: () => <Activity />, title: () => 'Activity' },
   releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new' },
   extensions: { icon: () => <Puzzle />, title: () => 'Extensions', location: () => ({ kind: 'screen', screen: 'extensions' }) },

@@ -10,6 +10,9 @@ let notBefore = 0
  */
 export const nextUlid = (): string => mint(Math.max(Date.now(), notBefore))
 
+/** When an id was made, by the clock of the computer that made it; in milliseconds since the epoch. */
+export const madeAt = (id: string): number => decodeTime(id.slice(-ULID_LENGTH))
+
 /** How far the clock that an id was made by may have been ahead: one from further on is damaged or made up. */
 const AHEAD_MS = 366 * 24 * 60 * 60_000
 
@@ -18,7 +21,7 @@ const AHEAD_MS = 366 * 24 * 60 * 60_000
  * also when an earlier run or another computer had a clock that was ahead of this one.
  */
 export function goOnAfter(id: string): void {
-  const made = decodeTime(id.slice(-ULID_LENGTH))
+  const made = madeAt(id)
   if (made >= notBefore && made < Date.now() + AHEAD_MS) notBefore = made + 1
 }
 

@@ -4,11 +4,18 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { openerOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { cn } from '../../../lib/cn.ts'
 import { setArchived } from '../../../lib/chat-actions/set-archived.ts'
+import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Delayed } from '../../ui/delayed.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
 import { MessageScrollerButton, useMessageScrollerScrollable } from '../message-scroller/index.ts'
 import { ChatSeparatorRow } from '../notes/separator.tsx'
 import { OpenerView } from '../turn/opener-view.tsx'
 import { ThinkingRow } from '../turn/thinking-row.tsx'
+
+/** A transcript's viewport. The column's width is a track's: were it the rows' own, the browser would not hold the view while it changes. */
+export const TRANSCRIPT_COLUMN =
+  'grid grid-cols-[min(var(--transcript-column),100cqw-50px)] auto-rows-max justify-center [scrollbar-gutter:stable_both-edges]'
 
 /** The words that started a chat, in the very places that its first turn will take. */
 export function SentPrompt({ chatId, message }: { chatId: string; message: TranscriptMessage }) {
@@ -60,3 +67,23 @@ export function ArchivedFoot({ chatId }: { chatId: ChatId }) {
     </div>
   )
 }
+
+export const LoadingMessages = () => (
+  <Delayed ms={500}>
+    <div className="grid place-items-center py-6 text-muted-foreground transition-opacity starting:opacity-0" data-placeholder="">
+      <Spinner delay={0} />
+    </div>
+  </Delayed>
+)
+
+export const FailedMessages = ({ error, onRetry }: { error: Error | null; onRetry: () => void }) => (
+  <Alert variant="warning">
+    <div className="min-w-0 flex-1">
+      <AlertTitle>Failed to load messages</AlertTitle>
+      <AlertDescription>{error?.message || 'Unknown error occurred'}</AlertDescription>
+    </div>
+    <Button onClick={onRetry} size="sm" type="button">
+      Retry
+    </Button>
+  </Alert>
+)

@@ -13,10 +13,6 @@ import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
 import { ModelPicker, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
-import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
-import { Button } from '../../ui/button.tsx'
-import { Delayed } from '../../ui/delayed.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
 import type { SentWords } from '../contexts.ts'
@@ -27,7 +23,16 @@ import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '.
 import { NextStepsContext } from '../reply-footer/next-steps.tsx'
 import { useConversationSends } from '../sending/use-conversation-sends.ts'
 import { FoldsOpenedByFind } from '../turn/turn-pieces.ts'
-import { ArchivedFoot, JumpToLatest, NoMessages, SentPrompt, TranscriptTopFade } from './around-transcript.tsx'
+import {
+  ArchivedFoot,
+  FailedMessages,
+  JumpToLatest,
+  LoadingMessages,
+  NoMessages,
+  SentPrompt,
+  TRANSCRIPT_COLUMN,
+  TranscriptTopFade,
+} from './around-transcript.tsx'
 import { ChatComposer, useReplyDraft } from './chat-composer.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 import { LiveTranscript } from './live-transcript.tsx'
@@ -178,14 +183,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         <LiveTranscript chatId={chatId} onRetry={onRetry}>
           <MessageScrollerProvider autoScroll={isRunning || isSettling || hasCard}>
             <MessageScroller className="flex-1">
-              {/* The column's width is a track's: were it the rows' own, the browser would not hold the view while it changes. */}
-              <MessageScrollerViewport
-                className={cn(
-                  'grid grid-cols-[min(var(--transcript-column),100cqw-50px)] auto-rows-max justify-center [scrollbar-gutter:stable_both-edges]',
-                  isFinding && 'scroll-pt-14',
-                )}
-                ref={viewportRef}
-              >
+              <MessageScrollerViewport className={cn(TRANSCRIPT_COLUMN, isFinding && 'scroll-pt-14')} ref={viewportRef}>
                 <MessageScrollerContent
                   className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)] data-finding:pt-16"
                   data-finding={isFinding ? '' : undefined}
@@ -311,23 +309,3 @@ function useStillView(viewport: HTMLElement | null, content: HTMLElement | null)
     if (change && top.current > 0) viewport.scrollTo({ top: top.current + change, behavior: 'instant' })
   })
 }
-
-const LoadingMessages = () => (
-  <Delayed ms={500}>
-    <div className="grid place-items-center py-6 text-muted-foreground transition-opacity starting:opacity-0" data-placeholder="">
-      <Spinner delay={0} />
-    </div>
-  </Delayed>
-)
-
-const FailedMessages = ({ error, onRetry }: { error: Error | null; onRetry: () => void }) => (
-  <Alert variant="warning">
-    <div className="min-w-0 flex-1">
-      <AlertTitle>Failed to load messages</AlertTitle>
-      <AlertDescription>{error?.message || 'Unknown error occurred'}</AlertDescription>
-    </div>
-    <Button onClick={onRetry} size="sm" type="button">
-      Retry
-    </Button>
-  </Alert>
-)

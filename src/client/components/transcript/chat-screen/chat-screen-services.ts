@@ -23,6 +23,8 @@ export type ChatScreenServices = {
   branchChat?: (input: { id: ChatId; messageId: MessageId }) => Promise<unknown>
   /** Messages that the chat suggests to send next. */
   nextSteps?: (chatId: ChatId) => readonly string[]
+  /** The task whose page stands beside the chat. */
+  shownTask?: (chatId: ChatId) => string | undefined
   /** The microphone's button. */
   dictation?: (chatId: ChatId) => ReactNode
   /** This window lies beneath another one whose tab is being dragged: nobody reads in it. */

@@ -2,36 +2,53 @@ import { useContext, useMemo, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SkillListContext } from '../../../hooks/use-skills-by-name.ts'
+import { taskHref } from '../../../../shared/screen-routes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { late } from '../../late.tsx'
 import { SentSkill } from '../../message-part/screen-link.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { WindowContext } from '../../window/context.ts'
 import { useChatCommands } from '../chat-commands-query.ts'
 import { ChatCommandsContext, TranscriptSurfaceContext, type ChatCommand } from '../chat-commands.ts'
 import { TranscriptServicesContext, useTranscriptServices, type ConversationSends } from '../contexts.ts'
 import { LiveStepRead } from '../feed-query-hooks.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
+import { ProjectName } from '../notes/project-name.tsx'
 import { stopServices } from '../stop-services.ts'
-import { TurnPiecesContext, useTurnPieces } from '../turn/turn-pieces.ts'
+import { ShownTaskContext, TurnPiecesContext, useTurnPieces, type TurnPieces } from '../turn/turn-pieces.ts'
 import { SentViewChips } from '../user-message/sent-view-chips.tsx'
+import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
 const UndoReplyFiles = late(async () => (await import('../undo/undo-reply-files.tsx')).UndoReplyFiles)
 const UndoableRepliesRead = late(async () => (await import('../undo/use-undoable-replies.ts')).UndoableRepliesRead)
 
+const undoCard: TurnPieces['undoCard'] = (card) => rpcClient.workspace.chats.undoChanges.call(card)
+
 const { output, stop } = rpcClient.workspace.chats.backgroundProcesses
 type StopProcess = Parameters<typeof stop.call>[0]
 
-type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry: ConversationSends['onRetry'] }
+type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry?: ConversationSends['onRetry'] }
 
 /** What rows and cards can do in a chat that is there: read their steps whole, and stop what still runs. */
 export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProps) {
   const given = useTranscriptServices()
   const givenPieces = useTurnPieces()
   const knowsSkills = useContext(SkillListContext) !== undefined
+  const openScreen = useContext(WindowContext)?.openScreen
   const pieces = useMemo(
-    () => ({ ChatName, SentChips: SentViewChips, UndoReplyFiles, ...(knowsSkills && { SentSkill }), ...givenPieces }),
-    [givenPieces, knowsSkills],
+    () => ({
+      ChatName,
+      ProjectName,
+      SentChips: SentViewChips,
+      undoCard,
+      UndoReplyFiles,
+      ...(knowsSkills && { SentSkill }),
+      ...(openScreen && { openTask: (sessionId: string) => openScreen(taskHref(sessionId, chatId)) }),
+      ...givenPieces,
+    }),
+    [chatId, givenPieces, knowsSkills, openScreen],
   )
+  const shownTask = useContext(ChatScreenServicesContext).shownTask?.(chatId)
   const commands = useChatCommands(chatId)
   const services = useMemo(
     () => ({
@@ -60,7 +77,9 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
     <ChatCommandsContext value={commands}>
       <TranscriptSurfaceContext value={surface}>
         <TurnPiecesContext value={pieces}>
-          <TranscriptServicesContext value={services}>{children}</TranscriptServicesContext>
+          <TranscriptServicesContext value={services}>
+            <ShownTaskContext value={shownTask}>{children}</ShownTaskContext>
+          </TranscriptServicesContext>
           <UndoableRepliesRead chatId={chatId} />
         </TurnPiecesContext>
       </TranscriptSurfaceContext>

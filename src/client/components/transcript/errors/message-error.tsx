@@ -38,6 +38,7 @@ type FailedReplyProps = MessageErrorProps & { draws: 'card' | 'online-retry'; er
 
 function FailedReply({ chatId, draws, error, isLast = true, message }: FailedReplyProps) {
   const actions = useTranscriptActions()
+  const runAgain = isLast ? actions?.onRunAgain : undefined
   const { createdAt, endedAt, finishedAt } = message.metadata
   const retry = useRetryWhenOnline({
     failedAt: finishedAt ?? endedAt ?? createdAt,
@@ -45,7 +46,7 @@ function FailedReply({ chatId, draws, error, isLast = true, message }: FailedRep
     isRetryable: isRetryable(error),
     isRunning: actions?.isRunning ?? false,
     // Other windows may show this chat too, and come back online with this one.
-    run: isLast ? actions && (() => actions.onRunAgain({ ifIdle: true })) : undefined,
+    run: runAgain && (() => runAgain({ ifIdle: true })),
   })
   if (retry) return <OnlineRetryNotice retry={retry} />
   if (draws === 'online-retry') return null

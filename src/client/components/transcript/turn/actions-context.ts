@@ -1,8 +1,8 @@
 import { createContext, useCallback, useContext, useLayoutEffect, useMemo, useRef } from 'react'
 import type { ConversationSends } from '../contexts.ts'
 
-/** What a transcript's rows can ask of the chat's screen. */
-export type TranscriptActions = Pick<ConversationSends, 'onModelChange' | 'onRetry' | 'onRunAgain'> & {
+/** What a transcript's rows can ask of the chat's screen. Nothing can be sent to a task from its own. */
+export type TranscriptActions = Partial<Pick<ConversationSends, 'onModelChange' | 'onRetry' | 'onRunAgain'>> & {
   isRunning: boolean
   /** Copies the chat up to a message into a chat of its own. */
   onBranch?: (messageId: string) => Promise<unknown>
@@ -29,16 +29,19 @@ export function useStableActions(actions: TranscriptActions): TranscriptActions 
   const branches = actions.onBranch !== undefined
   const choosesModel = actions.onChooseModel !== undefined
   const continues = actions.onContinue !== undefined
+  const sends = actions.onRunAgain !== undefined
   return useMemo(
     () => ({
       isRunning,
-      onModelChange: (modelURI) => latest.current.onModelChange(modelURI),
-      onRetry: (prompt) => latest.current.onRetry(prompt),
-      onRunAgain: (options) => latest.current.onRunAgain(options),
+      ...(sends && {
+        onModelChange: (modelURI) => latest.current.onModelChange?.(modelURI),
+        onRetry: (prompt) => latest.current.onRetry?.(prompt),
+        onRunAgain: (options) => latest.current.onRunAgain?.(options),
+      }),
       ...(branches && { onBranch }),
       ...(choosesModel && { onChooseModel }),
       ...(continues && { onContinue }),
     }),
-    [branches, choosesModel, continues, isRunning, onBranch, onChooseModel, onContinue],
+    [branches, choosesModel, continues, isRunning, onBranch, onChooseModel, onContinue, sends],
   )
 }

@@ -17,7 +17,7 @@ export function LeftOpenRow({ how }: { how: LeftOpen }) {
   if (!actions?.onContinue) return null
   const { onContinue, onRunAgain } = actions
   // What the person wrote is all there is to answer: it needs no further words.
-  const goOn = how === 'unanswered' ? () => onRunAgain({ ifIdle: true }) : onContinue
+  const goOn = how === 'unanswered' ? () => onRunAgain?.({ ifIdle: true }) : onContinue
   return (
     <Delayed ms={AT_REST_MS}>
       <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground" data-slot="left-open" role="status">

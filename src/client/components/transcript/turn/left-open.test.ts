@@ -14,6 +14,7 @@ function message(role: 'user' | 'assistant', text: string, metadata: Partial<Mes
   return { id, role, metadata: { createdAt: at, sessionId, ...metadata }, parts: text ? [words] : [] }
 }
 const asked = message('user', 'Who sings?')
+const handingOff = message('assistant', 'I have it done.', { finishedAt: at, finishReason: 'tool-calls' })
 const aborted = (reason: string) => ({
   finishedAt: at,
   finishReason: 'aborted',
@@ -32,6 +33,14 @@ test.each([
     'calls whose results nobody told',
     [asked, message('assistant', 'I look.', { finishedAt: at, finishReason: 'tool-calls' })],
     'broken-off',
+  ],
+  [
+    'calls that handed the work to a task',
+    [
+      asked,
+      { ...handingOff, parts: [{ type: 'step', metadata: handingOff.parts[0].metadata, startedTasks: [sessionId] } as TranscriptPart] },
+    ],
+    undefined,
   ],
 ])('%s', (_, messages, left) => {
   const [turn] = turnsOf(messages, { isRunning: false, sessionId })

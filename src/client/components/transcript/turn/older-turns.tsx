@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { Spinner } from '../../ui/spinner.tsx'
@@ -33,13 +33,20 @@ export function OlderTurns({ isLoading, onNear }: { isLoading: boolean; onNear: 
   )
 }
 
+type EarlierInTheChatProps = {
+  children: ReactNode
+  /** Known once all of them are held. */
+  count?: number
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
+}
+
 /** What a task was told before it began: the messages that it has from its chat, folded. */
-export function EarlierInTheChat({ children, count }: { children: ReactNode; count: number }) {
-  const [isOpen, setOpen] = useState(false)
+export function EarlierInTheChat({ children, count, isOpen, onOpenChange }: EarlierInTheChatProps) {
   const releaseAutoScroll = useReleaseAutoScroll()
   const toggle = () => {
     releaseAutoScroll()
-    setOpen(!isOpen)
+    onOpenChange(!isOpen)
   }
   return (
     <>
@@ -51,7 +58,7 @@ export function EarlierInTheChat({ children, count }: { children: ReactNode; cou
           type="button"
         >
           <span aria-hidden className="h-px flex-1 bg-border" />
-          Earlier in the chat · {count} {count === 1 ? 'message' : 'messages'}
+          Earlier in the chat{count !== undefined && ` · ${count} ${count === 1 ? 'message' : 'messages'}`}
           <ChevronDown
             absoluteStrokeWidth
             aria-hidden
@@ -62,7 +69,7 @@ export function EarlierInTheChat({ children, count }: { children: ReactNode; cou
           <span aria-hidden className="h-px flex-1 bg-border" />
         </button>
       </MessageScrollerItem>
-      {isOpen && children}
+      {children}
     </>
   )
 }

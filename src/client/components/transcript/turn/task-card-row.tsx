@@ -1,8 +1,10 @@
 import { ChevronRight, ListTree } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useContext, type ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
 import { formatClock, formatSpan, useTicking } from '../time.ts'
-import { useTaskFacts, type TaskCardFacts } from '../task-facts.ts'
-import { useTurnPieces } from './turn-pieces.ts'
+import type { TaskCardFacts } from '../task-facts.ts'
+import { useTaskFacts } from '../use-task-facts.ts'
+import { ShownTaskContext, useTurnPieces } from './turn-pieces.ts'
 
 type TaskCardRowProps = {
   /** The message that brought work to a task that was there. */
@@ -30,6 +32,7 @@ export function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; 
 
 function LiveTaskCard({ from, name, sessionId, showsWork, startedAt }: TaskCardRowProps & { sessionId: string }) {
   const { openTask } = useTurnPieces()
+  const isShown = useContext(ShownTaskContext) === sessionId
   const facts = useTaskFacts(sessionId, from)
   const isWorking = facts?.working ?? false
   const now = useTicking(isWorking)
@@ -40,18 +43,20 @@ function LiveTaskCard({ from, name, sessionId, showsWork, startedAt }: TaskCardR
       : formatSpan(facts.ranMs)
   return (
     <TaskCardFace
+      isShown={isShown}
       isWorking={isWorking}
       line={facts && taskLine(facts, showsWork)}
       onOpen={openTask && !facts?.gone ? () => openTask(sessionId) : undefined}
       span={span}
-      title={facts && !facts.gone ? facts.title : (name ?? 'Task')}
+      title={(!facts?.gone && facts?.title) || (name ?? 'Task')}
     />
   )
 }
 
-function taskLine(facts: TaskCardFacts, showsWork = true): string {
+/** What a task is at, or came to. */
+export function taskLine(facts: TaskCardFacts, showsWork = true): string {
   if (facts.gone) return 'Belongs to the chat that this one was branched from'
-  if (facts.working) return (showsWork && facts.step) || 'Working'
+  if (facts.working) return (showsWork && facts.step) || 'Starting'
   if (facts.waiting) return facts.ended ? `Waiting for you: ${facts.ended}` : 'Waiting for you'
   if (facts.failed) return facts.ended ? `Didn’t finish: ${facts.ended}` : 'Didn’t finish'
   return facts.ended ?? (facts.handedOn ? 'Went on with the next message' : 'Done')
@@ -59,6 +64,8 @@ function taskLine(facts: TaskCardFacts, showsWork = true): string {
 
 type TaskCardFaceProps = {
   isDisabled?: boolean
+  /** Its page stands beside the chat. */
+  isShown?: boolean
   isWorking: boolean
   line?: ReactNode
   onOpen?: () => void
@@ -66,13 +73,13 @@ type TaskCardFaceProps = {
   title: string
 }
 
-export function TaskCardFace({ isDisabled = false, isWorking, line, onOpen, span, title }: TaskCardFaceProps) {
+export function TaskCardFace({ isDisabled = false, isShown = false, isWorking, line, onOpen, span, title }: TaskCardFaceProps) {
   const face = (
     <>
       <ListTree absoluteStrokeWidth aria-hidden className="mt-0.5 shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
       <span className="min-w-0 flex-1">
         <span className="block truncate text-sm font-medium">{title}</span>
-        <span className="flex min-w-0 items-center text-xs text-muted-foreground">
+        <span className={cn('flex min-w-0 items-center text-xs', isShown ? 'text-soft-foreground' : 'text-muted-foreground')}>
           <span className="truncate">{line ?? '\u00a0'}</span>
           {isWorking && <WorkingDots />}
         </span>
@@ -83,7 +90,10 @@ export function TaskCardFace({ isDisabled = false, isWorking, line, onOpen, span
       )}
     </>
   )
-  const look = 'flex w-full min-w-0 items-start gap-2.5 rounded-xl bg-card px-3 py-2.5 text-left shadow-sm select-none'
+  const look = cn(
+    'flex w-full min-w-0 items-start gap-2.5 rounded-xl px-3 py-2.5 text-left select-none',
+    isShown ? 'bg-brand-soft' : 'bg-card shadow-sm',
+  )
   if (!onOpen || isDisabled)
     return (
       <div aria-disabled={isDisabled || undefined} className={look} data-slot="task-card">
@@ -91,7 +101,7 @@ export function TaskCardFace({ isDisabled = false, isWorking, line, onOpen, span
       </div>
     )
   return (
-    <button className={`${look} transition-colors hover:bg-accent`} data-slot="task-card" onClick={onOpen} type="button">
+    <button className={cn(look, 'transition-colors', !isShown && 'hover:bg-accent')} data-slot="task-card" onClick={onOpen} type="button">
       {face}
     </button>
   )

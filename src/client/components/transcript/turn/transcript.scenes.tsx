@@ -3,6 +3,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { call, createSession, note, text, thought, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { applyFeedEvent, TranscriptProjection, type TranscriptPage } from '@tesselwick/workspace/lib/transcript/feed.ts'
 import { ComputersHoldingContext } from '../../../hooks/use-computers-holding.ts'
 import { HostPathsContext } from '../../../hooks/use-host-paths.ts'
@@ -20,7 +21,7 @@ import {
 } from '../message-scroller/index.ts'
 import { separatorDayLabel } from '../notes/separator.tsx'
 import { NextStepsContext } from '../reply-footer/next-steps.tsx'
-import { ChatTasksContext, type ChatTask } from '../task-facts.ts'
+import { TranscriptRecordsContext } from '../records-context.ts'
 import { Transcript, type TranscriptProps } from './transcript.tsx'
 import { TurnPiecesContext, type TurnPieces } from './turn-pieces.ts'
 
@@ -206,7 +207,7 @@ export const ZoomedFailed = scene('failed', 1.5)
 export function Others() {
   const [{ chat, tasks }] = useState(others)
   return (
-    <ChatTasksContext value={tasks}>
+    <TranscriptRecordsContext value={{ tasks }}>
       <TurnPiecesContext value={PIECES}>
         <NextStepsContext
           value={{
@@ -218,7 +219,7 @@ export function Others() {
           <Chat isRunning={false} messages={chat.transcript()} sessionId={chat.sessionId} />
         </NextStepsContext>
       </TurnPiecesContext>
-    </ChatTasksContext>
+    </TranscriptRecordsContext>
   )
 }
 const PIECES: TurnPieces = { openTask: (id) => (document.title = `task ${id}`) }
@@ -247,14 +248,16 @@ function others() {
     AUTO,
   )
   const at = new Date()
-  const tasks: ChatTask[] = [
+  const tasks: ListedTask[] = [
     {
       id: task,
+      chatId: 'chat' as ListedTask['chatId'],
+      handle: 't1',
       title: 'Compare coach companies',
       createdAt: at,
       updatedAt: at,
       slices: [],
-      status: { kind: 'running' },
+      status: { kind: 'running', line: 'Read the second offer' },
       step: 'Read the second offer',
       stoppable: true,
       working: true,

@@ -57,6 +57,7 @@ export function Transcript(props: TranscriptProps) {
   const [readFileVersions] = useState(createFileVersionsReader)
   const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
   const inherited = history < 0 ? turns.length : history
+  const [isHistoryOpen, setHistoryOpen] = useState(false)
   const returning = useReturningTurn(turns, loadOlderThrough)
   const pieces = useDrawnTurns(
     inherited ? turns.slice(inherited) : turns,
@@ -75,6 +76,7 @@ export function Transcript(props: TranscriptProps) {
           chatId={chatId}
           hasCard={isLast && hasCard}
           isLast={isLast}
+          isStopTold={isTask && isLast}
           sessionId={sessionId}
           turn={turn}
         />
@@ -87,10 +89,21 @@ export function Transcript(props: TranscriptProps) {
         <LiveChatContext value={chatId}>
           <FilePiecesContext value={FILE_PIECES}>
             <RepliedFileVersionsContext value={readFileVersions(messages)}>
-              {/* Each page that lands has a sentinel of its own: above a short one the reader is near at once. */}
-              {hasOlder && <OlderTurns isLoading={isLoadingOlder} key={turns.at(0)?.turn.id} onNear={onLoadOlder} />}
+              {/*
+                Each page that lands has a sentinel of its own: above a short one the reader is near at once. Folded turns take no room,
+                so that the whole chat would come above them.
+              */}
+              {hasOlder && (!inherited || isHistoryOpen) && (
+                <OlderTurns isLoading={isLoadingOlder} key={turns.at(0)?.turn.id} onNear={onLoadOlder} />
+              )}
               {inherited > 0 && (
-                <EarlierInTheChat count={inheritedCount(messages, sessionId)}>{turns.slice(0, inherited).map(draw)}</EarlierInTheChat>
+                <EarlierInTheChat
+                  count={hasOlder ? undefined : inheritedCount(messages, sessionId)}
+                  isOpen={isHistoryOpen}
+                  onOpenChange={setHistoryOpen}
+                >
+                  {isHistoryOpen && turns.slice(0, inherited).map(draw)}
+                </EarlierInTheChat>
               )}
               {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
               {left && <LeftOpenRow how={left} key={newest.id} />}

@@ -31,6 +31,8 @@ export type TurnBodyProps = {
   /** A card over the reply box waits for the person's answer to this turn. */
   hasCard?: boolean
   isLast: boolean
+  /** Who stopped it is told elsewhere. */
+  isStopTold?: boolean
   /** How the turns end that this one is the last of; missing while others carry on from it. */
   replyEnd?: ReplyEnd
   sessionId: string
@@ -38,7 +40,7 @@ export type TurnBodyProps = {
 }
 
 /** All that came of what the person asked, as far as the reader has got. */
-export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, replyEnd, sessionId, ...given }: TurnBodyProps) {
+export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, isStopTold, replyEnd, sessionId, ...given }: TurnBodyProps) {
   const actions = useTranscriptActions()
   const turn = asWritten(given.turn, actions?.isRunning ?? false)
   const isFolded = useIsFolded(turn)
@@ -58,7 +60,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, r
   const asking = hasCard && phase === 'done' ? rows.findLast(({ kind }) => kind !== 'note') : undefined
 
   const lastRow = rows.findLast(({ kind }) => kind !== 'note')
-  const stopped = isHeld ? undefined : stoppedBy(turn)
+  const stopped = isHeld || isStopTold ? undefined : stoppedBy(turn)
   const drawn: { key: string; row?: TurnRow; isAway?: boolean }[] = []
   for (const row of reached) {
     if (isFolded && row.id === turn.foldLineAt) drawn.push({ key: 'worked' })

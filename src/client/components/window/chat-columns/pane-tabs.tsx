@@ -8,12 +8,13 @@ import { VersionTabMark } from '../../file-versions/index.ts'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
+import { useTaskTitles } from '../task-titles.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 
 export type PaneTabRow = { key: string; title: string; url?: string }
 
 /** A group tab as the pane lists it: a page by its title, or else by the site. */
-function paneTabRow(tab: WindowTab, names: ScreenNames = {}): PaneTabRow {
+function paneTabRow(tab: WindowTab, names: ScreenNames): PaneTabRow {
   if (tab.kind === 'screen') return { key: keyOf(tab), title: screenPresentation(tab.href, names).title }
   const url = tab.url ?? tab.openedUrl
   return { key: keyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }
@@ -32,6 +33,7 @@ function PaneTabIcon({ tab }: { tab: WindowTab }) {
 /** The tabs beside a chat, as a strip over the one that is up. */
 export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly WindowTab[]; up?: WindowTab }) {
   const { close, openScreen, reorder, select } = useWindowTabActions()
+  const names = { taskTitles: useTaskTitles() }
   const idOf = (key: string) => tabs.find((tab) => keyOf(tab) === key)?.id ?? key
   return (
     <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5">
@@ -43,7 +45,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
         onSelect={(key) => select(idOf(key))}
         selectedKey={up ? keyOf(up) : null}
         tabs={tabs.map((tab) => ({
-          ...paneTabRow(tab),
+          ...paneTabRow(tab, names),
           icon: <PaneTabIcon tab={tab} />,
         }))}
       />

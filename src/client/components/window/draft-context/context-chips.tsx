@@ -9,7 +9,9 @@ import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
 import { MiddleTruncate } from '../../name-fit/middle-truncate.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import { focusReplyBox } from '../keyboard-home/screen-home.ts'
+import { useTaskTitles } from '../task-titles.ts'
 import type { ContextItem, TabItem } from './context-item.ts'
 import { drawnChipsOf, type DrawnChip } from './drawn-chips.ts'
 import { heldChipOf } from './held-chip.ts'
@@ -100,14 +102,15 @@ export function ChatChip({ chat, ...chip }: ChipProps & { chat: string }) {
 }
 
 function IncludedChip({ item, ...chip }: ChipProps & { isSelected: boolean; item: TabItem }) {
-  return <ContextChip mark={<TabItemMark item={item} />} name={nameOfItem(item)} paths={item.items?.map(({ path }) => path)} {...chip} />
+  const name = nameOfItem(item, { taskTitles: useTaskTitles() })
+  return <ContextChip mark={<TabItemMark item={item} />} name={name} paths={item.items?.map(({ path }) => path)} {...chip} />
 }
 
-function nameOfItem(item: TabItem): string {
+function nameOfItem(item: TabItem, names: ScreenNames): string {
   const { items } = item
   if (items?.length === 1) return folderLabel(items[0].path)
   if (items) return `${items.length} items`
-  const held = heldChipOf(item)
+  const held = heldChipOf(item, names)
   return 'title' in held ? held.title : ''
 }
 
@@ -154,7 +157,7 @@ function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths
 
 /** What the window shows, which a press takes along. */
 function OfferedChip({ item, onTake }: { item: TabItem; onTake: () => void }) {
-  const name = nameOfItem(item)
+  const name = nameOfItem(item, { taskTitles: useTaskTitles() })
   return (
     <Tooltip>
       <TooltipTrigger asChild>

@@ -5,12 +5,13 @@ import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import type { Draft } from '../../../../shared/drafts.ts'
 import { CHAT_LIST_KEY } from '../../../lib/chat-list/chat-list-state.ts'
 import { sharedQueryClient } from '../../../rpc/query-client.ts'
+import { knownTaskTitles } from '../../task/tasks-query.ts'
 import { itemOfTab } from '../draft-context/context-item.ts'
 import { draftContextItems } from '../draft-context/draft-context.ts'
 import { finderOfAtom } from '../draft-context/in-view.ts'
 import { isLeftOut, leftOutAtom, shownTabAtom } from '../draft-context/left-out.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
-import { tabSurfaceAtom } from '../tab-surface.ts'
+import { tabSurfaceAtom, toldOf } from '../tab-surface.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { contextReaders } from './context-readers.ts'
 
@@ -23,8 +24,9 @@ function readersOf(store: Store) {
   return contextReaders({
     finderOf: store.get(finderOfAtom),
     tabs: store.get(windowTabsAtom).tabs,
-    toldBy: ({ id }) => surfaces[id]?.view?.told,
-    ...(titles && { chatTitles: titles, names: { chatTitles: Object.fromEntries(titles) } }),
+    toldBy: ({ id }) => toldOf(surfaces[id] ?? {}),
+    names: { taskTitles: knownTaskTitles(), ...(titles && { chatTitles: Object.fromEntries(titles) }) },
+    ...(titles && { chatTitles: titles }),
   })
 }
 

@@ -6,6 +6,7 @@ import type { TabLocation } from '../tab-surface.ts'
 
 // Folders come with the rest of Files.
 const LocationTrail = late(async () => (await import('./location-trail.tsx')).LocationTrail)
+const TaskTrail = late(async () => (await import('../../task/task-trail.tsx')).TaskTrail)
 
 type TabLocationRowProps = {
   icon: ReactNode
@@ -30,6 +31,8 @@ export const TabLocationRow = ({ icon, location, onVisit, slots, steps, title, t
     <span className="flex min-w-0 flex-1 items-center gap-1.5 px-1 [&_svg]:shrink-0">
       {location?.kind === 'file' || location?.kind === 'folder' ? (
         <LocationTrail location={location} onVisit={onVisit} />
+      ) : location?.kind === 'task' && location.chat ? (
+        <TaskTrail chat={location.chat} onVisit={onVisit} title={location.title} />
       ) : (
         <span className="flex min-w-0 items-center gap-1.5 px-1 font-medium [&>svg]:size-4 [&>svg]:text-muted-foreground">
           {icon}

@@ -13,6 +13,7 @@ import type { WindowTab } from '../tab-model/window-tab.ts'
 import { getGroupTabRouter } from '../tab-routers/group-routers.ts'
 import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
 import type { OuterHistory } from '../tab-steps.ts'
+import { useTaskTitles } from '../task-titles.ts'
 import { useTabSteps } from '../use-tab-steps.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { GroupTabProvider } from './group-tab.ts'
@@ -29,7 +30,8 @@ export function GroupItem({ before, up }: GroupItemProps) {
   const { refs, slots } = useRowSlots()
   const { visitHref } = useWindowTabActions()
   const surface = useAtomValue(tabSurfaceAtom)[up.id]
-  const { icon, title } = up.kind === 'screen' ? screenPresentation(up.href) : { icon: null, title: up.title ?? up.url ?? 'Page' }
+  const names = { taskTitles: useTaskTitles() }
+  const { icon, title } = up.kind === 'screen' ? screenPresentation(up.href, names) : { icon: null, title: up.title ?? up.url ?? 'Page' }
   const router = getGroupTabRouter(up.id)
   const versions = useVersionsOf(up)
   const row = (
@@ -38,7 +40,7 @@ export function GroupItem({ before, up }: GroupItemProps) {
       slots={refs}
       title={title}
       onVisit={(href) => visitHref(up.id, href)}
-      {...(up.kind === 'screen' && { location: surfaceLocation(screenLocation(up.href, {}), surface ?? {}) })}
+      {...(up.kind === 'screen' && { location: surfaceLocation(screenLocation(up.href, names), surface ?? {}) })}
       {...(!before && { steps })}
       {...(versions && { trailing: <FileVersionsButton {...versions} /> })}
     />

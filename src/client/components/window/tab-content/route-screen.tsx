@@ -1,6 +1,6 @@
 import { Outlet, useRouter, useRouterState } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
-import { matchScreen } from '../../../../shared/screen-routes.ts'
+import { matchScreen, tasksOfHref } from '../../../../shared/screen-routes.ts'
 import { useTabId } from '../../../hooks/active-tab.ts'
 import { getRouterHistory } from '../../../router/create-tab-router.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
@@ -9,24 +9,26 @@ import type { TabSteps } from '../../nav-controls.tsx'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
 import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
+import { useTaskTitles } from '../task-titles.ts'
 
-/** A screen that is a route of its own. One that shows the computer stands under a row that tells where. */
+/** A screen that is a route of its own. One that shows the computer or tasks stands under a row that tells where. */
 export function RouteScreen({ href }: { href: string }) {
   const { refs, slots } = useRowSlots()
   const surface = useAtomValue(tabSurfaceAtom)[useTabId() ?? '']
   const steps = useStripSteps()
   const { history } = useRouter()
+  const names = { taskTitles: useTaskTitles() }
   const screen = (
     <div className="min-h-0 flex-1">
       <Outlet />
     </div>
   )
-  if (matchScreen(href).kind !== 'computer') return <div className="flex h-full min-h-0 flex-col">{screen}</div>
+  if (matchScreen(href).kind !== 'computer' && !tasksOfHref(href)) return <div className="flex h-full min-h-0 flex-col">{screen}</div>
   return (
     <div className="flex h-full min-h-0 flex-col overflow-clip bg-background">
       <TabLocationRow
-        {...screenPresentation(href)}
-        location={surfaceLocation(screenLocation(href, {}), surface ?? {})}
+        {...screenPresentation(href, names)}
+        location={surfaceLocation(screenLocation(href, names), surface ?? {})}
         slots={refs}
         steps={steps}
         onVisit={(address) => history.push(address)}

@@ -11,6 +11,7 @@ import { raisedTabAtom } from '../app-tabs/walk-tab.ts'
 import { useAppTabPresentation, useClosedAppTabs } from '../closed-app-tabs.tsx'
 import { ClosedTabsMenu } from '../closed-tabs-menu.tsx'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
+import { useTaskTitles } from '../task-titles.ts'
 import { tabTooltip } from '../tab-tooltip.tsx'
 import { useArrivingView, useViewsKept } from './carry/arriving-view.ts'
 import { useIncomingTab } from './carry/incoming-tab.ts'
@@ -29,7 +30,8 @@ export function AppTabStrip() {
   const { close, open, select } = useStripActions()
   const chatTitles = useChatTitles()
   const chatMarks = useChatMarks()
-  const titles = useMemo(() => ({ chatTitles }), [chatTitles])
+  const childTitles = useTaskTitles()
+  const titles = useMemo(() => ({ chatTitles, childTitles }), [chatTitles, childTitles])
   const presentationOf = useAppTabPresentation(titles)
   const rowsOf = useTabMenuRows(presentationOf)
   const incoming = useIncomingTab()
@@ -83,7 +85,7 @@ export function AppTabStrip() {
 }
 
 /** A right click on the plus offers what was closed. */
-function NewTab({ onOpen, titles }: { onOpen: () => void; titles: { chatTitles: Readonly<Record<string, string>> } }) {
+function NewTab({ onOpen, titles }: { onOpen: () => void; titles: Parameters<typeof useClosedAppTabs>[0] }) {
   const { closed, firstIsReopenedByKey, reopen } = useClosedAppTabs(titles)
   return (
     <ContextMenu>

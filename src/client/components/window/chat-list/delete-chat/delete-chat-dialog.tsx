@@ -1,17 +1,22 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
+import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { useAtom, useStore } from 'jotai'
+import { useState } from 'react'
 import { chatOfHref, INBOX_HREF } from '../../../../../shared/screen-routes.ts'
 import { useDeferredModalState } from '../../../../hooks/use-deferred-modal-state.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
 import { paintChatRow } from '../../../../lib/chat-list/chat-list-state.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { DeleteWithProgressDialog } from '../../../delete-with-progress.tsx'
+import { childTasksOptions } from '../../../task/tasks-query.ts'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../app-tabs/use-app-tabs.ts'
 import { deleteChatModalAtom } from './delete-chat-modal.ts'
 
 /** As many of a chat's tasks as are named; the others are counted. */
 const TASKS_NAMED = 5
+const NO_TITLES: readonly string[] = []
+const titlesOf = (tasks: readonly ListedTask[]) => tasks.map(({ title }) => title)
 
 /** Asks before a chat goes to the trash, and says what goes with it. */
 export function DeleteChatDialog() {
@@ -21,7 +26,10 @@ export function DeleteChatDialog() {
   const [asked, setAsked] = useAtom(deleteChatModalAtom)
   const { content: chat, onExitComplete } = useDeferredModalState(asked ?? undefined)
   const id = chat?.id
-  const { data: tasks = [] } = useQuery(rpcClient.workspace.chats.taskTitles.queryOptions({ enabled: asked !== null, input: { id: id! } }))
+  const listed = useQuery({ ...childTasksOptions(id), select: titlesOf }).data ?? NO_TITLES
+  // As the chat goes, its list empties: the dialog says the same to its end.
+  const [going, setGoing] = useState<readonly string[]>()
+  const tasks = going ?? listed
   if (!chat) return null
   const more = tasks.length - TASKS_NAMED
   const named = [...tasks.slice(0, TASKS_NAMED), ...(more > 0 ? [`and ${more} more`] : [])]
@@ -33,13 +41,17 @@ export function DeleteChatDialog() {
       description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, with the files that it kept for itself.'}
       items={named.length ? named : undefined}
       onDelete={async () => {
+        setGoing(tasks)
         await rpcClient.workspace.chats.trash.call({ id: chat.id })
         paintChatRow(client, chat.id, 'gone').landed(undefined)
         const { selectedId, tabs } = store.get(appTabsAtom)
         const up = tabs.find((tab) => tab.id === selectedId)
         if (up && chatOfHref(up.pathname) === chat.id) strip.navigate(INBOX_HREF, { replace: true })
       }}
-      onExitComplete={onExitComplete}
+      onExitComplete={() => {
+        setGoing(undefined)
+        onExitComplete()
+      }}
       onOpenChange={(open) => !open && setAsked(null)}
       open={asked !== null}
       title={`Delete “${chat.title}”?`}

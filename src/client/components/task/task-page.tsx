@@ -1,0 +1,146 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
+import { useMemo, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { WindowGestures } from '../../hooks/open-files/use-gestures-for.ts'
+import { useAgentSessionStatus } from '../../hooks/use-agent-session-status.ts'
+import { useTabDeveloperMode } from '../../hooks/use-developer-mode.ts'
+import {
+  FailedMessages,
+  JumpToLatest,
+  LoadingMessages,
+  NoMessages,
+  TRANSCRIPT_COLUMN,
+  TranscriptTopFade,
+} from '../transcript/chat-screen/around-transcript.tsx'
+import { LiveTranscript } from '../transcript/chat-screen/live-transcript.tsx'
+import { useTurnSettleWindow } from '../transcript/chat-screen/running-signs.ts'
+import { useTranscriptFeed } from '../transcript/feed-query-hooks.tsx'
+import {
+  MessageScroller,
+  MessageScrollerContent,
+  MessageScrollerItem,
+  MessageScrollerProvider,
+  MessageScrollerViewport,
+} from '../transcript/message-scroller/index.ts'
+import { Transcript } from '../transcript/turn/transcript.tsx'
+import { useWindow, WindowContext } from '../window/context.ts'
+import { useRowOfScreen } from '../window/row-slots.ts'
+import { StopTask } from './stop-task.tsx'
+import { StoppedLine } from './stopped-line.tsx'
+import { TaskBackgroundProcesses } from './task-background-processes.tsx'
+import { useChildTask } from './tasks-query.ts'
+import { TaskUsageSummary } from './usage-summary.tsx'
+import { useOpenFileNamedByTask } from './use-open-file-named-by-task.ts'
+
+type Stopper = NonNullable<ListedTask['stoppedBy']>
+type TaskPageProps = { chat: ChatId; sessionId: SessionId }
+
+const STOPPED_BY: Readonly<Record<Stopper, string>> = {
+  agent: 'The chat stopped this task.',
+  app: 'Interrupted when the app closed.',
+  person: 'You stopped this task.',
+}
+
+/** What a task says and does, to look on. What it does is changed from its chat alone. */
+export function TaskPage({ chat, sessionId }: TaskPageProps) {
+  const task = useChildTask(chat, sessionId)
+  return (
+    <OpensAsTask chat={chat}>
+      <div className="@container flex h-full min-h-0 flex-col bg-background" data-slot="task-page">
+        <HeadOfTask chat={chat} sessionId={sessionId} />
+        <TaskTranscript chat={chat} sessionId={sessionId} stoppedBy={task?.stoppedBy} waits={task?.status.kind === 'waiting'} />
+        {task && <FootOfTask task={task} />}
+      </div>
+    </OpensAsTask>
+  )
+}
+
+/** Files open from where the task has them. */
+function OpensAsTask({ chat, children }: { chat: ChatId; children: ReactNode }) {
+  const window = useWindow()
+  const openPath = useOpenFileNamedByTask(chat)
+  const context = useMemo(() => ({ ...window, openPath }), [openPath, window])
+  return (
+    <WindowContext value={context}>
+      <WindowGestures>{children}</WindowGestures>
+    </WindowContext>
+  )
+}
+
+/** Stands at the end of the row over the page. */
+function HeadOfTask({ chat, sessionId }: TaskPageProps) {
+  const place = useRowOfScreen()?.tail
+  const isDeveloper = useTabDeveloperMode()
+  return (
+    place &&
+    createPortal(
+      <span className="flex items-center gap-2 pl-2">
+        {isDeveloper && <TaskUsageSummary chatId={chat} sessionId={sessionId} />}
+        <TaskBackgroundProcesses chatId={chat} sessionId={sessionId} />
+      </span>,
+      place,
+    )
+  )
+}
+
+function TaskTranscript({ chat, sessionId, stoppedBy, waits }: TaskPageProps & { stoppedBy?: Stopper; waits: boolean }) {
+  const feed = useTranscriptFeed({ id: chat, sessionId })
+  const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chat, sessionId })
+  const isRunning = isAgentRunning || isAgentAlive
+  const isSettling = useTurnSettleWindow(isAgentAlive)
+  const { data, error, isError, isLoadingOlder, isPending, loadOlder, loadOlderThrough, refetch } = feed
+  const failure = isError && <FailedMessages error={error} onRetry={() => void refetch()} />
+  const rows = () => {
+    if (isPending) return <LoadingMessages />
+    if (!data?.messages.length) return failure || <NoMessages />
+    return (
+      <>
+        <Transcript
+          chatId={chat}
+          hasCard={waits}
+          hasOlder={data.hasOlder}
+          isLoadingOlder={isLoadingOlder}
+          isRunning={isRunning}
+          isTask
+          loadOlderThrough={loadOlderThrough}
+          messages={data.messages}
+          onLoadOlder={() => void loadOlder()}
+          sessionId={sessionId}
+        />
+        {stoppedBy && (
+          <MessageScrollerItem>
+            <StoppedLine>{STOPPED_BY[stoppedBy]}</StoppedLine>
+          </MessageScrollerItem>
+        )}
+        {failure}
+      </>
+    )
+  }
+  return (
+    <LiveTranscript chatId={chat}>
+      <MessageScrollerProvider autoScroll={isRunning || isSettling || waits}>
+        <MessageScroller className="flex-1">
+          <MessageScrollerViewport className={TRANSCRIPT_COLUMN}>
+            <MessageScrollerContent className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)]">
+              {rows()}
+            </MessageScrollerContent>
+          </MessageScrollerViewport>
+          <TranscriptTopFade />
+          <JumpToLatest busy={isRunning} waiting={waits} />
+        </MessageScroller>
+      </MessageScrollerProvider>
+    </LiveTranscript>
+  )
+}
+
+const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedTask }) => (
+  <footer className="flex justify-center border-t border-border">
+    <div className="flex min-h-12 w-[min(var(--transcript-column),100cqw-50px)] items-center justify-between gap-3 text-xs text-muted-foreground">
+      To change what it does, write in the chat.
+      {/* More work makes it another thing to stop. */}
+      {stoppable && <StopTask chatId={chatId} key={slices.at(-1)?.from} sessionId={id} />}
+    </div>
+  </footer>
+)

@@ -1,0 +1,34 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { ListTree } from 'lucide-react'
+import { tasksHref } from '../../../shared/screen-routes.ts'
+import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
+import { PathSeparator } from '../folder-trail/path-separator.tsx'
+import { FoldingTrail } from '../window/folding-trail/folding-trail.tsx'
+
+type TaskTrailProps = { chat: ChatId; onVisit: (href: string) => void; title: string }
+
+/** A task after its chat, whose name leads to all of its tasks. */
+export function TaskTrail({ chat, onVisit, title }: TaskTrailProps) {
+  const { data: owner } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat)?.title })
+  return (
+    <FoldingTrail
+      className="text-sm"
+      cutsAtEnd={() => true}
+      foldMark={<ListTree absoluteStrokeWidth size={14} strokeWidth={1.5} />}
+      labelClassName={(index) => (index ? 'px-1 font-medium' : 'px-1 text-soft-foreground')}
+      labels={[owner || 'Chat', title]}
+      separator={<PathSeparator className="mx-0.5" />}
+      trail={chat}
+      wrapPart={(content, index) =>
+        index ? (
+          <span className="flex py-0.5">{content}</span>
+        ) : (
+          <button className="flex rounded-sm py-0.5 hover:bg-accent" onClick={() => onVisit(tasksHref(chat))} type="button">
+            {content}
+          </button>
+        )
+      }
+    />
+  )
+}

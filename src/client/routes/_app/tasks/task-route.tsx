@@ -1,0 +1,21 @@
+import { useLocation } from '@tanstack/react-router'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { tasksOfHref } from '../../../../shared/screen-routes.ts'
+import { describeTask } from '../../../components/task/describe-task.ts'
+import { TaskPage } from '../../../components/task/task-page.tsx'
+import { useChildTask } from '../../../components/task/tasks-query.ts'
+import { useTabSurface } from '../../../components/window/tab-surface.ts'
+
+export function TaskRoute() {
+  const { chat, task } = useLocation({ select: ({ href }) => tasksOfHref(href) }) ?? {}
+  if (!chat || !task) return <p className="p-6 text-sm text-muted-foreground">No task at that address.</p>
+  return <TaskScreen chat={chat} key={task} sessionId={task} />
+}
+
+/** A task's page, which tells what the person has in view. */
+export function TaskScreen(page: { chat: ChatId; sessionId: SessionId }) {
+  const task = useChildTask(page.chat, page.sessionId)
+  useTabSurface('view', task ? { screen: 'task', task: describeTask(task) } : null)
+  return <TaskPage {...page} />
+}

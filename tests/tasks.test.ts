@@ -1,0 +1,77 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { connectProvider, say, startChatApp } from './app/chat-app.ts'
+
+const shell = (activity: string, command: string) => ({ tool: 'bash', input: { activity, explanation: activity, command } })
+const startingTask = (title: string) => shell('Handing out the work', `tesselwick task new <<'EOF'\n${title}\nEOF`)
+/** What a request of a task carries, and none of its chat. */
+const isOfTask = ({ text }: { text: string }) => text.includes('carrying on in the background while the conversation goes on without you')
+
+const chat = (window: Page) => window.locator('[data-app-tab-active] [data-slot=chat-conversation]')
+const page = (window: Page) => window.locator('[data-app-tab-active] [data-slot=task-page]')
+
+/** Every line that the card says, as it comes. */
+const noteLines = (window: Page) =>
+  window.evaluate(() => {
+    const lines: string[] = []
+    const note = () => {
+      const line = document.querySelector('[data-slot=task-card] .text-xs .truncate')?.textContent
+      if (line !== undefined && line !== null && line !== lines.at(-1)) lines.push(line)
+    }
+    new MutationObserver(note).observe(document.body, { characterData: true, childList: true, subtree: true })
+    Object.assign(globalThis, { cardLines: lines })
+  })
+const linesOf = (window: Page) => window.evaluate(() => (globalThis as unknown as { cardLines: string[] }).cardLines)
+
+test('a task has a card that tells what it does, and a page beside the chat from which it is stopped', async () => {
+  const { provider, window } = await startChatApp()
+  await connectProvider(window, provider)
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const answers = [
+    async () => (await first.promise, { parts: ['I look through the letters.', shell('Reading last year’s letters', 'echo 214')] }),
+    async () => (await second.promise, { parts: [shell('Counting the questions', 'sleep 600')] }),
+  ]
+  provider.answerWhen(isOfTask, () => answers.shift()!())
+  provider.answer({ parts: ['I have that done beside us.', startingTask('Answers to what parents ask')] })
+  await noteLines(window)
+  await say(window, 'Get the parents’ evening ready')
+  const card = chat(window).getByRole('button', { name: /^Answers to what parents ask/ })
+  first.resolve()
+  await card.getByText('Reading last year’s letters').waitFor()
+  await card.click()
+  await page(window).getByText('I look through the letters.').waitFor()
+  second.resolve()
+  await page(window).getByText('Counting the questions').waitFor()
+  await card.getByText('Counting the questions').waitFor()
+
+  // The agent hears which task "this" is.
+  provider.answer('It counts them.')
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'What is this one doing?')
+  await chat(window).getByText('It counts them.').waitFor()
+  const told = provider.requests.filter(({ text }) => text.includes('What is this one doing?') && !isOfTask({ text }))
+  expect(told.some(({ text }) => text.includes('(id t1), which is working now, on \\"Counting the questions\\"'))).toBe(true)
+
+  const stop = page(window).getByRole('button', { name: 'Stop this task' })
+  await stop.click()
+  await page(window).getByText('You stopped this task.').waitFor()
+  await expect.poll(() => stop.count()).toBe(0)
+  expect(await linesOf(window)).toEqual([
+    'Starting',
+    'Reading last year’s letters',
+    'Counting the questions',
+    'Stopped while counting the questions',
+  ])
+
+  // Its chat's name leads to all tasks, and the way back to this one.
+  await window.getByRole('button', { name: 'Spring tour' }).last().click()
+  await window
+    .getByRole('list', { name: 'Tasks' })
+    .getByRole('button', { name: /^Answers to what parents ask/ })
+    .click()
+  await page(window).getByText('You stopped this task.').waitFor()
+  if (shots) {
+    await window.setViewportSize({ width: 900, height: 600 })
+    await new Promise((resolve) => setTimeout(resolve, 800))
+  }
+})

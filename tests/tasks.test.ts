@@ -70,8 +70,4 @@ test('a task has a card that tells what it does, and a page beside the chat from
     .getByRole('button', { name: /^Answers to what parents ask/ })
     .click()
   await page(window).getByText('You stopped this task.').waitFor()
-  if (shots) {
-    await window.setViewportSize({ width: 900, height: 600 })
-    await new Promise((resolve) => setTimeout(resolve, 800))
-  }
 })

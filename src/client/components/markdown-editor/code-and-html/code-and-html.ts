@@ -1,11 +1,16 @@
 import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
 import { defaultKeymap, indentWithTab } from '@codemirror/commands'
 import { bracketMatching, syntaxHighlighting } from '@codemirror/language'
+import { Prec } from '@codemirror/state'
 import { EditorView as CodeView, keymap } from '@codemirror/view'
 import { codeBlockComponent, codeBlockConfig } from '@milkdown/kit/component/code-block'
+import { editorViewCtx } from '@milkdown/kit/core'
+import type { Ctx } from '@milkdown/kit/ctx'
+import { TextSelection } from '@milkdown/kit/prose/state'
 import { createElement as draw, Fragment } from 'react'
 import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
 import type { EditorPart } from '../editor-part.ts'
+import { codeBlockAt } from './code-block-at.ts'
 import { codeBlockWithInfo } from './code-block-schema.ts'
 import { Fences } from './fences.tsx'
 import { formulas } from './formulas.ts'
@@ -26,7 +31,7 @@ export const codeAndHtml: EditorPart = {
           ...before,
           copyIcon: '',
           expandIcon: '',
-          extensions: CODE,
+          extensions: [leavesAtEnd(ctx), CODE],
           languages: editorLanguages,
           previewLoading: '',
           previewOnlyByDefault: false,
@@ -54,6 +59,23 @@ const CODE = [
   // What another program changes in a code block must not scroll the page to it.
   CodeView.scrollHandler.of((code) => !code.hasFocus),
 ]
+
+/** Below a code block that ends the document there is nothing to go to: the arrow makes a line there. */
+const leavesAtEnd = (ctx: Ctx) => {
+  const run = ({ dom, state }: CodeView): boolean => {
+    const { empty, head } = state.selection.main
+    const view = ctx.get(editorViewCtx)
+    const { doc, schema, tr } = view.state
+    const block = codeBlockAt(view, dom)
+    const isLast = block !== undefined && block.pos + block.node.nodeSize === doc.content.size
+    if (!empty || !isLast || state.doc.lineAt(head).to < state.doc.length) return false
+    tr.insert(doc.content.size, schema.nodes.paragraph.create())
+    view.dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView())
+    view.focus()
+    return true
+  }
+  return Prec.highest(keymap.of([{ key: 'ArrowDown', run }]))
+}
 
 /** The code of a formula shows while it has the caret. Cards have a button for theirs. */
 function editFormula({ target }: Event): void {

@@ -1,7 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { toast } from '../../ui/toast/index.ts'
-import { keepPlace } from '../kept-places.ts'
+import { keepPlace, type KeptPlace } from '../kept-places.ts'
 import { codeBlockAt, codeBlockFrom, type CodeBlock } from './code-block-at.ts'
 import type { FenceRecord } from './fence-records.ts'
 import { openSourcePopover } from './source-popover.ts'
@@ -44,7 +44,7 @@ function editBlockSource(view: EditorView, { node, pos }: CodeBlock, anchor: Ele
     }
     view.dispatch(tr)
   }
-  openSourcePopover(anchor, before, save, title, place.release)
+  openSourcePopover(anchor, before, save, title, () => end(view, place))
 }
 
 /** The block itself where it was written anew as a whole. */
@@ -71,5 +71,11 @@ export function editInlineSource(view: EditorView, pos: number, anchor: Element,
     view.dispatch(isThere ? tr.replaceWith(kept.from, kept.from + node.nodeSize, next) : tr.insert(selection.to, next))
     if (!isThere) toast.info('Kept your version', { description: 'What you edited was removed meanwhile, so yours was put at the caret.' })
   }
-  openSourcePopover(anchor, String(node.attrs.value), save, title, place.release)
+  openSourcePopover(anchor, String(node.attrs.value), save, title, () => end(view, place))
+}
+
+/** The keyboard goes back to the text, unless the person has taken it elsewhere. */
+function end(view: EditorView, place: KeptPlace): void {
+  place.release()
+  if (!view.isDestroyed && document.activeElement === document.body) view.focus()
 }

@@ -7,7 +7,6 @@ const bash = (command: string) => ({ tool: 'bash', input: { command, explanation
 
 test('what a turn changed in thirty files goes back with one press, but for what the person changed since', async () => {
   const { app, provider, window } = await startChatApp()
-  const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
   await connectProvider(window, provider)
   const folder = path.join(app.workspaceFolder, 'Files/Songs')
   mkdirSync(folder, { recursive: true })
@@ -42,15 +41,12 @@ test('what a turn changed in thirty files goes back with one press, but for what
   const undo = window.getByRole('button', { name: 'Undo changes to files' })
   await undo.waitFor({ timeout: 30_000 })
   expect(songs.filter((name) => existsSync(file(name)) && read(name) === old(name))).toEqual([])
-  await shot('1-done')
 
   writeFileSync(file('song 03.txt'), 'My own words')
   await undo.click()
   await window.getByText('song 03.txt has changed since, and stays as it is.').waitFor()
-  await shot('2-confirm')
   await window.getByRole('button', { name: 'Put back 29 files' }).click()
   await window.getByText(/^Put back song/).waitFor({ timeout: 60_000 })
-  await shot('3-undone')
   expect(songs.filter((name) => read(name) !== old(name))).toEqual(['song 03.txt'])
   expect(read('song 03.txt')).toBe('My own words')
   await expect.poll(() => undo.count()).toBe(0)
@@ -58,7 +54,6 @@ test('what a turn changed in thirty files goes back with one press, but for what
 
 test('an earlier version of a file is read beside the file as it is now, and put back', async () => {
   const { app, provider, window } = await startChatApp()
-  const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
   await connectProvider(window, provider)
   const folder = path.join(app.workspaceFolder, 'Files/Tour')
   mkdirSync(folder, { recursive: true })
@@ -74,34 +69,26 @@ test('an earlier version of a file is read beside the file as it is now, and put
   await versions.focus()
   await window.keyboard.press('Enter')
   await window.getByText('Before this chat changed it').waitFor()
-  await shot('4-list')
   await window.getByRole('button', { name: /Before this chat changed it/ }).press('Enter')
 
   const row = window.locator('[data-version-row]')
   await row.getByRole('button', { name: 'Restore' }).waitFor()
   const over = window.locator('[data-version-over]')
   await over.getByText('We leave on Monday').waitFor()
-  await shot('5-over')
   await row.getByRole('button', { name: 'Beside the file as it is now' }).press('Enter')
   await window.getByText('As it is now').waitFor()
   expect(await window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)
-  await shot('6-beside')
-  await window.emulateMedia({ colorScheme: 'dark' })
-  await shot('7-beside-dark')
   await window.setViewportSize({ width: 760, height: 700 })
-  await shot('8-beside-narrow')
   await row.getByRole('button', { name: 'Restore' }).press('Enter')
   await window.getByText('Restored v1').waitFor()
   expect(readFileSync(plan, 'utf8')).toBe('We leave on Monday\n')
-  await shot('9-restored')
   await window.getByRole('button', { name: 'Undo', exact: true }).press('Enter')
   await window.getByText('Undone').waitFor()
   expect(readFileSync(plan, 'utf8')).toBe('We leave on Tuesday')
 }, 240_000)
 
 test('a project and a memory that an agent made go again with one press each', async () => {
-  const { provider, window } = await startChatApp()
-  const shot = (name: string) => process.env.SHOTS && window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
+  const { app, provider, window } = await startChatApp()
   await connectProvider(window, provider)
   provider.answer(
     { parts: [bash('mkdir -p "$TESSELWICK_FILES/../Projects/Trips"')] },
@@ -113,11 +100,11 @@ test('a project and a memory that an agent made go again with one press each', a
   const memories = window.locator('[data-slot=memory-changes]')
   const projects = window.locator('[data-slot=project-changes]')
   await memories.waitFor()
-  await shot('10-cards')
   await projects.waitFor()
   for (const card of [memories, projects]) {
     await card.getByRole('button', { name: 'Undo' }).press('Enter')
     await card.getByText('Undone').waitFor()
   }
-  await shot('11-cards-undone')
+  expect(existsSync(path.join(app.workspaceFolder, 'Memory/trains.md'))).toBe(false)
+  expect(await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Trips' }).count()).toBe(0)
 }, 240_000)

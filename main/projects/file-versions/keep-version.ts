@@ -88,6 +88,22 @@ export async function currentHash(file: string): Promise<string | undefined> {
   }
 }
 
+const MOST_REMEMBERED = 5000
+const remembered = new Map<string, { changedAt: number; hash: string; size: number }>()
+
+/** The same for looking at many files again and again: one that was not touched since is not read anew. */
+export async function rememberedHash(file: string): Promise<string | undefined> {
+  const stats = await stat(file).catch(() => undefined)
+  const known = remembered.get(file)
+  if (stats && known?.changedAt === stats.ctimeMs && known.size === stats.size) return known.hash
+  const hash = await currentHash(file)
+  remembered.delete(file)
+  if (stats && hash !== undefined) remembered.set(file, { changedAt: stats.ctimeMs, hash, size: stats.size })
+  const [oldest] = remembered.keys()
+  if (remembered.size > MOST_REMEMBERED && oldest !== undefined) remembered.delete(oldest)
+  return hash
+}
+
 /** A copy of that version that nobody has edited since. */
 async function copyOf({ hash, kept, number }: { hash: string; kept: readonly EarlierVersion[]; number: number }) {
   for (const { copy, number: each } of kept.toReversed()) {

@@ -4,11 +4,11 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { fewAtOnce, inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { currentHash, hashOfFile, keepVersion, type KeptVersion } from './keep-version.ts'
+import { currentHash, keepVersion, rememberedHash, type KeptVersion } from './keep-version.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
@@ -141,49 +141,41 @@ export type UndoableReply = {
   changedSince: string[]
 }
 
+const READ_AT_ONCE = 8
+
 /** The replies whose changes can be taken back on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
   const records = (await versionRecords(chatId)).filter(({ device }) => device === thisDevice())
-  const hashes = new Map<string, Promise<string | undefined>>()
-  const hashNow = (file: string) => {
-    const known = hashes.get(file) ?? currentHash(file)
-    hashes.set(file, known)
-    return known
-  }
   const replies = Map.groupBy(
     records.filter(({ kind }) => kind === 'original' || kind === 'reply'),
     ({ messageId }) => messageId,
   )
-  const undoable = await Promise.all(
-    Array.from(replies, async ([messageId, own]) => {
-      const files = [...new Set(own.map(({ file }) => file))]
-      const decided = await Promise.all(files.map(async (file) => ({ file, back: await copyToGoBackTo(file, own, hashNow) })))
-      const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
-      return {
-        messageId,
-        back: decided.flatMap(({ back, file }) => (typeof back === 'object' ? [{ copy: back.copy, file }] : [])),
-        stay: names(decided.filter(({ back }) => typeof back !== 'object')),
-        changedSince: names(decided.filter(({ back }) => back === 'changed since')),
-      }
-    }),
-  )
-  return undoable.filter(({ back }) => back.length > 0)
+  const undoable: UndoableReply[] = []
+  for (const [messageId, own] of replies) {
+    const files = new Set(own.map(({ file }) => file))
+    const decided = await fewAtOnce(files, READ_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own) }))
+    const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
+    const back = decided.flatMap(({ back: to, file }) => (typeof to === 'object' ? [{ copy: to.copy, file }] : []))
+    if (!back.length) continue
+    undoable.push({
+      messageId,
+      back,
+      stay: names(decided.filter(({ back: to }) => typeof to !== 'object')),
+      changedSince: names(decided.filter(({ back: to }) => to === 'changed since')),
+    })
+  }
+  return undoable
 }
 
 /** What the turn itself kept of the file, while the file is still as the turn left it. */
-async function copyToGoBackTo(
-  file: string,
-  own: readonly VersionRecord[],
-  hashNow: (file: string) => Promise<string | undefined>,
-): Promise<{ copy: string } | 'changed since' | 'stays'> {
+async function copyToGoBackTo(file: string, own: readonly VersionRecord[]): Promise<{ copy: string } | 'changed since' | 'stays'> {
   const original = own.find((record) => record.kind === 'original' && record.file === file)
   if (!original?.copy) return 'stays'
   const left = original.left === undefined ? own.findLast((record) => record.kind === 'reply' && record.file === file)?.hash : original.left
-  const current = (await hashNow(file)) ?? null
+  const current = (await rememberedHash(file)) ?? null
   if (current === original.hash) return 'stays'
   if (current !== (left ?? null)) return 'changed since'
-  const isIntact = (await hashOfFile(original.copy).catch(() => undefined)) === original.hash
-  return isIntact ? { copy: original.copy } : 'stays'
+  return (await rememberedHash(original.copy)) === original.hash ? { copy: original.copy } : 'stays'
 }
 
 export type UndoneReply = {

@@ -1,7 +1,6 @@
 import { late } from '../late.tsx'
 
 export { FileVersionRows } from './file-version-rows.tsx'
-export { useVersionShown } from './shown-version.tsx'
 export { VersionTabMark } from './version-marks.tsx'
 
 export const FileVersionsButton = late(async () => (await import('./versions-popover.tsx')).FileVersionsButton)

@@ -1,14 +1,11 @@
-import { createContext, useContext, useMemo, type ReactNode } from 'react'
+import { useMemo, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { nameOfPath } from '../../../shared/host-path.ts'
 import { useFileVersions } from './use-file-versions.ts'
+import { ShownVersionContext } from './version-shown.ts'
 import { lineOf } from './version-words.ts'
 
-/** Which version of a file the views below it draw. */
-export type ShownVersionFacts = { line: string; name: string; number: number; size: number }
-const ShownVersionContext = createContext<ShownVersionFacts | undefined>(undefined)
-export const useVersionShown = (): ShownVersionFacts | undefined => useContext(ShownVersionContext)
-
+/** Tells the views below it which version they draw. */
 export function ShownVersion({ chatId, children, copy }: { chatId: ChatId; children: ReactNode; copy: string }) {
   const { data } = useFileVersions(chatId, copy)
   const { file, viewing } = data ?? {}

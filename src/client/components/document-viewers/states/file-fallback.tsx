@@ -1,5 +1,6 @@
 import { useContext } from 'react'
 import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
+import { useVersionShown } from '../../file-versions/version-shown.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { Button } from '../../ui/button.tsx'
 import type { FileRef } from '../registry/types.ts'
@@ -17,6 +18,7 @@ type FilePreviewFallbackProps = {
 export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProps) {
   const error = useContext(ViewerErrorContext)
   const { filename, hostPath } = file
+  const version = useVersionShown()
   const { open, openLabel, showOpen } = useFileOpenControl(hostPath === undefined ? undefined : { hostPath }, { loadCandidates: false })
   return (
     <FallbackMenu file={file}>
@@ -25,6 +27,9 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
           <FileTypeIcon className="size-12" fileName={extension ? `picture.${extension}` : filename} />
           <div className="max-w-full min-w-0">
             <p className="font-medium wrap-anywhere">{filename}</p>
+            {version && (
+              <p className="text-sm text-soft-foreground">{[`Version ${version.number}`, version.line].filter(Boolean).join(' · ')}</p>
+            )}
             <p className="text-sm text-muted-foreground">{describeViewerError(error)}</p>
           </div>
           {showOpen && (

@@ -26,7 +26,7 @@ type OpenFileProps = {
 /** The file that is open in a Files tab. */
 export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onSourceChange, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
-  const refusal = useOpenFileCheck(hostPath, putAway)
+  const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isUnder = version !== undefined
   const isBeside = useAtomValue(versionBesideAtom) && isUnder
   useNoteOpened(refusal ? undefined : hostPath)

@@ -1,11 +1,23 @@
+import { existsSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
+import { answerAsk } from '../../agent-tools/asks/answer-asks.ts'
+import { startAskDriver } from '../../agent-tools/asks/ask-driver.ts'
 import { openAsksOf } from '../../agent-tools/asks/open-asks.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+import { endWithChat, trashChat } from '../../projects/chats/trash-chat.ts'
 import { stopAgents } from '../stop.ts'
+import { askWakes } from '../wakes/start-wakes.ts'
+import { WAKE_DEBOUNCE_MS } from './reports/chat-wake.ts'
+import { endTasksOf } from './start-tasks.ts'
 import { openTasks, shell } from './tasks.fixture.ts'
 
 let chat: Awaited<ReturnType<typeof openTasks<Provider>>>
@@ -110,5 +122,42 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
   expect((await chat.told())[1]).toEqual([expect.objectContaining({ stoppedBy: 'person' })])
   expect(await openAsksOf(chatId, id)).toEqual([])
   expect((await chat.tasks())[0].stoppedBy).toBe('person')
+  expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})
+
+test('the answer to a task’s card wakes the task, and the chat hears what came of it', async () => {
+  const { actor, chatId, provider } = chat
+  const driver = startAskDriver(actor, { wakes: askWakes })
+  provider.answer(
+    { parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: '/srv' } }] },
+    'It waits for you.',
+  )
+  await startTask('Read the folder')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']), soon)
+  await atRest()
+  const [{ id }] = await chat.tasks()
+  const [card] = await openAsksOf(chatId, id)
+  provider.answer('The folder is empty.', 'Nothing is in it.')
+  await answerAsk(driver, chatId, card.id, 'allowed')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.', 'Nothing is in it.']), soon)
+  expect((await chat.told())[1]).toEqual([expect.objectContaining({ status: 'done', summary: 'The folder is empty.' })])
+  driver.stop()
+})
+
+test('a chat that goes to the trash takes its tasks along, and hears of none', async () => {
+  const { actor, chatId, provider } = chat
+  endWithChat(endTasksOf)
+  provider.answer('Did it.', { parts: [endless] })
+  await startTask('One')
+  await atRest()
+  await startTask('Two')
+  await provider.request(1)
+  const trash = newFolder()
+  const trashItem = (item: string) => rename(item, path.join(trash, path.basename(path.dirname(item)) + path.basename(item)))
+  const trashed = await trashChat({ id: chatId, workspaceConfig: { trashItem }, workspaceRef: actor })
+  expect(trashed).toEqual({ ok: true, value: chatId })
+  expect(actor.sessionsOf(chatId)).toEqual([])
+  await pause(WAKE_DEBOUNCE_MS + 200)
+  expect(existsSync(chatDir(chatId))).toBe(false)
   expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
 })

@@ -8,6 +8,7 @@ import { startProvider, type Provider } from '../../../tests/provider/start-prov
 import { stopAgents } from '../stop.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
 import { liveTasks } from './live-tasks.ts'
+import { checkOverdue } from './reports/overdue.ts'
 import { messagesOf } from './reports/task-event.ts'
 import { interruptTasksForQuit } from './start-tasks.ts'
 import { openTasks, shell, startingTasks } from './tasks.fixture.ts'
@@ -59,6 +60,11 @@ test('a chat starts a task, goes on without it, and tells the person what came o
   const summary = expect.stringContaining('The blue one') as string
   expect(await chat.told()).toEqual([[expect.objectContaining({ files: ['prices.md'], handle: 't1', sessionId, status: 'done', summary })]])
 
+  // What its chat had sent is read again from the provider's cache.
+  const [asked, ofTask] = [await provider.request(0), provider.requests.find(({ text }) => text.includes(OF_TASK))!]
+  const sent = asked.body.messages as unknown[]
+  expect((ofTask.body.messages as unknown[]).slice(0, sent.length)).toEqual(sent)
+
   // Never at rest before its work is done.
   await vi.waitFor(() => expect(seen.at(-1)?.working).toBe(false), soon)
   following.abort()
@@ -109,7 +115,8 @@ test('eight tasks at once are told of once each, in the order in which they ende
 
 test('a quit leaves the chat what had ended and what it cut off, and begins no turn', async () => {
   const { actor, chatId, provider } = await open()
-  answerTask(provider, 'done', 'Did it.')
+  const work = Promise.withResolvers<void>()
+  answerTask(provider, 'done', { parts: [work.promise, 'Did it.'] })
   answerTask(provider, 'calls', { parts: [shell('sleep 60')] })
   answerTask(provider, 'writes', { parts: ['Let me ', endless] })
   provider.answer({ parts: [startingTasks('done', 'calls', 'writes')] }, 'Begun.')
@@ -118,8 +125,24 @@ test('a quit leaves the chat what had ended and what it cut off, and begins no t
     const [calls] = (await chat.tasks()).filter(({ handle }) => handle === 't2')
     const started = (await messagesOf(calls)).flatMap(({ parts }) => parts.filter((part) => isToolPart(part) && part.metadata.startedAt))
     expect(started).toHaveLength(1)
-    expect(actor.sessionsOf(chatId)).toHaveLength(2)
+    expect(actor.sessionsOf(chatId)).toHaveLength(3)
   }, soon)
+
+  // Had they worked for long, the chat would have been asked to look after them, once in a while.
+  const overdue = new Set<string>()
+  const lookAfter = async (minutes: number) => {
+    await checkOverdue(actor, (_, { handle, inFlight }) => overdue.add(`${handle} ${minutes} ${inFlight}`), Date.now() + minutes * 60_000)
+  }
+  for (const minutes of [19, 21, 40, 42]) await lookAfter(minutes)
+  const call = 'bash: Works on it (running)'
+  expect(
+    Array.from(overdue)
+      .filter((told) => !told.startsWith('t1'))
+      .toSorted(),
+  ).toEqual([`t2 21 ${call}`, `t2 42 ${call}`, 't3 21 undefined', 't3 42 undefined'])
+
+  work.resolve()
+  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toHaveLength(2), soon)
   const before = provider.requests.length
   chat.stopFollowing()
   await interruptTasksForQuit(actor)

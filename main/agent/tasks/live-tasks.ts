@@ -1,4 +1,5 @@
 import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -23,7 +24,11 @@ export function liveTasks(chatId: ChatId, signal?: AbortSignal): AsyncGenerator<
     return listedTasks(chatId, open.asks)
   }
   const changes: Subscribe = (onChange) =>
-    publisher.subscribe('record.changed', ({ id, kind }) => id === chatId && (kind === 'session' || kind === 'agent') && onChange())
+    publisher.subscribe('record.changed', ({ id, kind, live, message }) => {
+      if (id !== chatId || (kind !== 'session' && kind !== 'agent')) return
+      // What the chat itself is writing tells nothing of its tasks.
+      if (!live || message?.sessionId !== sessionOfChat(chatId)) onChange()
+    })
   return distinct(liveRead({ changes: [changes, expiry.subscribe], read: atMostEvery(LIST_EVERY_MS, read, signal), signal }))
 }
 

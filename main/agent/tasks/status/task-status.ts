@@ -55,20 +55,24 @@ export function statusAtRest(messages: readonly SessionMessage[], stoppedBy: Sto
 }
 
 /** Readings of tasks at rest, kept while nothing of them is written. */
-const settled = new Map<SessionId, { changes: number; reading: TaskReading }>()
+const settled = new Map<SessionId, { changes: number; reading: TaskReading; stoppedBy: Stopper | undefined }>()
 const SETTLED_KEPT = 1000
 
-export async function readTask({ chatId, id: sessionId, stoppedBy }: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>): Promise<TaskReading> {
+export async function readTask(task: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>): Promise<TaskReading> {
+  const { chatId, id: sessionId, stoppedBy } = task
   const changes = changesOf(chatId, sessionId)
   const known = settled.get(sessionId)
-  if (known?.changes === changes && !isAtWork(chatId, sessionId)) return known.reading
+  const wasAtWork = isAtWork(chatId, sessionId)
+  if (known?.changes === changes && known.stoppedBy === stoppedBy && !wasAtWork) return known.reading
   const read = await ChatReads.transcript({ chatId, inherited: false, sessionId })
+  // It ended meanwhile, and would be read by half a reply.
+  if (wasAtWork && !isAtWork(chatId, sessionId)) return readTask(task)
   const messages = read.ok ? read.value : []
   const step = latestStepIn(messages)
   const reading = { slices: taskSlices(messages), ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
   settled.delete(sessionId)
   if (!read.ok || isAtWork(chatId, sessionId) || changesOf(chatId, sessionId) !== changes) return reading
-  settled.set(sessionId, { changes, reading })
+  settled.set(sessionId, { changes, reading, stoppedBy })
   const [oldest] = settled.keys()
   if (settled.size > SETTLED_KEPT) settled.delete(oldest)
   return reading

@@ -65,7 +65,11 @@ test('a document of others is drawn and written on, and its pictures lie beside 
   expect(await window.title()).not.toBe('ran')
   expect(onDisk()).toBe(notes)
 
+  // A program sets another property at the same moment, from the text that it had read.
   await window.getByLabel('Value of title').fill('Plan: part 2')
+  writeFileSync(file, notes.replace('- choir', '- choir\n  - band'))
+  await expect.poll(() => window.getByLabel('Value of tags').inputValue()).toBe('choir, band')
+  await expect.poll(onDisk).toContain('title: "Plan: part 2"')
   await text.getByText('The end.').click()
   await window.keyboard.press('End')
   await pastePicture(window)
@@ -75,7 +79,10 @@ test('a document of others is drawn and written on, and its pictures lie beside 
     .toEqual([60, 2])
   const picture = readdirSync(folder).find((name) => name.startsWith('Pasted image'))
   expect(onDisk()).toBe(
-    notes.replace('title: The tour ', 'title: "Plan: part 2" ').replace('The end.', `The end.![](${picture?.replaceAll(' ', '%20')})`),
+    notes
+      .replace('- choir', '- choir\n  - band')
+      .replace('title: The tour ', 'title: "Plan: part 2" ')
+      .replace('The end.', `The end.![](${picture?.replaceAll(' ', '%20')})`),
   )
 })
 

@@ -44,6 +44,23 @@ test('the language of code is changed by keys, and its fence keeps the rest', { 
   expect(await fileOf(page)).toBe(before.replace('```ts:src', '```python:src').replace('const seats', 'xconst seats'))
 })
 
+test('formulas and diagrams are made by keys alone, and left by them', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' $$x^2$$.')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('$$ y^2')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('```mermaid')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('flowchart LR\nA --> B')
+  await page.locator('.markdown-diagram[data-drawn]').nth(1).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('after')
+  expect(await fileOf(page)).toContain('The end. $$x^2$$.\n\n$$\ny^2\n$$\n\n```mermaid\nflowchart LR\nA --> B\n```\n\nafter\n')
+})
+
 test(
   'the source of a diagram is written back into its own block, or into one of its own once that is gone',
   { timeout: 60_000 },

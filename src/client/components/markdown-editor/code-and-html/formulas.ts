@@ -1,8 +1,9 @@
-import { $nodeSchema, $remark, $view } from '@milkdown/kit/utils'
+import { schemaCtx } from '@milkdown/kit/core'
 import type { NodeView } from '@milkdown/kit/prose/view'
-import { InputRule } from '@milkdown/kit/prose/inputrules'
-import { $inputRule } from '@milkdown/kit/utils'
+import { InputRule, textblockTypeInputRule } from '@milkdown/kit/prose/inputrules'
+import { $inputRule, $nodeSchema, $remark, $view } from '@milkdown/kit/utils'
 import remarkMath from 'remark-math'
+import { FORMULA_LANGUAGE } from './code-block-schema.ts'
 import { editInlineSource } from './edit-source.ts'
 import { typeset } from './typeset.ts'
 
@@ -50,4 +51,9 @@ const typedFormula = $inputRule(
     ),
 )
 
-export const formulas = [mathSyntax, inlineFormula, inlineFormulaView, typedFormula].flat()
+/** Two dollars alone on a line begin one that stands by itself. */
+const typedFormulaBlock = $inputRule((ctx) =>
+  textblockTypeInputRule(/^\$\$\s$/, ctx.get(schemaCtx).nodes.code_block, () => ({ language: FORMULA_LANGUAGE })),
+)
+
+export const formulas = [mathSyntax, inlineFormula, inlineFormulaView, typedFormula, typedFormulaBlock].flat()

@@ -14,7 +14,10 @@ export const imageWithWidth = imageSchema.extendSchema((before) => (ctx) => {
     attrs: { ...plain.attrs, width: { default: null } },
     parseDOM: [{ tag: 'img[src]', getAttrs: (image) => attributesOf(image) }],
     // For the clipboard: there a picture has the address that it has in the text.
-    toDOM: ({ attrs: { alt, src, title, width } }) => ['img', { src, alt, ...(title && { title }), ...(width && { width }) }],
+    toDOM: ({ attrs: { alt, src, title, width } }) => [
+      'img',
+      { src, alt, ...(title && { title }), ...(width && { width, 'data-width': width }) },
+    ],
     parseMarkdown: {
       match: ({ type }) => type === 'image',
       runner(state, { alt, title, url, width }, type) {
@@ -33,7 +36,12 @@ export const imageWithWidth = imageSchema.extendSchema((before) => (ctx) => {
 
 function attributesOf(image: HTMLElement) {
   const text = (name: string) => image.getAttribute(name) ?? ''
-  return { src: text('src'), alt: text('alt').replaceAll(/\s+/g, ' ').trim(), title: text('title'), width: null }
+  return {
+    src: text('src'),
+    alt: text('alt').replaceAll(/\s+/g, ' ').trim(),
+    title: text('title'),
+    width: Number(image.dataset.width) || null,
+  }
 }
 
 /** A picture that cannot be shown may still be on its way: programs often write the text before what it shows. */

@@ -36,6 +36,8 @@ export const takeIn = (ctx: Ctx, folder: string) => ({
   },
 
   handleDrop(view: EditorView, event: DragEvent): boolean {
+    // What the document itself carries is only moved.
+    if (view.dragging) return false
     const at = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos ?? view.state.selection.from
     const range = { from: at, to: at }
     const rows = ownDraggedPaths()

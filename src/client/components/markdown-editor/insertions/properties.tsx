@@ -13,7 +13,9 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
   if (own.revision !== frontMatterRevision) setOwn({ frontMatter, revision: frontMatterRevision })
   const rows = propertiesOf(own.frontMatter)
 
-  const set = (next: string) => {
+  const set = (changed: string) => {
+    // A line across the page at the very start would become the fence of front matter.
+    const next = changed || session.view.state.doc.firstChild?.type.name !== 'hr' ? changed : '---\n---\n'
     setOwn({ frontMatter: next, revision: frontMatterRevision })
     session.setFrontMatter(next)
   }

@@ -1,10 +1,12 @@
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
+import type { OfSession } from '../contracts.ts'
 
 // A task is a session of its chat that the chat's own session started. It stays as long as the chat does.
 
@@ -61,7 +63,7 @@ export const isAtWork = (chatId: ChatId, sessionId: SessionId): boolean =>
   handedWork.has(sessionId) || chatAgents.isWorking(chatId, sessionId)
 
 /** Does what hands a task work. Nobody sees it at rest between the writing of that work and its run. */
-export async function handingWork<Answer>(sessionId: SessionId, hand: () => Promise<Answer>): Promise<Answer> {
+export async function handingWork<Answer>({ chatId, sessionId }: OfSession, hand: () => Promise<Answer>): Promise<Answer> {
   handedWork.set(sessionId, (handedWork.get(sessionId) ?? 0) + 1)
   try {
     return await hand()
@@ -69,5 +71,7 @@ export async function handingWork<Answer>(sessionId: SessionId, hand: () => Prom
     const others = (handedWork.get(sessionId) ?? 1) - 1
     if (others) handedWork.set(sessionId, others)
     else handedWork.delete(sessionId)
+    // Where it failed, no run tells that the task is at rest after all.
+    recordChanged(chatId, 'agent')
   }
 }

@@ -49,7 +49,7 @@ export async function startFork({ assignment, chatId, model, onSession, partId, 
     ...(rolledOverUnderUsableTokens !== undefined && { rolledOverUnderUsableTokens }),
     ...(rolloverWindows && { rolloverWindows }),
   }
-  return handingWork(id, async () => {
+  return handingWork({ chatId, sessionId: id }, async () => {
     const task = await addChildTask(chatId, fields, async (handle) => {
       const built = await newMessage({
         chatId,
@@ -94,7 +94,7 @@ export async function deliver({ command, interrupt = false, task, text, workspac
   refuseWhenTrashed(workspaceRef, chatId)
   const model = await chatModel(command, chatId)
   const running = isWorking(workspaceRef, chatId, sessionId)
-  return handingWork(sessionId, async () => {
+  return handingWork({ chatId, sessionId }, async () => {
     const message = unwrap(
       await newMessage({
         chatId,

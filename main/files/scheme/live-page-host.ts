@@ -32,6 +32,7 @@ const makeFrameDocument = () => `<!doctype html><html><head><meta charset="utf-8
 const tell = (livePage) => parent.postMessage({ livePage }, '*')
 let shows = false
 let moving
+let isWhole = false
 const follow = () => {
   const root = document.scrollingElement
   if (!root) return
@@ -39,7 +40,8 @@ const follow = () => {
     shows = true
     tell('shows')
   }
-  root.scrollTo({ top: root.scrollHeight, behavior: 'smooth' })
+  // A page that is whole is looked at from its top.
+  root.scrollTo({ top: isWhole ? 0 : root.scrollHeight, behavior: 'smooth' })
   clearInterval(moving)
   let last = -1
   moving = setInterval(() => {
@@ -57,6 +59,7 @@ const take = ({ data, source }) => {
     addEventListener('load', () => tell('loaded'))
   }
   for (const piece of data.pieces) document.write(piece)
+  isWhole = data.close
   if (data.close) document.close()
   requestAnimationFrame(follow)
 }

@@ -19,6 +19,7 @@ import { ShownTaskContext, TurnPiecesContext, useTurnPieces, type TurnPieces } f
 import { SentViewChips } from '../user-message/sent-view-chips.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
+const WorkCards = late(async () => (await import('../work-cards/work-cards.tsx')).WorkCards)
 const UndoReplyFiles = late(async () => (await import('../undo/undo-reply-files.tsx')).UndoReplyFiles)
 const UndoableRepliesRead = late(async () => (await import('../undo/use-undoable-replies.ts')).UndoableRepliesRead)
 
@@ -42,6 +43,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
       SentChips: SentViewChips,
       undoCard,
       UndoReplyFiles,
+      WorkCards,
       ...(knowsSkills && { SentSkill }),
       ...(openScreen && { openTask: (sessionId: string) => openScreen(taskHref(sessionId, chatId)) }),
       ...givenPieces,

@@ -1,7 +1,6 @@
-import { memo, useEffect, useState } from 'react'
+import { memo, useState } from 'react'
 import { rowLabelOf, stepLine } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import type { ActivityRow, TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
-import { FOLD_MS } from '../../../lib/motion.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import {
   Badges,
@@ -21,6 +20,7 @@ import { formatClock, useTicking } from '../time.ts'
 import { WorkingMark } from '../working-mark/working-mark.tsx'
 import { Fold } from './fold.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
+import { useWasLive } from './use-was-live.ts'
 import { WAITING_FOR_ANSWER } from './waiting-row.tsx'
 
 type ActivityViewProps = {
@@ -88,18 +88,6 @@ function ActivitySteps({ chatId, steps }: { chatId?: string; steps: TurnStep[] }
       ))}
     </RowThread>
   )
-}
-
-/** Whether a row has just come to its end: its second line then closes with the curve of everything that folds. */
-function useWasLive(isLive: boolean): boolean {
-  const [wasLive, setWasLive] = useState(isLive)
-  if (isLive && !wasLive) setWasLive(true)
-  useEffect(() => {
-    if (isLive || !wasLive) return undefined
-    const timer = setTimeout(() => setWasLive(false), FOLD_MS)
-    return () => clearTimeout(timer)
-  }, [isLive, wasLive])
-  return wasLive && !isLive
 }
 
 function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewProps, 'isAsking' | 'isLive' | 'row'>> & { label: string }) {

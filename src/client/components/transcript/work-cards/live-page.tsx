@@ -1,0 +1,41 @@
+import { useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { getComputerFileUrl } from '../../../../shared/app-files.ts'
+import { PageFrames } from './page-frames.tsx'
+
+type LivePageProps = {
+  isWriting: boolean
+  path: string
+  /** Where the file lies on this computer, once that is known. */
+  place?: string | undefined
+  source?: string | undefined
+  /** When the file was saved last. */
+  version?: number | undefined
+}
+type PageFile = Pick<LivePageProps, 'path' | 'place'>
+
+/** Calls name one file by different paths: a write as it was asked, a shell's change by the place on the disk. */
+const isSameFile = (one: PageFile, other: PageFile) =>
+  one.place !== undefined && other.place !== undefined ? one.place === other.place : one.path === other.path
+
+/** The file of a page, drawn as that page. */
+export function LivePage({ isWriting, path, place, source, version }: LivePageProps) {
+  const [drawn, setDrawn] = useState({ count: 0, path, place })
+  if (!isSameFile(drawn, { path, place })) setDrawn({ count: drawn.count + 1, path, place })
+  else if (drawn.path !== path || (drawn.place === undefined && place !== undefined))
+    setDrawn({ ...drawn, path, place: place ?? drawn.place })
+  const address =
+    !isWriting && place !== undefined ? getComputerFileUrl({ hostPath: place, ...(version !== undefined && { version }) }) : ''
+  const { data: file } = useQuery({
+    queryKey: ['written-page', address],
+    queryFn: async ({ signal }) => {
+      const response = await fetch(address, { signal })
+      if (!response.ok) throw new Error(`The page could not be read: ${response.status}`)
+      return response.text()
+    },
+    enabled: address !== '',
+    refetchOnWindowFocus: false,
+    retry: false,
+  })
+  return <PageFrames file={file} foundation="" isWriting={isWriting} key={drawn.count} source={source} />
+}

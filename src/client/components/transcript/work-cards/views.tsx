@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react'
+import type { WorkCardFace } from '@tesselwick/workspace/lib/transcript/work-cards/faces.ts'
+import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { LivePage } from './live-page.tsx'
+import { PictureRow } from './pictures.tsx'
+import { TypedWords } from './typed-words.tsx'
+
+type Face<View extends WorkCardFace['view']> = Extract<WorkCardFace, { view: View }>
+
+const typed = (isWriting: boolean) =>
+  function typedView({ path, words }: Face<'files/words' | 'files/writing'>) {
+    return <TypedWords isWriting={isWriting} path={path} words={words} />
+  }
+const picture = ({ picture: newest }: Face<'files/picture' | 'generated/picture'>) => <PictureRow newest={newest} strip={[]} />
+
+/**
+ * What a card draws of each face. These are called, not mounted, so that what two views share stays as the card turns from one
+ * to the other. The agent's page in the browser has none while there is no browser.
+ */
+export const VIEWS: { [View in Exclude<WorkCardFace['view'], 'page/picture'>]: (face: Face<View>) => ReactNode } = {
+  'files/none': ({ title }) => (
+    <div className="absolute inset-0 grid place-content-center justify-items-center gap-1.5">
+      <FileTypeIcon className="size-8" fileName={title} />
+      <p className="max-w-[80%] truncate text-sm text-muted-foreground">{title}</p>
+    </div>
+  ),
+  'files/page': ({ isWriting, path, place, source, version }) => (
+    <LivePage isWriting={isWriting} path={path} place={place} source={source} version={version} />
+  ),
+  'files/picture': picture,
+  'files/words': typed(false),
+  'files/writing': typed(true),
+  'generated/generating': () => <Waiting>Generating the image</Waiting>,
+  'generated/picture': picture,
+  'images/opening': () => <Waiting>Opening the image</Waiting>,
+  'images/pictures': ({ newest, strip }) => <PictureRow newest={newest} strip={strip} />,
+}
+
+export function Waiting({ children }: { children: string }) {
+  return (
+    <p className="absolute inset-0 grid animate-pulse place-items-center text-xs text-muted-foreground motion-reduce:animate-none">
+      {children}
+    </p>
+  )
+}

@@ -6,7 +6,6 @@ import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../hooks/use-element.ts'
 import { scrollerOf } from '../../hooks/use-near-viewport.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
-import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import type { ReadText } from '../../lib/live-files/text-files.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
 import { linesLabel } from '../code-editor/ask-tooltip.ts'
@@ -42,7 +41,7 @@ type Live = { host: EditorHost; session: EditorSession }
 export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: LiveDocumentProps) {
   const [root, setRoot] = useElement()
   const [live, setLive] = useState<Live | 'failed'>()
-  const [status, setStatus] = useState<SaveStatus>('saved')
+  const [isUnsaved, setUnsaved] = useState(false)
   const [changed, setChanged] = useState<ExternalChange>()
   const [frontMatter, setFrontMatter] = useState(() => ({ text: splitFrontMatter(initial.content).fm, revision: 0 }))
   const gesturesFor = useGesturesFor()
@@ -69,7 +68,9 @@ export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: Liv
         void (inNewTab ? separate : primary)?.run()
       },
       onStatus(next, detail) {
-        setStatus(next)
+        // Only a trouble is shown: React looks through the whole text whenever it draws something while that is written in.
+        if (next === 'saved') setUnsaved(false)
+        else if (next === 'error') setUnsaved(true)
         // One notice for one trouble, however often the save is tried meanwhile.
         if (next === 'saved') told.current = undefined
         if (next !== 'error' || told.current === detail) return
@@ -122,7 +123,7 @@ export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: Liv
         </div>
       </div>
       <div className="sticky bottom-0 z-10">
-        {status === 'error' ? (
+        {isUnsaved ? (
           <SaveFailedPill onRetry={() => session?.saveAgain()} />
         ) : (
           changed?.element && scroller && <OffscreenChange element={changed.element} scroller={scroller} />

@@ -40,6 +40,7 @@ async function open(text = TOUR, options: SceneOptions = {}) {
     set,
     toggle,
     editor,
+    asked: () => page.evaluate(() => (globalThis as InPage).scene.asked()),
     disk: () => page.evaluate(() => (globalThis as InPage).scene.disk),
     onDisk: () => page.evaluate(() => (globalThis as InPage).scene.disk.text),
     /** Another program writes the file. */
@@ -72,4 +73,96 @@ test('opening, scrolling and closing a document write nothing, and a letter chan
   await toggle.click()
   await typeAtEndOf(page, 'We leave', '!')
   await expect.poll(onDisk).toBe(TOUR.replace('in hand.', 'in hand.!'))
+})
+
+test('what an agent writes comes in around the caret, is lit, and stays when the person undoes', async () => {
+  const { line, onDisk, page, replace } = await open()
+  await typeAtEndOf(page, 'Day 2 is', ' Two')
+  await replace('Day 1 is', 'Day one is')
+  await page.locator('.agent-flash').filter({ hasText: 'Day one' }).waitFor()
+  await page.keyboard.type('!')
+  await expect.poll(onDisk).toContain('Day 2 is a long one. Two!\n')
+  await replace('Day 39 is', 'Day last is')
+  await page.getByRole('button', { name: 'Updated below' }).click()
+  await line('Day last').waitFor()
+  await page.getByRole('button', { name: 'Updated below' }).waitFor({ state: 'detached' })
+  for (let steps = 0; steps < 3; steps++) await page.keyboard.press('Control+z')
+  await expect.poll(onDisk).toBe(TOUR.replace('Day 1 is', 'Day one is').replace('Day 39 is', 'Day last is'))
+})
+
+test('the person’s words win in a paragraph that an agent changes too, and a notice says so', async () => {
+  const { onDisk, page, replace } = await open()
+  await typeAtEndOf(page, 'Day 2 is', ' Two')
+  await replace('Day 2 is', 'Day two is')
+  await page.getByText('Kept your version').waitFor()
+  await page.getByText('The agent edited a block you are also editing, so your version was kept.').waitFor()
+  await expect.poll(onDisk).toContain('Day 2 is a long one. Two\n')
+})
+
+test('a character that is half put together waits for nobody’s change', async () => {
+  const { editor, onDisk, page, replace } = await open('one\n\ntwo\n')
+  await editor.locator('p').first().click()
+  await page.keyboard.press('End')
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  await replace('one', 'zero\n\none')
+  await page.waitForTimeout(700)
+  await keyboard.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
+  await page.waitForTimeout(300)
+  await keyboard.send('Input.insertText', { text: '日本' })
+  await expect.poll(onDisk).toBe('zero\n\none日本\n\ntwo\n')
+})
+
+test('what a full disk refuses stays on the page, and is offered when the file is opened again', async () => {
+  const { editor, line, onDisk, page, set, toggle } = await open('one\n\ntwo\n', { expectedErrors: /./ })
+  await set({ refusal: 'ENOSPC: no space left on device' })
+  await typeAtEndOf(page, 'one', ' and a half')
+  await page.getByText('Your changes aren’t saved.').waitFor()
+  await toggle.click()
+  await editor.waitFor({ state: 'detached' })
+  await set({ refusal: '', text: 'zero\n\none\n\ntwo\n' })
+  await toggle.click()
+  await page.getByText('Your last words here weren’t saved: “and a half”').waitFor()
+  expect(await onDisk()).toBe('zero\n\none\n\ntwo\n')
+  await page.getByRole('button', { name: 'Put back' }).click()
+  await line('one and a half').waitFor()
+  await expect.poll(onDisk).toBe('zero\n\none and a half\n\ntwo\n')
+})
+
+test('a document that no save could give back is only read, until it can be saved again', async () => {
+  const { editor, page, replace, set } = await open('one\n', { expectedErrors: /text format/ })
+  await typeAtEndOf(page, 'one', ' two')
+  await set({ saveable: false })
+  await replace('one', 'eins')
+  await page.getByText('so this one opens read only').waitFor()
+  await page.getByText('Only read').waitFor()
+  await set({ saveable: true })
+  await replace('eins', 'uno')
+  await editor.waitFor()
+  await page.getByText('Your last words here weren’t saved: “two”').waitFor()
+})
+
+test('what is asked about stays marked while others write around it', async () => {
+  const { asked, editor, page, replace } = await open()
+  const ask = async (words: string, instruction: string) => {
+    await editor.locator('p').filter({ hasText: words }).click()
+    await page.keyboard.press('Home')
+    await page.keyboard.press('Shift+End')
+    await page.keyboard.press('Control+Shift+A')
+    await page.getByRole('textbox', { name: 'What should be done here' }).fill(instruction)
+    await page.keyboard.press('Enter')
+  }
+  const marks = () => page.locator('.md-ask-mark').allTextContents()
+  await ask('Day 2 is', 'Make it shorter')
+  await ask('Day 4 is', 'Take it out')
+  await expect.poll(() => page.locator('.md-ask-number').allTextContents()).toEqual(['1', '2'])
+  expect(await asked()).toMatchObject([
+    { excerpt: 'Day 2 is a long one.', instruction: 'Make it shorter', target: 'Paragraph · line 21' },
+    { instruction: 'Take it out', target: 'Paragraph · line 25' },
+  ])
+  await replace('Day 0 is', 'Early on\n\nDay 0 is')
+  await page.getByText('Early on').waitFor()
+  expect(await marks()).toEqual(['Day 2 is a long one.', 'Day 4 is a long one.'])
+  await replace('Day 4 is a long one.\n\n', '')
+  await page.getByTitle('Comment 2: the marked text is gone').waitFor()
 })

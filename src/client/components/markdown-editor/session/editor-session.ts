@@ -2,7 +2,8 @@ import { CrepeBuilder } from '@milkdown/crepe/builder'
 import { editorStateOptionsCtx, editorViewCtx } from '@milkdown/kit/core'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
-import { syncHeadingIdPlugin } from '@milkdown/kit/preset/commonmark'
+import { syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
+import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
@@ -65,8 +66,8 @@ const COMPOSED_AFTER_MS = 60
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
   const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
   const crepe = new CrepeBuilder({ root })
-  // These write the document out whole, or change it unasked.
-  await crepe.editor.remove([syncHeadingIdPlugin, trailing, listener].flat())
+  // These write the document out whole, change it unasked, or look through all of it for every letter.
+  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener].flat())
   const host: EditorHost = {
     hostPath,
     folder: hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1),
@@ -77,6 +78,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     resolveSrc,
   }
   let live: LiveMarkdown | undefined
+  const askKey = $prose(() => keymap({ 'Mod-Shift-a': (state) => !!onAsk && !state.selection.empty && (ask(), true) }))
   const changes = $prose(
     () =>
       new Plugin({
@@ -88,7 +90,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       }),
   )
   for (const part of EDITOR_PARTS) part.add?.(crepe, host)
-  crepe.editor.use([agentFlashes, askMarks, changes])
+  crepe.editor.use([agentFlashes, askKey, askMarks, changes])
 
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {

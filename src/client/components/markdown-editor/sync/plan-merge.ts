@@ -30,8 +30,6 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
   const mine = lcsMatch(base, ours)
   const kept = lcsMatch(base, theirs)
   const plan: MergePlan = { conflicts: 0, ops: [], contested: [] }
-  /** Where what stands before `at` in the base ends in ours. */
-  const placeBefore = (at: number) => mine.slice(at).find((place) => place >= 0) ?? ours.length
   /** Where a block that the person changed stands, when as many blocks as before lie between its unchanged neighbours. */
   const placeOf = (at: number) => {
     let low = at - 1
@@ -41,6 +39,11 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
     const first = low < 0 ? -1 : mine[low]
     const last = high < base.length ? mine[high] : ours.length
     return last - first === high - low ? first + at - low : -1
+  }
+  /** Where what stands before `at` in the base ends in ours. */
+  const placeBefore = (at: number) => {
+    const changed = at < base.length && mine[at] < 0 ? placeOf(at) : -1
+    return changed < 0 ? (mine.slice(at).find((place) => place >= 0) ?? ours.length) : changed
   }
   const standTogether = (from: number, to: number) => {
     for (let i = from; i < to; i++) if (mine[i] < 0 || mine[i] !== mine[from] + i - from) return false

@@ -4,8 +4,8 @@ import { useEffect, useRef, useState } from 'react'
 export const BLOCK_TAGS: ReadonlySet<string> = new Set(
   'blockquote dd div dl dt figcaption figure h1 h2 h3 h4 h5 h6 hr li ol p pre table tbody td tfoot th thead tr ul'.split(' '),
 )
-/** Text for screen readers alone. */
-const UNSEEN = '.katex-mathml, .sr-only'
+/** Text for screen readers alone, and what an editor hides of its own. */
+const UNSEEN = '.katex-mathml, .sr-only, .md-callout-hidden'
 export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 
@@ -19,12 +19,7 @@ export function findRanges(container: Element, query: string): StaticRange[] {
   let block: Element | undefined
   const walker = document.createTreeWalker(container, NodeFilter.SHOW_TEXT)
   for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
-    if (
-      !node.data ||
-      node.parentElement?.closest(UNSEEN) ||
-      !node.parentElement?.checkVisibility({ opacityProperty: true, visibilityProperty: true })
-    )
-      continue
+    if (!node.data || !node.parentElement || !isSeen(node.parentElement)) continue
     const own = blockOf(node, container)
     if (block && own !== block) searched += '\n'
     block = own
@@ -52,6 +47,13 @@ export function findRanges(container: Element, query: string): StaticRange[] {
     }
     return nodes[low - 1]
   }
+}
+
+/** What is written in is seen. To ask the browser would have it lay out a long text piece by piece, as far as that is out of sight. */
+function isSeen(element: Element): boolean {
+  if (element.closest(UNSEEN)) return false
+  if (element.closest('[contenteditable]')?.getAttribute('contenteditable') === 'true') return true
+  return element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 }
 
 /** A place that can be measured, and that follows its text. The text may have become shorter since it was found. */

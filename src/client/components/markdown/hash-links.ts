@@ -69,13 +69,14 @@ function moveKeyboard(target: Element): void {
   focusQuietly(target)
 }
 
-const FLASH = 'agent-flash'
+const FLASH = 'jump-flash'
 
-/** Lights an element for a moment, so that the eye finds where a jump has landed. */
+/** Lights an element for a moment, so that the eye finds where a jump has landed. Nothing is written on the element, which may be an editor's. */
 export function flashJumpTarget(element: Element): void {
-  element.classList.remove(FLASH)
-  // Reading the box lets the animation begin anew when the same place is named twice.
-  element.getBoundingClientRect()
-  element.classList.add(FLASH)
-  element.addEventListener('animationend', () => element.classList.remove(FLASH), { once: true })
+  for (const flash of element.getAnimations()) if (flash.id === FLASH) flash.cancel()
+  element.animate([{ backgroundColor: 'var(--brand-soft)', offset: 0 }], {
+    duration: 1600,
+    easing: 'cubic-bezier(0.5, 0, 0.2, 1)',
+    id: FLASH,
+  })
 }

@@ -1,9 +1,8 @@
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref, type RefObject } from 'react'
 import { createPortal, flushSync } from 'react-dom'
-import { liveRange } from '../../../lib/find-highlights.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { FindRow } from '../../transcript/find/find-row.tsx'
-import { useTextFind } from './use-text-find.ts'
+import { boxNear, useTextFind } from './use-text-find.ts'
 
 type MarkdownFindProps = {
   /** The drawn document alone: what lies around it is not searched. */
@@ -82,7 +81,7 @@ function MatchTicks({ ranges, scroller }: { ranges: readonly StaticRange[]; scro
       const probe = document.createRange()
       const tops = ranges
         .filter((_, index) => index % each === 0)
-        .map((range) => (liveRange(range, probe).getBoundingClientRect().top - view.top) / scale + scroller.scrollTop)
+        .map((range) => (boxNear(range, view, probe).top - view.top) / scale + scroller.scrollTop)
       setPlaces([...new Set(tops.map((top) => Math.round((top / scrollHeight) * clientHeight)))])
     }
     const observer = new ResizeObserver(measure)

@@ -79,6 +79,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
     if (!heading) return
     setPinned(false)
     select(index, () => {
+      if (!heading.element.isConnected) return scroller.scrollTop
       // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
       const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
       const farthest = scroller.scrollHeight - scroller.clientHeight
@@ -185,9 +186,10 @@ function useSelected(scroller: HTMLElement) {
   }
   const goTo = (topOf: () => number, framesLeft: number) => {
     const top = topOf()
-    if (Math.abs(top - scroller.scrollTop) < 1) return
-    isJumping.current = true
-    scroller.scrollTo({ behavior: 'instant', top })
+    if (Math.abs(top - scroller.scrollTop) >= 1) {
+      isJumping.current = true
+      scroller.scrollTo({ behavior: 'instant', top })
+    }
     if (framesLeft) requestAnimationFrame(() => goTo(topOf, framesLeft - 1))
   }
   return { selected, select }

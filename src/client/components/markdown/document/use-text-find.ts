@@ -57,15 +57,35 @@ function isShown(match: Range, scroller: HTMLElement, zoom: number): boolean {
   return top >= view.top + CARD_ROOM * zoom && bottom <= view.bottom
 }
 
-/** The first match in view or below it, else the last one above. */
+/** The first match in view or below it, else the last one above. They follow each other from top to bottom. */
 function firstShown(ranges: readonly StaticRange[], scroller: HTMLElement, zoom: number): StaticRange | undefined {
-  const from = scroller.getBoundingClientRect().top + CARD_ROOM * zoom
+  const view = scroller.getBoundingClientRect()
+  const from = view.top + CARD_ROOM * zoom
   const probe = document.createRange()
-  return ranges.find((range) => liveRange(range, probe).getBoundingClientRect().top >= from) ?? ranges.at(-1)
+  let [low, high] = [0, ranges.length]
+  while (low < high) {
+    const middle = Math.floor((low + high) / 2)
+    if (boxNear(ranges[middle], view, probe).top >= from) high = middle
+    else low = middle + 1
+  }
+  return ranges[low] ?? ranges.at(-1)
 }
 
+/**
+ * Where a match is, or its block, where that is out of sight in a text that is written in: there it would have to be laid out to be
+ * measured.
+ */
+export function boxNear(range: StaticRange, view: DOMRect, probe: Range): DOMRect {
+  const block = range.startContainer.parentElement?.closest('.ProseMirror > *')?.getBoundingClientRect()
+  return block && (block.bottom < view.top || block.top > view.bottom) ? block : liveRange(range, probe).getBoundingClientRect()
+}
+
+/** What was out of sight gets its real height only when it is come to, which moves the match once more. */
+const SETTLING_FRAMES = 3
+
 /** Brings a match to the middle, unless it is in view. */
-function reveal(match: Range, scroller: HTMLElement, zoom: number): void {
+function reveal(match: Range, scroller: HTMLElement, zoom: number, framesLeft = SETTLING_FRAMES): void {
+  if (framesLeft) requestAnimationFrame(() => match.startContainer.isConnected && reveal(match, scroller, zoom, framesLeft - 1))
   const wasShown = isShown(match, scroller, zoom)
   // A long line of code scrolls by itself.
   match.startContainer.parentElement?.scrollIntoView({ behavior: 'instant', block: 'nearest', inline: 'nearest' })

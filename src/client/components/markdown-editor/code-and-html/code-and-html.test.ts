@@ -42,10 +42,11 @@ Half $$\\frac12$$ costs $5 and $6.
 `
 
 test('only the block that is edited is written, with all that its fence, picture or formula said', async () => {
-  const { editor, show, view } = await headlessEditor([codeBlockWithInfo, formulas, imageTagsPlugin, imageWithWidth].flat())
+  const headless = await headlessEditor([codeBlockWithInfo, formulas, imageTagsPlugin, imageWithWidth].flat())
+  const { editor, view } = headless
   const sync = createDocSync(editor)
   const disk = sync.loadDisk(DOCUMENT, '1')
-  show(sync.documentOf(disk))
+  headless.show(sync.documentOf(disk))
   expect(sync.splicedBody(disk)).toBe(DOCUMENT)
   expect(view.state.doc.children.map((node) => node.type.name)).toEqual(
     'heading code_block code_block code_block code_block paragraph paragraph paragraph table paragraph paragraph'.split(' '),
@@ -55,7 +56,7 @@ test('only the block that is edited is written, with all that its fence, picture
   view.state.doc.forEach((block, offset) => {
     // Letters beside HTML stand in a paragraph of their own.
     if (block.firstChild?.type.name === 'html') return
-    show(sync.documentOf(disk))
+    headless.show(sync.documentOf(disk))
     const place = block.type.name === 'table' ? offset + 4 : offset + 1
     view.dispatch(view.state.tr.insertText('Z', place))
     const body = sync.splicedBody(disk)

@@ -35,11 +35,11 @@ export const codeAndHtml: EditorPart = {
           languages: editorLanguages,
           previewLoading: '',
           previewOnlyByDefault: false,
-          renderPreview: renderPreview(host.renderFence),
+          renderPreview: renderPreview((language, content) => host.renderFence(language, content)),
         })),
       )
       .use(codeBlockComponent)
-      .use([codeBlockWithInfo, formulas, htmlView(host.resolveSrc), htmlWordMarks, htmlBlockMarks].flat())
+      .use([codeBlockWithInfo, formulas, htmlView((address) => host.resolveSrc(address)), htmlWordMarks, htmlBlockMarks].flat())
   },
   begin(_editor, { root }) {
     root.addEventListener('click', editFormula)

@@ -24,10 +24,10 @@ export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) 
       match: ({ type }) => type === 'code' || type === 'math',
       runner(state, node, type) {
         const isMath = node.type === 'math'
-        const { language, suffix } = splitLang(isMath ? FORMULA_LANGUAGE : String(node.lang ?? ''))
+        const { language, suffix } = splitLang(isMath ? FORMULA_LANGUAGE : ((node.lang as string | null) ?? ''))
         const info = infoOf(suffix, node.meta as string | null)
         state.openNode(type, { language: isFormula(language) ? FORMULA_LANGUAGE : language, info })
-        if (node.value) state.addText(String(node.value))
+        if (node.value) state.addText(node.value as string)
         state.closeNode()
       },
     },

@@ -20,7 +20,7 @@ function createFences() {
   const listeners = new Set<() => void>()
   return {
     /** The place for a fence's card, or nothing for a language that is shown as code. */
-    render(language: string, content: string): string | undefined {
+    render: (language: string, content: string): string | undefined => {
       const name = language.toLowerCase()
       if (name !== 'message' && name !== 'files' && !isMermaidLanguage(name)) return undefined
       const id = ++lastId
@@ -31,11 +31,11 @@ function createFences() {
     },
     records: () => records,
     /** Forgets the fences that are on the page no more. */
-    prune(isPlaced: (id: number) => boolean) {
+    prune: (isPlaced: (id: number) => boolean): void => {
       const left = records.filter(({ createdAt, id }) => isPlaced(id) || Date.now() - createdAt < UNPLACED_KEPT_MS)
       if (left.length < records.length) records = left
     },
-    subscribe(listener: () => void) {
+    subscribe: (listener: () => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },

@@ -4,6 +4,8 @@ import { Code } from 'lucide-react'
 import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { api } from '../../../lib/bridge-api.ts'
+import { MarkdownCodeBlock } from '../../document-viewers/code/markdown-code-block.tsx'
+import { ErrorBoundary } from '../../error-boundary.tsx'
 import { AgentFilesBlock } from '../../file-cards/index.ts'
 import { MarkdownChatContext } from '../../markdown/contexts.ts'
 import { MermaidDiagram } from '../../markdown/mermaid/mermaid-diagram.tsx'
@@ -22,13 +24,15 @@ export function FenceView({ content, language, onEditSource }: FenceViewProps) {
   return (
     <MarkdownChatContext value={CHAT}>
       <div className="group/fence relative text-left">
-        {language === 'message' ? (
-          <MessageCard message={parseMessage(content)} />
-        ) : language === 'files' ? (
-          <AgentFilesBlock content={content} />
-        ) : (
-          <MermaidDiagram code={content} language={language} />
-        )}
+        <ErrorBoundary fallback={() => <MarkdownCodeBlock code={content} language={language} />} version={content}>
+          {language === 'message' ? (
+            <MessageCard message={parseMessage(content)} />
+          ) : language === 'files' ? (
+            <AgentFilesBlock content={content} />
+          ) : (
+            <MermaidDiagram code={content} language={language} />
+          )}
+        </ErrorBoundary>
         <Button
           className="absolute top-2 right-2 z-1 bg-card opacity-0 shadow-xs group-hover/fence:opacity-100 focus-visible:opacity-100"
           onClick={onEditSource}

@@ -71,7 +71,7 @@ const FRAGMENT = Symbol('fragment')
 /** A sanitised tree as elements. It never becomes text on the way, which would have to be read and judged again. */
 function drawn(tree: Root): Node {
   const make = (type: unknown, { children, ...attributes }: Props): Node => {
-    if (type === 'img' && !attributes.src) return missingPicture(String(attributes.alt ?? ''))
+    if (type === 'img' && !attributes.src) return missingPicture((attributes.alt as string | undefined) ?? '')
     const parent = typeof type === 'string' ? document.createElement(type) : document.createDocumentFragment()
     if (parent instanceof HTMLElement) setAttributes(parent, attributes)
     for (const child of [children].flat()) if (child != null) parent.append(child as Node | string)
@@ -83,7 +83,8 @@ function drawn(tree: Root): Node {
 
 function setAttributes(element: HTMLElement, attributes: Record<string, unknown>): void {
   for (const [name, value] of Object.entries(attributes)) {
-    if (value != null && value !== false && name !== 'style') element.setAttribute(name, value === true ? '' : String(value))
+    if (value != null && value !== false && name !== 'style')
+      element.setAttribute(name, value === true ? '' : `${value as string | number}`)
   }
   if (element instanceof HTMLAnchorElement) element.tabIndex = -1
 }

@@ -46,7 +46,7 @@ test('one changed property leaves every other line as it was', () => {
     ]) {
       const changed = setFrontMatterField(FRONT_MATTER, key, value)
       const after = valuesOf(changed)
-      expect(String(after[key] ?? '')).toBe(value)
+      expect(`${(after[key] as string | null) ?? ''}`).toBe(value)
       expect({ ...after, [key]: 0 }).toEqual({ ...before, [key]: 0 })
     }
   }

@@ -87,7 +87,7 @@ function shownValue(written: string): Omit<Property, 'key'> {
 
 /** A value's own words: a date or a number is shown as it was written. */
 const wordsOf = (scalar: Scalar): string =>
-  scalar.type === Scalar.PLAIN && scalar.source !== undefined ? scalar.source : scalar.value == null ? '' : String(scalar.value)
+  scalar.type === Scalar.PLAIN && scalar.source !== undefined ? scalar.source : `${(scalar.value as string | null) ?? ''}`
 
 /** The node that a field's value is, null for an empty one, nothing for what does not read alone. */
 function valueNode(written: string) {

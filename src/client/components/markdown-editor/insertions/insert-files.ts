@@ -58,7 +58,7 @@ function placedFile(folder: string, { path }: { path: string }, image = getFileT
 export function base64Of(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(String(reader.result).replace(/^[^,]*,/, '')))
+    reader.addEventListener('load', () => resolve((reader.result as string).replace(/^[^,]*,/, '')))
     reader.addEventListener('error', () => reject(reader.error ?? new Error("Couldn't read the file")))
     reader.readAsDataURL(file)
   })

@@ -21,7 +21,9 @@ export const insertions: EditorPart = {
         // Given to the view itself, these come before the plugins that would take in less.
         ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host.folder), transformPastedHTML: cleanPastedHtml })),
       )
-      .use([keptPlaces, imageTagsPlugin, imageWithWidth, imageView(host.resolveSrc), linkToAnything, linkMarks].flat())
+      .use(
+        [keptPlaces, imageTagsPlugin, imageWithWidth, imageView((address) => host.resolveSrc(address)), linkToAnything, linkMarks].flat(),
+      )
       .use($prose(() => new Plugin({ props: linkEvents(host) })))
   },
   Above: Properties,

@@ -88,7 +88,8 @@ type AddressFormProps = { href: string; onCancel: () => void; onLeave: () => voi
 function AddressForm({ href, onCancel, onLeave, onSet }: AddressFormProps) {
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
-    onSet(String(new FormData(event.currentTarget).get('address')).trim())
+    const address = new FormData(event.currentTarget).get('address')
+    if (typeof address === 'string') onSet(address.trim())
   }
   return (
     <form className="flex items-center gap-1" onSubmit={submit}>

@@ -114,9 +114,9 @@ function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
 /** Pictures that a copied text brings along come to lie beside the document first, so that its text names them there. */
 function pasteWithPictures(view: EditorView, folder: string, slice: Slice): boolean {
   const sources = new Set<string>()
-  slice.content.descendants(
-    (node) => void (node.type.name === 'image' && /^(?:data|file):/i.test(node.attrs.src) && sources.add(node.attrs.src)),
-  )
+  slice.content.descendants(({ attrs, type }) => {
+    if (type.name === 'image' && /^(?:data|file):/i.test(attrs.src)) sources.add(attrs.src)
+  })
   if (!sources.size) return false
   const place = keepPlace(view, view.state.selection.from, view.state.selection.to)
   const placed = Array.from(sources, async (source) => [source, await placePicture(source, folder)] as const)

@@ -1,10 +1,10 @@
 import { useAtomValue } from 'jotai'
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
 import { cn } from '../../../lib/cn.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { FilePreviewFallback } from '../states/file-fallback.tsx'
+import { HeldFile } from '../states/held-file.tsx'
 import { UpdatedNote } from '../states/updated-note.tsx'
 import { UpdatedNoteContext, useUpdatedNote } from '../states/use-updated-note.ts'
 import { FileActions } from './file-actions.tsx'
@@ -61,9 +61,9 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   return (
     <UpdatedNoteContext value={mark}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent}>
-        <div className="absolute inset-0 overflow-auto" {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}>
+        <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
           {!fileType ? <FileLoading /> : isSource ? renderSource(context) : row ? row.render(context) : context.fallback}
-        </div>
+        </HeldFile>
         {!silent && <UpdatedNote {...note} />}
       </div>
       {actionsInto &&

@@ -1,0 +1,49 @@
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
+import { leaveView, placeOf, showLeftView } from './left-views.ts'
+import { HOLD_LIMIT_MS, WAITING } from './use-held-view.ts'
+
+/** What stands in a view that is not ready; the last is the drawing canvas' own. */
+const NOT_READY = `[data-file-loading], [${WAITING}], .excalidraw .LoadingMessage`
+/** What a file may show besides words. */
+const SHOWS = 'audio, canvas, img, pre, video, .cm-editor, [contenteditable]'
+
+type HeldFileProps = { children: ReactNode; isOff?: boolean }
+
+/** Scrolls a file's view. What stood in its place stays in sight until this shows something: stepping through files shows no blank frame. */
+export function HeldFile({ children, isOff = false }: HeldFileProps) {
+  const rootRef = useRef<HTMLDivElement>(null)
+  const holdRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const root = rootRef.current
+    const layer = holdRef.current
+    if (isOff || !root || !layer) return undefined
+    let held = isShowing(root) ? undefined : showLeftView(root, layer)
+    const until = performance.now() + HOLD_LIMIT_MS
+    let frame = 0
+    const look = () => {
+      if (!isShowing(root) && performance.now() < until) return void (frame = requestAnimationFrame(look))
+      held = undefined
+      layer.replaceChildren()
+    }
+    if (held) look()
+    return () => {
+      cancelAnimationFrame(frame)
+      leaveView(held ?? root, placeOf(root))
+    }
+  }, [isOff])
+  return (
+    <>
+      <div className="absolute inset-0 overflow-auto" ref={rootRef} {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}>
+        {children}
+      </div>
+      <div aria-hidden className="pointer-events-none absolute inset-0 z-10 bg-background empty:hidden" inert ref={holdRef} />
+    </>
+  )
+}
+
+function isShowing(root: Element): boolean {
+  if (root.querySelector(NOT_READY)) return false
+  if (root.textContent.trim()) return true
+  return Array.from(root.querySelectorAll(SHOWS)).some((element) => !(element instanceof HTMLImageElement) || element.complete)
+}

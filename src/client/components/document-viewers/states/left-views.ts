@@ -1,0 +1,55 @@
+type Place = { left: number; top: number; width: number; height: number }
+type Scrolled = { element: Element; left: number; top: number }
+type LeftView = { place: Place; root: Element; scrolled: Scrolled[] }
+
+/** Views that went in this very task of the window. */
+const leftViews = new Set<LeftView>()
+/** Editors that empty their place as they end. */
+const LIVE = '.cm-editor, .ProseMirror'
+
+/** For a view that goes: the next one in its place may show it for as long as it has nothing of its own. */
+export function leaveView(root: Element, place = placeOf(root)): void {
+  // What goes with the view around it is in the picture already.
+  if (Array.from(leftViews).some((view) => view.root.contains(root))) return
+  const scrolled = [root, ...root.querySelectorAll('*')]
+    .filter(({ scrollLeft, scrollTop }) => scrollLeft || scrollTop)
+    .map((element) => ({ element, left: element.scrollLeft, top: element.scrollTop }))
+  const view = { place, root, scrolled }
+  leftViews.add(view)
+  setTimeout(() => leftViews.delete(view))
+}
+
+/** Puts the view that went from the place of `root` just now into a layer over it, as it was. */
+export function showLeftView(root: Element, layer: Element): Element | undefined {
+  const place = placeOf(root)
+  const view = Array.from(leftViews).find((left) => isSamePlace(left.place, place))
+  if (!view) return undefined
+  leftViews.delete(view)
+  const scrolled = stilled(view)
+  layer.replaceChildren(view.root)
+  for (const { element, left, top } of scrolled) {
+    element.scrollLeft = left
+    element.scrollTop = top
+  }
+  return view.root
+}
+
+/** Puts a copy in the place of each editor. */
+function stilled({ root, scrolled }: LeftView): Scrolled[] {
+  let now = scrolled
+  for (const editor of root.querySelectorAll(LIVE)) {
+    const copy = editor.cloneNode(true) as Element
+    const [own, copied] = [editor, copy].map((element) => [element, ...element.querySelectorAll('*')])
+    now = now.map((one) => (editor.contains(one.element) ? { ...one, element: copied[own.indexOf(one.element)] } : one))
+    editor.replaceWith(copy)
+  }
+  return now
+}
+
+export function placeOf(element: Element): Place {
+  const { height, left, top, width } = element.getBoundingClientRect()
+  return { height, left, top, width }
+}
+
+const isSamePlace = (one: Place, other: Place): boolean =>
+  (['left', 'top', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 1)

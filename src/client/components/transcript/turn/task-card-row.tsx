@@ -57,9 +57,10 @@ function LiveTaskCard({ from, name, sessionId, showsWork, startedAt }: TaskCardR
 export function taskLine(facts: TaskCardFacts, showsWork = true): string {
   if (facts.gone) return 'Belongs to the chat that this one was branched from'
   if (facts.working) return (showsWork && facts.step) || 'Starting'
-  if (facts.waiting) return facts.ended ? `Waiting for you: ${facts.ended}` : 'Waiting for you'
-  if (facts.failed) return facts.ended ? `Didn’t finish: ${facts.ended}` : 'Didn’t finish'
-  return facts.ended ?? (facts.handedOn ? 'Went on with the next message' : 'Done')
+  if (facts.ended) return facts.ended
+  if (facts.waiting) return 'Waiting for you'
+  if (facts.failed) return 'Didn’t finish'
+  return facts.handedOn ? 'Went on with the next message' : 'Done'
 }
 
 type TaskCardFaceProps = {

@@ -79,7 +79,9 @@ test('what cannot be read is told in sentences that help', async () => {
     '/huge': (response) => {
       response.writeHead(200, { 'content-type': 'text/plain' })
       const piece = Buffer.alloc(1024 * 1024, 'x')
-      const more = () => void (response.destroyed || response.write(piece, () => setImmediate(more)))
+      const more = () => {
+        if (!response.destroyed) response.write(piece, () => setImmediate(more))
+      }
       more()
     },
     '/slow': () => {},

@@ -10,7 +10,7 @@ import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts
 export function partsAfter<Name extends DataPartName>(
   messages: readonly SessionMessage[],
   names: readonly Name[],
-  after?: MessageId | undefined,
+  after?: MessageId,
 ): DataPart<Name>[] {
   const types = new Set<string>(names.map((name) => `data-${name}`))
   return messages.flatMap(({ id, parts }) =>

@@ -63,7 +63,9 @@ test('forgetting never leaves the folder, and is told once', async () => {
   writeFileSync(path.join(root, 'AGENTS.md'), 'mine')
   for (const name of ['a', 'b', 'c']) saveMemory(dir, { name, text: name })
   let told = 0
-  const stop = publisher.subscribe('memory.changed', () => void told++)
+  const stop = publisher.subscribe('memory.changed', () => {
+    told++
+  })
   expect(await forgetMemories(dir, ['../AGENTS', 'd'])).toEqual([])
   expect((await forgetMemories(dir, ['a', 'b', 'a', 'd'])).map(({ text }) => text)).toEqual(['a', 'b'])
   stop()

@@ -1,3 +1,5 @@
+import { startOfText } from './cut-text.ts'
+
 // The rules of names that are also names of folders on disk: such a name is refused and never altered, so that the folder bears
 // what the person typed.
 
@@ -35,10 +37,6 @@ export function folderSafeName(raw: string, otherwise: string): string {
     .replaceAll(new RegExp(NOT_IN_A_FOLDER_NAME, 'gu'), ' ')
     .replace(/\s+/g, ' ')
     .replace(/^[. ]+|[. ]+$/g, '')
-  const cut = [...name].reduce(
-    (text, character) => (text.length + character.length <= FOLDER_NAME_MAX_LENGTH ? text + character : text),
-    '',
-  )
-  const fit = cut.replace(/[. ]+$/, '')
+  const fit = startOfText(name, FOLDER_NAME_MAX_LENGTH).replace(/[. ]+$/, '')
   return fit && !folderNameProblem(fit, '') ? fit : otherwise
 }

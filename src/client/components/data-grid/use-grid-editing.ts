@@ -152,7 +152,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
       const now = row === undefined ? undefined : rows[row]
       if (edit && field && row !== undefined && now) write({ ...field, row, rowNumber: now.index, edit })
     },
-    setDraft(draft: string) {
+    setDraft: (draft: string) => {
       const { current: field } = current
       if (!field) return
       write({ ...field, draft })

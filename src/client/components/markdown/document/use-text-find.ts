@@ -43,7 +43,9 @@ export function useTextFind({ content, scroller }: TextFindOptions) {
       setWords(next)
     },
     ranges,
-    step: (isForward: boolean) => void (ranges.length && show(ranges.at((activeNow + (isForward ? 1 : -1)) % ranges.length))),
+    step: (isForward: boolean) => {
+      if (ranges.length) show(ranges.at((activeNow + (isForward ? 1 : -1)) % ranges.length))
+    },
     words,
   }
 }

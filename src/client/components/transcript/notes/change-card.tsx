@@ -40,6 +40,11 @@ export const ChangeCard = ({ children, className, heading, hidden = 0, icon: Ico
   </section>
 )
 
+/** The button that had the keyboard is gone. */
+const takeLostFocus = (element: HTMLElement | null) => {
+  if (document.activeElement === document.body) element?.focus({ preventScroll: true })
+}
+
 function UndoButton({ undo, undoing, undone }: CardUndo) {
   const [isPressed, setPressed] = useState(false)
   const press = () => {
@@ -63,12 +68,7 @@ function UndoButton({ undo, undoing, undone }: CardUndo) {
     )
   }
   return (
-    <span
-      className="px-2 text-xs text-muted-foreground outline-none"
-      // The button that had the keyboard is gone.
-      ref={isPressed ? (element) => void (document.activeElement === document.body && element?.focus({ preventScroll: true })) : undefined}
-      tabIndex={-1}
-    >
+    <span className="px-2 text-xs text-muted-foreground outline-none" ref={isPressed ? takeLostFocus : undefined} tabIndex={-1}>
       Undone
     </span>
   )

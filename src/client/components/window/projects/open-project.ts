@@ -28,7 +28,7 @@ export function useProjectPlaces() {
   return useMemo(
     () => ({
       /** The inbox shows the project alone, and the chat that is begun next goes into it. */
-      openProject(id: string) {
+      openProject: (id: string) => {
         const { selectedId, tabs } = store.get(appTabsAtom)
         const tab = tabs.find((each) => each.id === selectedId)
         if (tab && store.get(chatFiltersAtom).project === undefined) {
@@ -42,7 +42,7 @@ export function useProjectPlaces() {
         focusComposerWhenDrawn()
       },
       /** Back to the whole inbox, and to what the tab showed before. Words in a box keep their project. */
-      leaveProject() {
+      leaveProject: () => {
         const { project } = store.get(chatFiltersAtom)
         store.set(chatFiltersAtom, NO_FILTERS)
         for (const [tabId, box] of Object.entries(store.get(newChatBoxesAtom))) {

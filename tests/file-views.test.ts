@@ -31,6 +31,8 @@ test('a table is shown as its text and back, by key, button and menu, with what 
   await window.keyboard.type(' two')
   await window.keyboard.press('Control+u')
   await file.getByRole('grid').getByText('Alto two').waitFor()
+  // The keyboard stays in the file.
+  await expect.poll(() => file.getByRole('grid').evaluate((grid) => grid.contains(document.activeElement))).toBe(true)
   expect(onDisk('list.csv')).toBe('Name,Voice\nAnn,Alto two\n')
 
   await window.getByRole('button', { name: 'Show source' }).click()

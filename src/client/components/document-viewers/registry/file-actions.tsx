@@ -1,5 +1,6 @@
 import { useAtom } from 'jotai'
 import { CodeXml, Eye, Info, WrapText } from 'lucide-react'
+import type { RefObject } from 'react'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../shared/shortcuts.ts'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
@@ -21,6 +22,8 @@ const SAVE_LIMIT_MS = 1000
 
 type FileActionsProps = {
   file: FileRef
+  /** Holds the file's view. */
+  frameRef: RefObject<HTMLElement | null>
   /** Its text is on screen. */
   isText: boolean
   onInfo?: (() => void) | undefined
@@ -29,18 +32,24 @@ type FileActionsProps = {
 }
 
 /** What can be done with an open file, for the row above it. */
-export function FileActions({ file, isText, onInfo, source }: FileActionsProps) {
+export function FileActions({ file, frameRef, isText, onInfo, source }: FileActionsProps) {
   const [wrapLines, setWrapLines] = useAtom(wrapLinesAtom)
   const isUp = useIsActiveTab()
   const label = source?.isSource ? `Show as ${source.richView}` : 'Show source'
   const SourceIcon = source?.isSource ? Eye : CodeXml
-  const toggleSource = source?.toggle && (() => void saved(file.hostPath).then(source.toggle))
-  useChord('fileSource', () => toggleSource?.(), isUp && toggleSource !== undefined)
+  const hasOther = source?.toggle !== undefined
+  async function toggleSource() {
+    const hadKeyboard = frameRef.current?.contains(document.activeElement)
+    await saved(file.hostPath)
+    source?.toggle?.()
+    if (hadKeyboard && frameRef.current) focusNextView(frameRef.current)
+  }
+  useChord('fileSource', () => void toggleSource(), isUp && hasOther)
   return (
     <>
-      {toggleSource && (
+      {hasOther && (
         <ToolbarTooltip chord="fileSource" label={label}>
-          <Button onClick={toggleSource} size="icon" type="button" variant="ghost-toolbar">
+          <Button onClick={() => void toggleSource()} size="icon" type="button" variant="ghost-toolbar">
             <SourceIcon absoluteStrokeWidth size={16} strokeWidth={1.5} />
           </Button>
         </ToolbarTooltip>
@@ -54,8 +63,8 @@ export function FileActions({ file, isText, onInfo, source }: FileActionsProps) 
       )}
       <FileAskButton name={file.filename} path={file.hostPath} />
       <FileActionsMenu file={file} isInBar>
-        {toggleSource && (
-          <DropdownMenuItem onClick={toggleSource}>
+        {hasOther && (
+          <DropdownMenuItem onClick={() => void toggleSource()}>
             <SourceIcon size={16} />
             {label}
             <DropdownMenuShortcut>{shortcutOf('fileSource')}</DropdownMenuShortcut>
@@ -74,7 +83,7 @@ export function FileActions({ file, isText, onInfo, source }: FileActionsProps) 
             <DropdownMenuShortcut>{shortcutOf('fileInfo')}</DropdownMenuShortcut>
           </DropdownMenuItem>
         )}
-        {(toggleSource || isText || onInfo) && <DropdownMenuSeparator />}
+        {(hasOther || isText || onInfo) && <DropdownMenuSeparator />}
       </FileActionsMenu>
     </>
   )
@@ -84,3 +93,22 @@ const shortcutOf = (chord: WindowShortcutId) => formatAcceleratorText(resolveAcc
 
 const saved = (hostPath: string): Promise<unknown> =>
   Promise.race([flushOpenFile(hostPath).catch(() => undefined), new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS))])
+
+/** Frames that a view has to be there with something to write in or walk through. */
+const FOCUS_WAIT_FRAMES = 120
+
+/** The keyboard goes on in the view that takes the place of the one that had it, unless the person does something else meanwhile. */
+function focusNextView(frame: HTMLElement): void {
+  const over = new AbortController()
+  for (const act of ['keydown', 'pointerdown']) addEventListener(act, () => over.abort(), { capture: true, signal: over.signal })
+  const look = (framesLeft: number) =>
+    requestAnimationFrame(() => {
+      if (over.signal.aborted) return
+      const places = Array.from(frame.querySelectorAll<HTMLElement>('[contenteditable=true], [role=grid]'))
+      const place = places.find((one) => !one.closest('[inert]'))
+      if (!place && framesLeft > 0) return look(framesLeft - 1)
+      place?.focus({ preventScroll: true })
+      over.abort()
+    })
+  look(FOCUS_WAIT_FRAMES)
+}

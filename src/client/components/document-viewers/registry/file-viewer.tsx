@@ -42,6 +42,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
   const { mark, ...note } = useUpdatedNote()
   const wrapLines = useAtomValue(wrapLinesAtom)
+  const frameRef = useRef<HTMLDivElement>(null)
   const context = useMemo(
     (): ViewerContext => ({
       file,
@@ -60,7 +61,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   useMarkNewVersions(editable && (isSource || row?.isEditedLive) ? undefined : file.url, mark)
   return (
     <UpdatedNoteContext value={mark}>
-      <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent}>
+      <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent} ref={frameRef}>
         <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
           {!fileType ? <FileLoading /> : isSource ? renderSource(context) : row ? row.render(context) : context.fallback}
         </HeldFile>
@@ -73,6 +74,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
             <span className="contents" ref={setImageControlsInto} />
             <FileActions
               file={file}
+              frameRef={frameRef}
               isText={isSource || fileType === 'code' || fileType === 'html' || fileType === 'text'}
               onInfo={way.onInfo}
               source={richView === undefined ? undefined : { isSource, richView, toggle: isSource ? way.onLeaveSource : way.onShowSource }}

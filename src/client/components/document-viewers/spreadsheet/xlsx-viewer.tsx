@@ -100,7 +100,11 @@ export function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbook
           controller={controller}
           getCellStyle={styleCell}
           height="100%"
-          loadingState={<FileLoading />}
+          loadingState={
+            <div className="size-full bg-background">
+              <FileLoading />
+            </div>
+          }
           readOnly
           rounded={false}
           showDefaultToolbar={false}

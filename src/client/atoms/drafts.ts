@@ -23,18 +23,22 @@ export const applyDraftOpsAtom = atom(null, (_get, set, ops: readonly DraftOp[])
 export const updateDraftAtom = atom(null, (_get, set, { id, update }: { id: string; update: (draft: Draft) => Draft }) =>
   set(applyOpsAtom, ({ drafts }) => {
     const draft = drafts.find((each) => each.id === id)
-    return draft ? changeOf(draft, update(draft)) : []
+    const change = draft && draftUpdateOf(draft, update(draft))
+    return change ? [change] : []
   }),
 )
 
 export const removeDraftAtom = atom(null, (_get, set, id: string) => set(applyOpsAtom, [{ type: 'remove', id }]))
 
-/** The op that makes one state of a draft into another; none where they hold the same. */
-export function changeOf(before: Draft, after: Draft): DraftOp[] {
+type DraftUpdate = Extract<DraftOp, { type: 'update' }>
+const REQUIRED: ReadonlySet<string> = new Set(['createdAt', 'id', 'updatedAt', 'words'])
+
+/** The op that makes one state of a draft into another, with only the fields that differ: a change made elsewhere to another one stands. */
+export function draftUpdateOf(before: Draft, after: Draft): DraftUpdate | undefined {
   const { id: _id, ...fields } = after
-  const changed = Object.entries(fields).filter(([field, value]) => value !== undefined && value !== before[field as keyof Draft])
-  const gone = Object.keys(before).filter((field) => after[field as keyof Draft] === undefined)
-  if (!changed.length && !gone.length) return []
-  type Update = Extract<DraftOp, { type: 'update' }>
-  return [{ type: 'update', id: before.id, set: Object.fromEntries(changed), ...(gone.length && { unset: gone as Update['unset'] }) }]
+  const isChanged = (field: string, value: unknown) => JSON.stringify(value) !== JSON.stringify(before[field as keyof Draft])
+  const changed = Object.entries(fields).filter(([field, value]) => value !== undefined && isChanged(field, value))
+  const gone = Object.keys(before).filter((field) => after[field as keyof Draft] === undefined && !REQUIRED.has(field))
+  if (!changed.length && !gone.length) return undefined
+  return { type: 'update', id: before.id, set: Object.fromEntries(changed), ...(gone.length && { unset: gone as DraftUpdate['unset'] }) }
 }

@@ -9,7 +9,8 @@ import { ChatScreen } from '../../transcript/chat-screen/index.ts'
 import { useDrafts } from '../drafts/use-drafts.ts'
 import { viewOfReply } from '../drafts/view-beside.ts'
 import { sentWordsAtom } from '../new-chat/boxes.ts'
-import { composeAtom, remove } from './compose-state.ts'
+import { useWordsOfBlankChat } from '../new-chat/words-of-blank-chat.ts'
+import { becomeDraft, composeAtom, remove } from './compose-state.ts'
 import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
 
 /** A chat over the window's screens. */
@@ -19,6 +20,9 @@ export function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: Sta
   const { data: title } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.title })
   const sentPrompt = useAtomValue(sentWordsAtom)[chatId]
   const close = () => setEntries((entries) => remove(entries, chatId))
+  useWordsOfBlankChat(chatId, (draftId) =>
+    draftId === undefined ? close() : setEntries((entries) => becomeDraft(entries, chatId, draftId)),
+  )
   return (
     <SmallWindow
       buttons={

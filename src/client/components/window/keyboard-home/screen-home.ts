@@ -48,7 +48,8 @@ export function focusScreenHome({ leaving }: { leaving: boolean }): void {
       const holder = keyboardHolder()
       const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
-      if (!before && holder && isShown(holder)) return
+      // The person has taken it somewhere else meanwhile.
+      if (holder && holder !== before && isShown(holder)) return
       const home = isOfOldScreen ? undefined : Array.from(document.querySelectorAll(SCREEN)).map(homeIn).find(Boolean)
       if (!focusHome(home) && framesLeft > 1) tryIn(framesLeft - 1)
     })

@@ -1,0 +1,26 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useAtomValue } from 'jotai'
+import { useEffect, useEffectEvent } from 'react'
+import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { sentWordsAtom } from './boxes.ts'
+import { isForNewChat } from './new-chat-box.ts'
+
+/** Where the app ended before a chat's first message was written, its words are a draft again: what shows the chat goes back to them. */
+export function useWordsOfBlankChat(chatId: ChatId, goBack: (draftId: string | undefined) => void): void {
+  const isStarting = useAtomValue(sentWordsAtom)[chatId] !== undefined
+  const { data: isBlank = false } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.isBlank })
+  const areDraftsHere = useAtomValue(areDraftsHereAtom)
+  const drafts = useAtomValue(draftsAtom)
+  const isAwaited = drafts.some((draft) => draft.sendingTo === chatId || draft.chatId === chatId)
+  const isLeft = isBlank && !isStarting && areDraftsHere && !isAwaited
+  const leave = useEffectEvent(() => {
+    // It was the last that was written, or the app would not have ended with it.
+    const [last] = drafts.filter(isForNewChat).toSorted((one, other) => other.updatedAt - one.updatedAt)
+    goBack(last?.id)
+  })
+  useEffect(() => {
+    if (isLeft) leave()
+  }, [isLeft])
+}

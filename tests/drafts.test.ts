@@ -1,0 +1,98 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+
+const up = (window: Page) => window.locator('[data-app-tab-active]')
+const small = (window: Page) => window.locator('[data-compose-window]')
+const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox' })
+const drafts = (window: Page) => window.getByRole('list', { name: 'Drafts' }).getByRole('listitem')
+
+async function openBeside(window: Page, name: string) {
+  await window.getByRole('button', { name: 'Show tabs' }).click()
+  await window.getByRole('button', { name: 'Open Files' }).click()
+  for (const item of ['Desk/', `Desk/${name}`]) await up(window).locator(`[data-file-system-item="${item}"]`).dblclick()
+}
+
+/** The app with a chat in it, and two files to take along. */
+async function startAtDesk() {
+  const { app, provider, window } = await startChatApp()
+  mkdirSync(path.join(app.home, 'Desk'))
+  for (const name of ['tour.md', 'plan.md']) writeFileSync(path.join(app.home, 'Desk', name), `About the ${name}\n`)
+  await connectProvider(window, provider)
+  provider.answer('Hello.')
+  await say(window, 'Good morning')
+  await up(window).getByText('Hello.').waitFor()
+  /** What the agent was told around some words of the person. */
+  const toldWith = (words: string) =>
+    provider.requests
+      .findLast(({ body, text }) => body.tools && text.includes(words))!
+      .text.split(words)[0]
+      .slice(-900)
+  return { app, provider, toldWith, window }
+}
+
+test('what stands beside a chat goes with a reply, unless the person leaves it out', async () => {
+  const { provider, toldWith, window } = await startAtDesk()
+  provider.answer('It is a tour.', 'All right.')
+  await openBeside(window, 'tour.md')
+  await up(window).getByRole('button', { name: 'Leave tour.md out' }).waitFor()
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'What is this?')
+  await up(window).getByText('It is a tour.').waitFor()
+  expect(toldWith('What is this?')).toContain('Desk/tour.md')
+  // The keyboard is back in the box.
+  await up(window).getByRole('button', { name: 'Leave tour.md out' }).press('Enter')
+  await up(window).getByRole('button', { name: 'Take tour.md along' }).waitFor()
+  await say(window, 'Never mind')
+  await up(window).getByText('All right.').waitFor()
+  expect(toldWith('Never mind').split('It is a tour.')[1]).not.toContain('tour.md')
+})
+
+test('a draft with its files floats over other screens, outlives a killed app, and becomes a chat that leads back to them', async () => {
+  const { provider, toldWith, ...started } = await startAtDesk()
+  let { app, window } = started
+  await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await window.keyboard.type('Read these')
+  await openBeside(window, 'plan.md')
+  await inbox(window).getByRole('button', { name: 'Inbox', exact: true }).press('Enter')
+  await window.getByRole('menuitemradio', { name: 'Drafts' }).click()
+  await drafts(window).getByText('Read these').waitFor()
+  await drafts(window).locator('[data-slot=draft-marks]').waitFor()
+
+  // Over Files, which it offers to take along.
+  await window.getByRole('button', { name: 'Pop out' }).press('Enter')
+  await small(window).getByRole('button', { name: 'Hide tabs' }).click()
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await up(window).locator('[data-file-system-item="Desk/"]').dblclick()
+  await up(window).locator('[data-file-system-item="Desk/tour.md"]').click()
+  await small(window).getByRole('button', { name: 'Take tour.md along' }).click()
+  await small(window).getByRole('button', { name: 'Remove tour.md' }).waitFor()
+  await window.keyboard.type(' two')
+  await expect.poll(() => small(window).getByRole('heading').textContent()).toBe('Read these two')
+  // Kept, and not only shown.
+  await window.waitForTimeout(500)
+  process.kill(app.pid, 'SIGKILL')
+  ;({ app, window } = await restart(app))
+
+  await small(window).getByRole('button', { name: 'Remove tour.md' }).waitFor()
+  await small(window).getByRole('button', { name: 'Leave plan.md out' }).waitFor()
+  await window.getByRole('button', { name: 'Chat', exact: true }).click()
+  await up(window).getByRole('textbox', { name: 'Reply' }).waitFor()
+  await inbox(window).getByRole('button', { name: 'Inbox', exact: true }).press('Enter')
+  await window.getByRole('menuitemradio', { name: 'Drafts' }).click()
+  await drafts(window).getByRole('button', { name: 'Discard' }).press('Enter')
+  await expect.poll(() => small(window).count()).toBe(0)
+  await window.getByRole('button', { name: 'Undo' }).click()
+  provider.answer('Both say little.')
+  await small(window).getByRole('textbox', { name: 'New chat' }).press('Enter')
+  await small(window).getByText('Both say little.').waitFor()
+  expect(toldWith('Read these two')).toMatch(/plan\.md[^]*tour\.md/)
+  await small(window).locator('[data-slot=sent-with-message]').getByRole('button', { name: 'plan.md' }).click()
+  await small(window).getByText('About the plan.md').waitFor()
+  await small(window).getByRole('button', { name: 'Bring back' }).click()
+  await up(window).getByText('Both say little.').waitFor()
+  expect([await small(window).count(), await drafts(window).count()]).toEqual([0, 0])
+})

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { restart } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 
-const editor = (window: Page) => window.locator('[data-app-tab-active] .cm-content')
+const editor = (window: Page) => window.locator('[data-app-tab-active]').locator('.cm-content, .ProseMirror').first()
 const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)
 
 /** The app with a file of the person's open in a tab. */
@@ -24,19 +24,20 @@ async function openText(name: string, text: string) {
   return { app, file, window, onDisk: () => readFileSync(file, 'utf8') }
 }
 
-/** Adds a line at a place of its own to a file every 50 ms, for as long as it is told. It prints how many there are. */
+/** Adds a line or paragraph at a place of its own to a file every 50 ms, for as long as it is told. It prints how many there are. */
 const PROGRAM = `
 const { readFileSync, renameSync, writeFileSync } = require('node:fs')
 const [file, ms] = process.argv.slice(1)
+const parting = file.endsWith('.md') ? '\\n\\n' : '\\n'
 const until = Date.now() + Number(ms)
 let count = 0
 const write = () => {
   if (Date.now() > until) return console.log(count)
-  const lines = readFileSync(file, 'utf8').split('\\n')
+  const lines = readFileSync(file, 'utf8').split(parting)
   lines.splice((count * 37) % lines.length, 0, 'program ' + count++ + '.')
-  if (count % 2) writeFileSync(file, lines.join('\\n'))
+  if (count % 2) writeFileSync(file, lines.join(parting))
   else {
-    writeFileSync(file + '.new', lines.join('\\n'))
+    writeFileSync(file + '.new', lines.join(parting))
     renameSync(file + '.new', file)
   }
   setTimeout(write, 50)
@@ -51,31 +52,41 @@ async function runProgram(file: string, ms: number): Promise<number> {
   return Number(said)
 }
 
-test('a person types for ten seconds while a program rewrites the file every 50 ms: both texts are whole, and undo takes back only theirs', async () => {
-  const { file, onDisk, window } = await openText('tour.txt', `${'a town\n'.repeat(4)}here:\n${'a town\n'.repeat(40)}`)
-  await window.getByText('here:', { exact: true }).click()
-  await window.keyboard.press('End')
-  const written = runProgram(file, 10_000)
-  let typed = ''
-  for (const until = Date.now() + 10_000; Date.now() < until;) {
-    const word = ` w${typed.length}`
-    await window.keyboard.type(word, { delay: 25 })
-    typed += word
-  }
-  const count = await written
-  await expect.poll(onDisk, { timeout: 10_000 }).toContain(`here:${typed}\n`)
-  const lost = Array.from({ length: count }, (_, index) => `program ${index}.\n`).filter((line) => !onDisk().includes(line))
-  expect(lost).toEqual([])
-  for (let steps = 0; steps < 100 && onDisk().includes('w0'); steps++) {
-    await window.keyboard.press('Control+z')
-    await window.waitForTimeout(50)
-  }
-  await expect.poll(onDisk).toMatch(/^here:$/m)
-  expect(onDisk().match(/program/g)).toHaveLength(count)
-})
+test.each([
+  ['text', 'tour.txt', '\n'],
+  ['document', 'tour.md', '\n\n'],
+])(
+  'a person types into a %s for ten seconds while a program rewrites the file every 50 ms: both texts are whole, and undo takes back only theirs',
+  async (_, name, parting) => {
+    const town = `a town${parting}`
+    const { file, onDisk, window } = await openText(name, `${town.repeat(4)}here:${parting}${town.repeat(40).trimEnd()}\n`)
+    await window.getByText('here:', { exact: true }).click()
+    await window.keyboard.press('End')
+    const written = runProgram(file, 10_000)
+    let typed = ''
+    for (const until = Date.now() + 10_000; Date.now() < until;) {
+      const word = ` w${typed.length}`
+      await window.keyboard.type(word, { delay: 25 })
+      typed += word
+    }
+    const count = await written
+    await expect.poll(onDisk, { timeout: 10_000 }).toContain(`here:${typed}\n`)
+    const lost = Array.from({ length: count }, (_, index) => `program ${index}.\n`).filter((line) => !onDisk().includes(line))
+    expect(lost).toEqual([])
+    for (let steps = 0; steps < 100 && onDisk().includes('w0'); steps++) {
+      await window.keyboard.press('Control+z')
+      await window.waitForTimeout(50)
+    }
+    await expect.poll(onDisk).toMatch(/^here:$/m)
+    expect(onDisk().match(/program/g)).toHaveLength(count)
+  },
+)
 
-test('what is typed outlives a window that is loaded again, a killed app, and a file that is gone', async () => {
-  const { app, file, onDisk, window } = await openText('tour.txt', 'here:\n')
+test.each([
+  ['text', 'tour.txt'],
+  ['document', 'tour.md'],
+])('what is typed into a %s outlives a window that is loaded again, a killed app, and a file that is gone', async (_, name) => {
+  const { app, file, onDisk, window } = await openText(name, 'here:\n')
   const typeOn = async (page: Page, words: string) => {
     await page.getByText('here:').click()
     await page.keyboard.press('End')
@@ -87,7 +98,7 @@ test('what is typed outlives a window that is loaded again, a killed app, and a 
 
   await typeOn(window, ' two')
   // Kept by now, and not yet in the file.
-  await window.waitForTimeout(100)
+  await window.waitForTimeout(300)
   process.kill(app.pid, 'SIGKILL')
   const next = await restart(app)
   if (onDisk() === 'here: one\n') await next.window.getByRole('button', { name: 'Put back' }).click()

@@ -115,6 +115,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
       },
       chats: {
         archive: answer('archive', () => ({ at: { epoch: 'a', rev: 2 } })),
+        undoableReplies: os.handler(() => []),
         unarchive: answer('unarchive', () => ({ at: { epoch: 'a', rev: 3 } })),
         read: answer('read', () => ({})),
         session: answer('session', () => lookup.answer()),

@@ -1,7 +1,7 @@
 import { cursor } from '@milkdown/crepe/feature/cursor'
 import type { EditorPart } from './editor-part.ts'
 
-/** What Markdown itself has: text, lists with boxes to tick, tables. */
+/** The caret between blocks, and where something dropped would land. */
 export const plainBlocks: EditorPart = {
   add(crepe) {
     crepe

@@ -1,7 +1,8 @@
 import './blocks.css'
+import { remarkStringifyOptionsCtx } from '@milkdown/kit/core'
 import type { EditorPart } from '../editor-part.ts'
 import { blockKeys } from './block-keys-plugin.ts'
-import { calloutDecorations } from './callouts.ts'
+import { calloutDecorations, keepCalloutMarkers } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
 import { nearCaret } from './near-caret.ts'
@@ -17,6 +18,12 @@ import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 /** Callouts and tasks, and what blocks are made, changed and moved with. */
 export const blocksPart: EditorPart = {
   add({ editor }, host) {
+    editor.config((ctx) =>
+      ctx.update(remarkStringifyOptionsCtx, ({ handlers, ...options }) => ({
+        ...options,
+        handlers: { ...handlers, ...(handlers?.text && { text: keepCalloutMarkers(handlers.text) }) },
+      })),
+    )
     editor.use([calloutDecorations, nearCaret, taskItems, tableView, blockKeys, slashMenuPlugin(host), tableKeys, followedEditor].flat())
   },
   begin: (_editor, { root }) => trackPageRoom(root.parentElement ?? root),

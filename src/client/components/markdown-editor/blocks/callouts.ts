@@ -2,6 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import type { Options } from 'remark-stringify'
 
 /** The kinds of callouts and their names. Their icons stand in `blocks.css`. */
 export const KINDS = { caution: 'Caution', important: 'Important', note: 'Note', tip: 'Tip', warning: 'Warning' } as const
@@ -44,6 +45,17 @@ export const calloutDecorations = $prose(() => {
   })
   return plugin
 })
+
+type WriteText = NonNullable<NonNullable<Options['handlers']>['text']>
+
+/** Lets a callout's marker be copied as it stands, without the backslash that would make it plain text. */
+export const keepCalloutMarkers =
+  (write: WriteText): WriteText =>
+  (node, parent, state, info) => {
+    const text = write(node, parent, state, info)
+    const isOpening = parent?.type === 'paragraph' && parent.children[0] === node && state.stack.includes('blockquote')
+    return isOpening && MARKER.test(text.replace('\\', '')) ? text.replace(/^\\/, '') : text
+  }
 
 type Range = { from: number; to: number }
 

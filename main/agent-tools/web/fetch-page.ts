@@ -2,7 +2,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { z } from 'zod'
-import { thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { inTime, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 import { isPublicAddress } from '../../files/sites/public-addresses.ts'
 import { pageTitle } from '../../files/text/page-title.ts'
 import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
@@ -26,6 +26,8 @@ export type FetchedPage = {
 export type FetchResult = FetchedPage | { ok: false; error: string }
 
 export const DEFAULT_TIMEOUT_SECONDS = 30
+/** A longer one would end at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 const DEFAULT_TEXT_CHARACTERS = 40_000
 export const MAX_REDIRECTS = 10
 export const MAX_RESPONSE_BYTES = 5 * 1024 * 1024
@@ -48,7 +50,7 @@ export async function fetchPage(
   const address = URL.parse(url)
   if (!address || !isWeb(address)) return failed('URL must be an http:// or https:// address.')
   const asked = address.href
-  const limit = AbortSignal.timeout(Math.max(0, timeout) * 1000)
+  const limit = AbortSignal.timeout(Math.min(Math.max(0, Math.ceil(timeout * 1000)), LONGEST_TIMER_MS))
   const signal = cancel ? AbortSignal.any([cancel, limit]) : limit
   const render = (page: CachedPage) => renderBody(page, { format, maxCharacters, signal })
   try {
@@ -107,7 +109,7 @@ async function guardedFetch(
   let isOutside = false
   for (let made = 0; made <= MAX_REDIRECTS; made++) {
     if (!current || !isWeb(current)) return fail(new Error('Refusing to follow a redirect to a non-http(s) URL.'))
-    const addresses = await resolveHost(current.hostname.replace(/^\[|\]$/g, ''))
+    const addresses = await inTime(resolveHost(current.hostname.replace(/^\[|\]$/g, '')), asked.signal)
     const leadsOutside = addresses.every(isPublicAddress)
     if (isOutside && !leadsOutside) return fail(new Error('Refusing to follow a redirect from the internet into the local network.'))
     isOutside = leadsOutside

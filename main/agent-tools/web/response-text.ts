@@ -1,4 +1,4 @@
-import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
+import { getBOMEncoding, TextDecoder } from '@exodus/bytes/encoding-browser.js'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 
 /** What an answer says it is, without its parameters. */
@@ -35,7 +35,11 @@ export async function readBoundedText(response: Response, maxBytes: number, char
 const HEAD_BYTES = 2048
 
 function decoded(bytes: Buffer, charset: string | undefined): string {
-  const named = charset ?? /<meta[^>]+charset\s*=\s*["']?([\w-]+)/i.exec(bytes.toString('latin1', 0, HEAD_BYTES))?.[1] ?? 'utf-8'
+  const named =
+    getBOMEncoding(bytes) ??
+    charset ??
+    /<meta[^>]+charset\s*=\s*["']?([\w-]+)/i.exec(bytes.toString('latin1', 0, HEAD_BYTES))?.[1] ??
+    'utf-8'
   try {
     return new TextDecoder(named).decode(bytes)
   } catch {

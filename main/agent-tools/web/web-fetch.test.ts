@@ -23,7 +23,7 @@ async function site(answers: Answers) {
   const hosts: Record<string, string> = { 'a.example': '93.184.216.34', 'near.example': '192.168.1.4' }
   const web: WebServices = {
     fetch: (url, { headers, signal }) => fetch(url.replace(/\/\/[^/]+/, `//127.0.0.1:${port}`), { headers, redirect: 'manual', signal }),
-    resolveHost: async (host) => [hosts[host] ?? host],
+    resolveHost: async (host) => (host === 'silent.example' ? new Promise(() => {}) : [hosts[host] ?? host]),
   }
   const read = (path: string, more = {}, cancel?: AbortSignal) =>
     fetchPage({ url: `http://a.example${path}`, maxAgeSeconds: 0, ...more }, cancel, web)
@@ -43,6 +43,7 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
   const { asked, read } = await site({
     '/menu': (response) =>
       void response.writeHead(200, { 'content-type': 'text/html' }).end(Buffer.from(`<meta charset="windows-1252">${page}`, 'latin1')),
+    '/wide': (response) => void response.writeHead(200, { 'content-type': 'text/plain' }).end(Buffer.from('\ufeffČeský čaj', 'utf16le')),
     '/data': html('{"a": 1}', 'application/json'),
     '/to': redirect('menu'),
   })
@@ -54,6 +55,7 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
   expect(await read('/menu', { maxCharacters: length - 1 })).toMatchObject({ spillText: whole.ok && whole.text, truncated: true })
   expect(await read('/menu', { format: 'html' })).toMatchObject({ appliedFormat: 'html', text: expect.stringContaining('<h1>') })
   expect(await read('/data')).toMatchObject({ appliedFormat: 'html', text: '{"a": 1}' })
+  expect(await read('/wide')).toMatchObject({ text: 'Český čaj' })
   for (const { headers } of asked) expect(headers).not.toHaveProperty('cookie')
 
   const before = asked.length
@@ -100,6 +102,8 @@ test('what cannot be read is told in sentences that help', async () => {
     ['/gone', 'Request failed with status 404 Not Found.'],
     ['/huge', `Response too large (exceeds ${MAX_RESPONSE_BYTES} bytes).`],
     ['/slow', 'Failed to fetch http://a.example/slow: request timed out.', { timeout: 0.3 }],
+    ['/silent', 'Failed to fetch http://silent.example/: request timed out.', { timeout: 0.1005, url: 'http://silent.example/' }],
+    ['/gone', 'Request failed with status 404 Not Found.', { timeout: 1e10 }],
     ['/deep', /^Failed to fetch http/, { timeout: 3 }],
   ]
   for (const [path, expected, more] of cases) {

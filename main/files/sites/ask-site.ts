@@ -55,7 +55,8 @@ export function letGo({ body }: Response): void {
   body?.cancel().catch(() => {})
 }
 
-function inTime<Value>(promise: Promise<Value>, signal: AbortSignal): Promise<Value> {
+/** A name's numbers can be long in coming, and nothing ends that. */
+export function inTime<Value>(promise: Promise<Value>, signal: AbortSignal): Promise<Value> {
   const late = Promise.withResolvers<never>()
   const end = () => late.reject(signal.reason as Error)
   if (signal.aborted) end()

@@ -80,7 +80,7 @@ function meaningOfLine(block: Node): string {
     const marks = namesOf(all)
     const unstyled = styles.length ? namesOf(all.filter((mark) => !styles.includes(mark))) : marks
     if (child.type.name === 'hardbreak') text += child.attrs.isInline ? '\n' : '\r'
-    else if (!child.isText) add(marks, `\u0003${named(child, UNTOLD)}`)
+    else if (!child.isText) add(unstyled, `\u0003${named(child, UNTOLD)}`)
     else if (all.some((mark) => mark.type.spec.code)) add(marks, child.text ?? '')
     else
       for (const piece of child.text?.match(/[ \t]+|[\p{P}\p{S}]+|[^ \t\p{P}\p{S}]+/gu) ?? []) {

@@ -99,6 +99,18 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
   if (node.type !== 'emphasis' && node.type !== 'strong' && node.type !== 'delete') return [node]
   const isAfterWord = /[\p{L}\p{N}]$/u.test(wordsOf(before))
   const isBeforeWord = /^[\p{L}\p{N}]/u.test(wordsOf(after))
+  // No mark can begin or end at a line's break, nor, right at a word, at a tag or a picture: these look the same without.
+  const begin = node.children.findIndex((child) => canMark(child, isAfterWord))
+  const past = node.children.findLastIndex((child) => canMark(child, isBeforeWord)) + 1
+  if (begin < 0 || !past) return node.children
+  if (begin || past < node.children.length) {
+    const [head, tail] = [node.children.slice(0, begin), node.children.slice(past)]
+    return [
+      ...head,
+      ...markedAlone({ ...node, children: node.children.slice(begin, past) }, head.at(-1) ?? before, tail[0] ?? after),
+      ...tail,
+    ]
+  }
   if (before?.type === 'emphasis' || before?.type === 'strong') Object.assign(node, { marker: markerOf(before) === '*' ? '_' : '*' })
   else if (isAfterWord || isBeforeWord) Object.assign(node, { marker: '*' })
 
@@ -114,6 +126,8 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
   return [...text(start), ...(children.length ? [{ ...node, children }] : []), ...text(end)]
 }
 
+const canMark = ({ type }: RootContent, isAtWord: boolean) =>
+  type !== 'break' && !(isAtWord && ['footnoteReference', 'html', 'image', 'inlineMath'].includes(type))
 const markerOf = (node: RootContent) => (node as { marker?: string }).marker ?? '*'
 const wordsOf = (node: RootContent | undefined) => (node?.type === 'text' ? node.value : '')
 

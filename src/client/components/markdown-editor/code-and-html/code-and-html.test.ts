@@ -87,10 +87,11 @@ test('only the block that is edited is written, with all that its fence, picture
 })
 
 test('words are marked although the mark would begin or end at a tag or a picture', async () => {
-  const { editor, show, view } = await headlessEditor([imageTagsPlugin, imageWithWidth].flat())
+  const headless = await headlessEditor([imageTagsPlugin, imageWithWidth].flat())
+  const { editor, view } = headless
   const sync = createDocSync(editor)
   const disk = sync.loadDisk('Press <kbd>K</kbd> now![a](a.png)here\n', '1')
-  show(sync.documentOf(disk))
+  headless.show(sync.documentOf(disk))
   const { doc, schema, tr } = view.state
   const at = doc.textBetween(0, doc.content.size, '', '*').indexOf('K') + 2
   view.dispatch(tr.addMark(at, at + 6, schema.marks.strong.create()))

@@ -136,6 +136,7 @@ test('a document that no save could give back is only read, until it can be save
   await replace('one', 'eins')
   await page.getByText('so this one opens read only').waitFor()
   await page.getByText('Only read').waitFor()
+  expect(await editor.count()).toBe(0)
   await set({ saveable: true })
   await replace('eins', 'uno')
   await editor.waitFor()
@@ -165,4 +166,14 @@ test('what is asked about stays marked while others write around it', async () =
   expect(await marks()).toEqual(['Day 2 is a long one.', 'Day 4 is a long one.'])
   await replace('Day 4 is a long one.\n\n', '')
   await page.getByTitle('Comment 2: the marked text is gone').waitFor()
+})
+
+test('an empty file is a page to write on', async () => {
+  const { editor, onDisk, page } = await open('')
+  await page.mouse.click(400, 500)
+  await page.keyboard.type('Hello')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('# Later')
+  await expect.poll(onDisk).toBe('Hello\n\n# Later\n')
+  expect(await editor.locator('h1').textContent()).toBe('Later')
 })

@@ -63,14 +63,16 @@ const findIn = (doc: Node, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) =>
   return found && { from: positionOf(found.from), to: positionOf(found.to - 1) + 1 }
 }
 
+/** The ask's number, over the end of its words: no letter moves for it. */
 function badgeOf(n: number, isGone: boolean): HTMLElement {
-  const badge = document.createElement('span')
-  badge.className = 'md-ask-number'
-  badge.contentEditable = 'false'
+  const place = document.createElement('span')
+  place.className = 'md-ask-number'
+  place.contentEditable = 'false'
+  const badge = place.appendChild(document.createElement('span'))
   badge.textContent = String(n)
   badge.title = isGone ? `Comment ${n}: the marked text is gone` : `Comment ${n}`
   badge.toggleAttribute('data-gone', isGone)
-  return badge
+  return place
 }
 
 /** What drives the marks of an editor. */

@@ -112,7 +112,11 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     hostPath,
     keeper: createEditKeeper(hostPath),
     onExternalChange: ({ flashes, hasNewFrontMatter, keptYours, result }) =>
-      onExternalChange({ element: blockAt(view, flashes[0]) ?? (hasNewFrontMatter ? root : undefined), keptYours, result }),
+      onExternalChange({
+        element: blockAt(view, flashes.toSorted((one, other) => one.from - other.from)[0]) ?? (hasNewFrontMatter ? root : undefined),
+        keptYours,
+        result,
+      }),
     onFrontMatter: options.onFrontMatter,
     onStatus: options.onStatus,
     onUnsaveable: options.onUnsaveable,

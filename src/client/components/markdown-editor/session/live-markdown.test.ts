@@ -125,14 +125,18 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
 const UNREADABLE = 'UNREADABLE'
 const NOTES = '---\ntitle: Notes\n---\n\n# One\n\ntwo __words__\n\n* three\n* four\n'
 
-test('a document that is only looked at is not written, and a letter changes its block alone', async () => {
-  const { live, onDisk, type, writes } = await open(NOTES)
+test.each([
+  ['as it is', NOTES],
+  ['from Windows', `\uFEFF${NOTES.replaceAll('\n', '\r\n')}`],
+  ['without a last line break', NOTES.trimEnd()],
+])('a document %s that is only looked at is not written, and a letter changes its block alone', async (_, text) => {
+  const { live, onDisk, type, writes } = await open(text)
   await live.pull()
   await live.flush()
   expect(writes()).toBe(0)
   type('three', '!')
   await live.flush()
-  expect(onDisk()).toBe(NOTES.replace('three', 'three!'))
+  expect(onDisk()).toBe(text.replace('three', 'three!'))
 })
 
 test('what another program writes joins what is typed, and both are saved', async () => {

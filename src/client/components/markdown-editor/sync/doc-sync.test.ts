@@ -282,3 +282,24 @@ it('tells the lines of the file that a selection comes from', () => {
   type('!', 'six')
   expect(lines('six', 'six'), 'typed and not saved').toBeUndefined()
 })
+
+it.each([
+  ['changes', '[site]: b.md', '[site]: c.md'],
+  ['goes', '[site]: b.md\n', ''],
+  ['comes', '[other]: d.md', '[other]: d.md\n[far]: e.md'],
+  ['comes above another of its name', 'Near', '[Site]: z.md\n\nNear'],
+])('reads what refers to a definition anew when that %s, and little else', (_, before, after) => {
+  const rest = Array.from({ length: 30 }, (_, i) => `Words ${i}, [of][other] [them].`).join('\n\n')
+  const text = `Near [one][site].\n\n${rest}\n\n* [Far]\n* [site]\n\n${rest}\n\nThe [last][SITE] one.\n\n[site]: b.md\n[other]: d.md\n\nEnd.\n`
+  const { disk, sync } = open(text)
+  const next = text.replace(before, after)
+  const patched = sync.patchBody(disk, next)
+  const whole = sync.loadDisk(next, '2')
+  expect(patched?.context).toBe(whole.context)
+  expect(patched?.nodes.map(({ node }) => node.toJSON())).toEqual(whole.nodes.map(({ node }) => node.toJSON()))
+  expect(patched?.groups.map(({ end, first, size, start }) => [start, end, first, size])).toEqual(
+    whole.groups.map(({ end, first, size, start }) => [start, end, first, size]),
+  )
+  const kept = new Set(disk.nodes.map(({ node }) => node))
+  expect(patched?.nodes.filter(({ node }) => !kept.has(node)).length).toBeLessThan(15)
+})

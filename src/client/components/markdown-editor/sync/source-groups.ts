@@ -6,6 +6,8 @@ import type { SyncEditor } from './sync-editor.ts'
 
 const PARSES_KEPT = 2000
 const CONTEXTS_KEPT = 20
+/** What may refer to something: words in brackets. */
+const LABELS = /\[((?:[^[\]\\]|\\[^])+)\]/g
 
 /** A top-level block of a text's syntax tree, with its place in the text as it was given. */
 interface SourceBlock extends Span {
@@ -46,12 +48,19 @@ export function createReader(editor: SyncEditor) {
     return terms
   }
 
+  /** Whether a text has a reference that resolves to one of these. */
+  function refersTo(text: string, names: ReadonlySet<string>): boolean {
+    if (!text.includes('[')) return false
+    for (const [, label] of text.matchAll(LABELS)) if (names.has(nameOf(label))) return true
+    return false
+  }
+
   /** What a text needs to be read alone: the definitions that it may refer to, and a line that ends the last of them. */
   function termsFor(text: string, context: string): string {
     if (!context || !text.includes('[')) return ''
     const terms = termsIn(context)
     const named = new Set<string>()
-    for (const [, label] of text.matchAll(/\[((?:[^[\]\\]|\\[^])+)\]/g)) {
+    for (const [, label] of text.matchAll(LABELS)) {
       const source = terms.get(nameOf(label))
       if (source) named.add(source)
     }
@@ -161,7 +170,20 @@ export function createReader(editor: SyncEditor) {
   function patchBody(state: BodyAnalysis, body: string): BodyAnalysis | undefined {
     if (body === state.body) return state
     const hunks = diffHunks(state.body, body)
-    return patchAround(state, body, hunks, 1) ?? patchAround(state, body, hunks, 4)
+    const patched = patchAround(state, body, hunks, 1) ?? patchAround(state, body, hunks, 4)
+    const context = patched?.groups.flatMap((group) => group.defs).join('\n\n')
+    return patched && context !== undefined && context !== state.context ? redefined(patched, context) : patched
+  }
+
+  /** Reads those blocks anew that refer to what other definitions there are now. */
+  function redefined(state: BodyAnalysis, context: string): BodyAnalysis | undefined {
+    const [before, after] = [termsIn(state.context), termsIn(context)]
+    const names = new Set([...before.keys(), ...after.keys()].filter((name) => before.get(name) !== after.get(name)))
+    const hunks = state.groups
+      .filter(({ end, start }) => refersTo(state.body.slice(start, end), names))
+      .map(({ end, start }): Hunk => ({ os: start, oe: end, ns: start, ne: end }))
+    const next = { ...state, context }
+    return hunks.length ? patchAround(next, state.body, hunks, 1) : next
   }
 
   function patchAround(state: BodyAnalysis, body: string, hunks: readonly Hunk[], margin: number): BodyAnalysis | undefined {
@@ -200,7 +222,6 @@ export function createReader(editor: SyncEditor) {
         mine?.start === theirs.start + by && mine.end === theirs.end + by && sameParsed(mine, theirs)
       if (!isStart && !holds(found.groups[0], old[0], moved)) return undefined
       if (!isEnd && !holds(found.groups.at(-1), old[old.length - 1], after)) return undefined
-      if (found.groups.flatMap((group) => group.defs).join('\n\n') !== old.flatMap((group) => group.defs).join('\n\n')) return undefined
       const firstNode = next.nodes.length
       const firstGroup = next.groups.length
       for (const group of found.groups) {

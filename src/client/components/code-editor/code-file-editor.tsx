@@ -29,7 +29,14 @@ import type { ExternalChange, ReadText } from './live-text.ts'
 import { offscreenOf, type Offscreen } from './offscreen-of.ts'
 import { readOnlyReason } from './read-only-reason.ts'
 
-export type CodeFileEditorProps = { filename: string; hostPath: string; variant: CodeVariant; wrapLines: boolean }
+export type CodeFileEditorProps = {
+  filename: string
+  hostPath: string
+  /** Where the name does not tell it. */
+  language?: string | undefined
+  variant: CodeVariant
+  wrapLines: boolean
+}
 
 /** A file of code or text in its own place, where it is edited. Callers key it by the file. */
 export function CodeFileEditor(props: CodeFileEditorProps) {
@@ -57,7 +64,7 @@ export function CodeFileEditor(props: CodeFileEditorProps) {
 }
 
 /** The text as it was first read: from then on, the editor follows the file itself. */
-function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: CodeFileEditorProps & { initial: ReadText }) {
+function LiveCodeDocument({ filename, hostPath, initial, language, variant, wrapLines }: CodeFileEditorProps & { initial: ReadText }) {
   const root = useRef<HTMLDivElement>(null)
   const parent = useRef<HTMLDivElement>(null)
   const [findHost] = useState(() => document.createElement('div'))
@@ -76,6 +83,7 @@ function LiveCodeDocument({ filename, hostPath, initial, variant, wrapLines }: C
       findHost,
       hostPath,
       initial,
+      language,
       parent: into,
       readOnly: readOnlyNote !== undefined,
       variant,

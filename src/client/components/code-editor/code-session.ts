@@ -40,6 +40,8 @@ export type AskedSelection = { from: number; to: number; quote: string; lines: L
 
 type CodeSessionOptions = {
   filename: string
+  /** Where the name does not tell it. */
+  language?: string | undefined
   /** The element that the find card is drawn into. */
   findHost: HTMLElement
   hostPath: string
@@ -185,7 +187,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
 
   const isColoured = variant === 'code' && !(options.wrapLines && hasLineOver(COLOURED_LINE_CHARS, body))
   if (isColoured)
-    syntaxLanguage(getLanguageFromFilePath(filename))
+    syntaxLanguage(options.language ?? getLanguageFromFilePath(filename))
       ?.load()
       .then(
         (support) => view.dispatch({ effects: language.reconfigure(support) }),

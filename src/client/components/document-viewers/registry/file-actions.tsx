@@ -54,9 +54,10 @@ export function FileActions({ file, frameRef, isText, onInfo, source }: FileActi
           </Button>
         </ToolbarTooltip>
       )}
+      {/* A narrow row leaves it to the menu. */}
       {onInfo && (
         <ToolbarTooltip chord="fileInfo" label="Info">
-          <Button onClick={onInfo} size="icon" type="button" variant="ghost-toolbar">
+          <Button className="hidden @md:inline-flex" onClick={onInfo} size="icon" type="button" variant="ghost-toolbar">
             <Info absoluteStrokeWidth size={16} strokeWidth={1.5} />
           </Button>
         </ToolbarTooltip>

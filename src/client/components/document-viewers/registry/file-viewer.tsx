@@ -63,7 +63,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
     <UpdatedNoteContext value={mark}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent} ref={frameRef}>
         <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
-          {!fileType ? <FileLoading /> : isSource ? renderSource(context) : row ? row.render(context) : context.fallback}
+          {!fileType ? <FileLoading /> : isSource ? renderSource(context, fileType) : row ? row.render(context) : context.fallback}
         </HeldFile>
         {!silent && <UpdatedNote {...note} />}
       </div>

@@ -144,7 +144,17 @@ const renderText = ({ file: { hostPath, url }, wrapLines }: ViewerContext) => (
 )
 
 /** The text of a file that its own view draws as something else. */
-export const renderSource = (context: ViewerContext) => renderCodeEditor(context, 'code')
+export const renderSource = ({ file: { filename, hostPath }, wrapLines }: ViewerContext, fileType: FileType) => (
+  <CodeFileEditor
+    filename={filename}
+    hostPath={hostPath}
+    key={hostPath}
+    language={WRITTEN_IN_JSON.has(fileType) ? 'json' : undefined}
+    variant="code"
+    wrapLines={wrapLines}
+  />
+)
+const WRITTEN_IN_JSON: ReadonlySet<FileType> = new Set(['excalidraw', 'jsonl', 'notebook'])
 
 /** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
 export const renderCodeEditor = ({ file: { filename, hostPath }, wrapLines }: ViewerContext, variant: 'code' | 'text') => (

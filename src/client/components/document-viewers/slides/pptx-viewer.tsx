@@ -107,7 +107,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
           />
         )}
         <ReactPptxViewer
-          className="min-w-0 flex-1 select-text dark:[&_[data-rpv-slide-index]]:brightness-[0.88]"
+          className="min-w-0 flex-1 border-0! select-text dark:[&_[data-rpv-slide-index]]:brightness-[0.88]"
           fitMode="none"
           height="100%"
           onError={setFailure}

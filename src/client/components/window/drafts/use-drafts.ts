@@ -47,12 +47,12 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
     popOutDraft,
     popOutChat: (chatId: ChatId) => popOut({ kind: 'chat', chatId }, { store, strip }),
     /** Takes what stands in a small window back into the window's own place. */
-    bringBack(group: string, href: string): void {
+    bringBack: (group: string, href: string): void => {
       closeWindow(group)
       strip.showOrNavigate(href)
     },
     /** Closes a draft's small window. Its words stay among the drafts, where there are any. */
-    putAway(id: string): void {
+    putAway: (id: string): void => {
       const draft = draftOf(id)
       if (!draft || isLeftEmpty(store, draft)) return void deleteDraft(id).catch(captureException)
       closeWindow(draftGroupOf(id))
@@ -61,7 +61,7 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
       })
     },
     /** Deletes a draft as soon as nobody can take that back any more. */
-    discard(id: string): void {
+    discard: (id: string): void => {
       if (store.get(discardedAtom).has(id)) return
       const group = draftGroupOf(id)
       const wasOut = isOut(group)

@@ -11,7 +11,10 @@ fetchLate(() => void readers().catch(captureException))
 const beside = (read: (module: Awaited<ReturnType<typeof readers>>) => Promise<ViewContext | undefined>) =>
   readers()
     .then(read)
-    .catch((error: unknown) => void captureException(error))
+    .catch((error: unknown) => {
+      captureException(error)
+      return undefined
+    })
 
 export const viewOfReply = (chat: ChatId) => beside((module) => module.viewOfReply(chat))
 export const viewOfDraft = (draft: Draft) => beside((module) => module.viewOfDraft(draft))

@@ -26,6 +26,9 @@ const ARRIVAL_MS = 30_000
 /** By draft: the session of a chat that was made for words which could not be written into it. The next try finds that chat again. */
 const unfilled = new Map<string, SessionId>()
 
+/** The notice of a start that failed, which the next one takes away. The box that it was sent from may be another one by then. */
+let failure: string | undefined
+
 type Start = {
   /** The draft as it is known before its last words are on disk. */
   known: string | null | undefined
@@ -45,8 +48,6 @@ export function useStartChat(place: DraftPlace) {
   const windowTabs = useWindowTabActions()
   const [isStarting, setStarting] = useState(false)
   const isBusy = useRef(false)
-  /** The notice of a start that failed, which the next one takes away. */
-  const failure = useRef<string>(undefined)
 
   async function start({ draftToSend, focusBox, known, sending: { files, folders, modelURI, prompt } }: Start): Promise<void> {
     if (isBusy.current) return
@@ -54,7 +55,7 @@ export function useStartChat(place: DraftPlace) {
     setStarting(true)
     const made = Promise.withResolvers<ChatId | undefined>()
     holdTyping((words) => void made.promise.then((chatId) => keepWords(words, chatId)))
-    if (failure.current !== undefined) toast.dismiss(failure.current)
+    if (failure !== undefined) toast.dismiss(failure)
     let release: (() => void) | undefined
     let asks: TakenAsks | undefined
     try {
@@ -107,7 +108,7 @@ export function useStartChat(place: DraftPlace) {
         cause,
         description: [reasonOf(cause), 'Your words are still here.'].filter(Boolean).join(' '),
         // Another one each time: the notice that was taken away is still on its way out.
-        id: (failure.current = ulid()),
+        id: (failure = ulid()),
       })
       focusBox()
     } finally {

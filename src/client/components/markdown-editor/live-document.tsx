@@ -30,6 +30,8 @@ type LiveDocumentProps = {
   hostPath: string
   /** The file as it was first read: from then on, the document follows it itself. */
   initial: ReadText
+  /** The editor could not be built. */
+  onFailed: () => void
   /** The file turned out to be in an encoding that no save gives back. */
   onUnsaveable: () => void
   /** Another writer's change was taken in. */
@@ -38,14 +40,14 @@ type LiveDocumentProps = {
 type Live = { host: EditorHost; session: EditorSession }
 
 /** A Markdown file as a page that is written on. It scrolls in the box around it. */
-export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: LiveDocumentProps) {
+export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpdated }: LiveDocumentProps) {
   const [root, setRoot] = useElement()
-  const [live, setLive] = useState<Live | 'failed'>()
+  const [live, setLive] = useState<Live>()
   const [isUnsaved, setUnsaved] = useState(false)
   const [changed, setChanged] = useState<ExternalChange>()
   const [frontMatter, setFrontMatter] = useState(() => ({ text: splitFrontMatter(initial.content).fm, revision: 0 }))
   const gesturesFor = useGesturesFor()
-  const session = live && live !== 'failed' ? live.session : undefined
+  const session = live?.session
   const { ask, card } = useAsk(hostPath, session)
 
   const hearAsk = useEffectEvent((asked: AskRequest) => ask?.(asked))
@@ -82,6 +84,7 @@ export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: Liv
       resolveSrc: (address) => resolveImageSrc(address, folder),
     })
   })
+  const fail = useEffectEvent(() => onFailed())
   useEffect(() => {
     if (!root) return undefined
     let isGone = false
@@ -98,8 +101,8 @@ export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: Liv
       },
       (cause: unknown) => {
         if (isGone) return
-        setLive('failed')
         toast.error('Couldn’t open the editor', { cause })
+        fail()
       },
     )
     return () => {
@@ -109,7 +112,7 @@ export function LiveDocument({ hostPath, initial, onUnsaveable, onUpdated }: Liv
   }, [hostPath, root])
   usePullOnDiskChange(hostPath, session)
 
-  const props = live && live !== 'failed' && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
+  const props = live && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
   const scroller = root && scrollerOf(root)
   return (
     <div className="relative flex min-h-full flex-col">

@@ -26,7 +26,7 @@ ${Array.from({ length: 40 }, (_, day) => `Day ${day} is a long one.`).join('\n\n
 [plan]: plan.md
 `
 
-async function open(text = TOUR, options: SceneOptions = {}) {
+async function open(text = TOUR, options: SceneOptions = {}, shown = '.ProseMirror') {
   const page = await openScene(import.meta.url, 'Written', options)
   const set = (disk: Partial<MarkdownEditorScene['disk']>) =>
     page.evaluate((next) => void Object.assign((globalThis as InPage).scene.disk, next), disk)
@@ -34,7 +34,7 @@ async function open(text = TOUR, options: SceneOptions = {}) {
   const editor = page.locator('.ProseMirror')
   const toggle = page.getByRole('button', { name: /^(?:Open|Close)$/ }).first()
   await toggle.click()
-  await editor.waitFor()
+  await page.locator(shown).waitFor()
   return {
     page,
     set,
@@ -176,4 +176,13 @@ test('an empty file is a page to write on', async () => {
   await page.keyboard.type('# Later')
   await expect.poll(onDisk).toBe('Hello\n\n# Later\n')
   expect(await editor.locator('h1').textContent()).toBe('Later')
+})
+
+test.each([
+  ['too long', 'A long line of words.\n\n'.repeat(25_000)],
+  ['nested too deep', `${'> '.repeat(20_000)}deep\n`],
+])('a text that is %s for a page opens as text', async (_, text) => {
+  const { editor, page } = await open(text, {}, '.cm-content')
+  expect(await editor.count()).toBe(0)
+  expect(await page.locator('.cm-line').first().textContent()).toMatch(/^(?:A long|> > )/)
 })

@@ -14,6 +14,9 @@ import { LiveDocument } from './live-document.tsx'
 /** Longer texts are quicker to write as text. */
 export const MAX_LIVE_CHARS = 500_000
 
+/** Quotes and lists in each other, deeper than anybody writes: the page would stand still over them. */
+const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){100}/m
+
 type MarkdownEditorProps = {
   filename: string
   hostPath: string
@@ -35,7 +38,9 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
       structuralSharing: false,
     }),
   )
+  /** What was read of a file that cannot be written in after all. */
   const [unsaveable, setUnsaveable] = useState<unknown>()
+  const [unopened, setUnopened] = useState<unknown>()
   const markUpdated = useMarkUpdated()
   if (!isFetchedAfterMount) return <FileLoading />
   if (!data)
@@ -45,7 +50,8 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
         <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
       </>
     )
-  if (data.content.length > MAX_LIVE_CHARS) return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
+  if (data.content.length > MAX_LIVE_CHARS || TOO_DEEP.test(data.content) || unopened === data)
+    return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
   if (!data.saveable || unsaveable === data)
     return (
       <ReadOnlyDocument hostPath={hostPath} readAgain={refetch}>
@@ -54,7 +60,13 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
     )
   return (
     <MarkdownDocument>
-      <LiveDocument hostPath={hostPath} initial={data} onUnsaveable={() => setUnsaveable(data)} onUpdated={() => markUpdated()} />
+      <LiveDocument
+        hostPath={hostPath}
+        initial={data}
+        onFailed={() => setUnopened(data)}
+        onUnsaveable={() => setUnsaveable(data)}
+        onUpdated={() => markUpdated()}
+      />
     </MarkdownDocument>
   )
 }

@@ -14,7 +14,7 @@ async function write(text: string) {
   await page.evaluate((start) => void Object.assign((globalThis as InPage).scene.disk, { text: start }), text)
   await page.getByRole('button', { name: 'Open' }).click()
   await page.locator('.ProseMirror').waitFor()
-  return { page, saved: expect.poll(() => page.evaluate(() => (globalThis as InPage).scene.disk.text), { timeout: 10_000 }) }
+  return { page, onDisk: () => page.evaluate(() => (globalThis as InPage).scene.disk.text) }
 }
 const line = (page: Page, words: string) => page.locator('.ProseMirror').locator('p, h1, h2').filter({ hasText: words }).last()
 const menu = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true })
@@ -33,7 +33,7 @@ const BLOCKS = [
 ]
 
 test('every kind of block comes by a slash, and is written as plain Markdown', async () => {
-  const { page, saved } = await write('Start\n\nEnd\n')
+  const { onDisk, page } = await write('Start\n\nEnd\n')
   for (const [name, words] of BLOCKS) {
     await line(page, 'End').click()
     await page.keyboard.press('Home')
@@ -43,12 +43,12 @@ test('every kind of block comes by a slash, and is written as plain Markdown', a
     await page.keyboard.press('Enter')
     await page.keyboard.type(words)
   }
-  await saved.toBe(`Start\n\n${BLOCKS.map(([, , markdown]) => markdown).join('\n\n')}\n\nEnd\n`)
+  await expect.poll(onDisk).toBe(`Start\n\n${BLOCKS.map(([, , markdown]) => markdown).join('\n\n')}\n\nEnd\n`)
 })
 
 test('blocks are turned and moved by their handle, the toolbar and keys, and undo takes each step back', async () => {
   const start = 'First\n\nSecond\n\n- one\n- two\n  - deep\n- three\n\nLast\n'
-  const { page, saved } = await write(start)
+  const { onDisk, page } = await write(start)
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key)
   }
@@ -56,15 +56,15 @@ test('blocks are turned and moved by their handle, the toolbar and keys, and und
   await press('Home', 'Shift+ArrowDown', 'Shift+End')
   await page.getByRole('toolbar').getByRole('button', { name: 'Turn into' }).click()
   await menu(page, 'Numbered list').click()
-  await saved.toContain('1. First\n2. Second\n')
+  await expect.poll(onDisk).toContain('1. First\n2. Second\n')
 
   await line(page, 'two').click()
   await press('Alt+ArrowUp')
-  await saved.toContain('- two\n  - deep\n- one\n')
+  await expect.poll(onDisk).toContain('- two\n  - deep\n- one\n')
   await press('Control+/')
   await menu(page, 'Turn into').click()
   await menu(page, 'Heading 1').click()
-  await saved.toContain('# two\n\n# deep\n\n- one\n- three\n')
+  await expect.poll(onDisk).toContain('# two\n\n# deep\n\n- one\n- three\n')
 
   // A block goes where the line stands, also when the pointer is in the margin.
   await line(page, 'Last').hover()
@@ -76,9 +76,9 @@ test('blocks are turned and moved by their handle, the toolbar and keys, and und
   await page.mouse.move(x - 20, y + 2, { steps: 4 })
   await page.locator('.md-drop-line').waitFor()
   await page.mouse.up()
-  await saved.toContain('# two\n\nLast\n\n# deep\n')
+  await expect.poll(onDisk).toContain('# two\n\nLast\n\n# deep\n')
   for (let steps = 0; steps < 4; steps++) await press('Control+z')
-  await saved.toBe(start)
+  await expect.poll(onDisk).toBe(start)
 })
 
 test('what floats over a document stays in view at every edge of a narrow, zoomed pane', async () => {

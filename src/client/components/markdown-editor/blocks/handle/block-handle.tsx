@@ -4,6 +4,7 @@ import { GripVertical, Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { scrollerOf } from '../../../../hooks/use-near-viewport.ts'
+import { formatAcceleratorText } from '../../../../lib/format-accelerator.ts'
 import { IconButton } from '../../../icon-button.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { keepPlace, type KeptPlace } from '../../kept-places.ts'
@@ -47,10 +48,8 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
     if (menu) return
     const at = pointer.current
     const target = at && isBeside(root, at) ? blockAt(view, at.y) : undefined
-    setPlace((shown) => {
-      const next = target && placeOf(view, root, target)
-      return next && shown && next.pos === shown.pos && next.top === shown.top && next.left === shown.left ? shown : next
-    })
+    const next = target && placeOf(view, root, target)
+    setPlace((shown) => (next && shown && next.pos === shown.pos && next.top === shown.top && next.left === shown.left ? shown : next))
   })
   const openAtCaret = useEffectEvent(() => {
     const target = targetAround(view.state.doc, view.state.selection.head)
@@ -100,11 +99,10 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
       else changeTable(session, chosen.table)
     } else if (chosen === 'duplicate') duplicate(view, target)
     else if (chosen === 'remove') remove(view, target)
-    else if (chosen === 'ask') {
+    else if (chosen === 'select') {
       const { doc: all, tr } = view.state
       const end = target.pos + target.node.nodeSize
       view.dispatch(tr.setSelection(TextSelection.between(all.resolve(target.pos), all.resolve(end))))
-      host.ask?.()
     } else moveBlocks(view, [target], chosen === 'up' ? -1 : 1)
   }
   const shownTarget = () => (place ? targetAt(view.state.doc, place.pos) : undefined)
@@ -146,7 +144,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
                 })
             }}
             ref={grip}
-            tooltip="Drag to move, press for more"
+            tooltip={`Drag to move, press for more  ${formatAcceleratorText('CmdOrCtrl+/')}`}
             variant="ghost-toolbar"
           />
         </div>,
@@ -161,7 +159,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
             menu.place.release()
             setMenu(undefined)
           }}
-          onLeave={() => view.focus()}
+          onLeave={(isAsking) => (isAsking ? host.ask?.() : view.focus())}
           table={menu.isAtCaret ? tablePlace(view) : undefined}
           target={menu.target}
         />

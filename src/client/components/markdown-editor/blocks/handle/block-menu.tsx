@@ -18,7 +18,7 @@ import { KIND_CHOICES } from '../kind-choices.ts'
 import type { TableAct, TablePlace } from '../tables/change-table.ts'
 import { ColumnMenuRows, RowMenuRows } from '../tables/table-rows.tsx'
 
-export type BlockAct = 'ask' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
+export type BlockAct = 'select' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
 
 type BlockMenuProps = {
   anchor: ComponentProps<typeof DropdownMenuContent>['anchor']
@@ -28,8 +28,8 @@ type BlockMenuProps = {
   /** The caret's place in the table that the block is. */
   table: TablePlace | undefined
   onAct: (act: BlockAct) => void
-  /** Gives the keyboard back to the text. */
-  onLeave: () => void
+  /** The keyboard is free: for the text again, or to ask about the block, which is selected by then. */
+  onLeave: (isAsking: boolean) => void
   /** It has faded out. */
   onClosed: () => void
 }
@@ -48,9 +48,7 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
         className="w-54"
         onCloseAutoFocus={(event) => {
           event.preventDefault()
-          // What is asked is written in a card, which takes the keyboard from here.
-          if (isAsking.current) onAct('ask')
-          else onLeave()
+          onLeave(isAsking.current)
         }}
       >
         {canAsk && (
@@ -58,6 +56,7 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
             <DropdownMenuItem
               onSelect={() => {
                 isAsking.current = true
+                onAct('select')
               }}
             >
               <TesselwickGlyph className="text-brand-ink!" size={16} />

@@ -32,6 +32,7 @@ export async function startChatApp(asides?: Asides): Promise<{ app: App; provide
 
 export async function sizedWindow(app: App): Promise<Page> {
   const window = await app.window()
+  await window.emulateMedia({ reducedMotion: 'reduce' })
   await window.setViewportSize(SIZE)
   return window
 }

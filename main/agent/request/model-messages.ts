@@ -113,16 +113,17 @@ function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Conve
     const read = withStoppedToolCallModelText(part)
     return [SessionMessagePart.toUIPart(isToolPart(read) ? withKnownTool(withObjectInput(read), tools) : read) as UIPart]
   })
-  const isReply = said.some(
-    (part) => part.type === 'text' || part.type === 'file' || (isToolPart(part as { type: string }) && hasEnded(part as ToolPart)),
-  )
   const noted = (ofRequest: boolean): Converted[] =>
     notes
       .filter((_, index) => (parts[index].type === 'data-requestNote') === ofRequest)
       .flat()
       .map((text) => ({ role: 'user', parts: [textPart(text)] }))
-  return [...(isReply ? [...noted(true), { role: 'assistant' as const, parts: said }] : []), ...noted(false)]
+  return [...(isSaid(parts) ? [...noted(true), { role: 'assistant' as const, parts: said }] : []), ...noted(false)]
 }
+
+/** Whether the model reads a reply again, with the notes of its request. */
+export const isSaid = (parts: readonly SessionMessagePart[]): boolean =>
+  parts.some((part) => (part.type === 'text' ? part.text.trim() !== '' : isSendableFile(part) || (isToolPart(part) && hasEnded(part))))
 
 const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' || (state === 'output-available' && !preliminary)
 

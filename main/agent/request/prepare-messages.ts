@@ -9,7 +9,7 @@ import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../cont
 import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
 import { sessionBaseline } from './baseline.ts'
 import { addCacheControlToMessages } from './cache-markers.ts'
-import { toModelMessages } from './model-messages.ts'
+import { isSaid, toModelMessages } from './model-messages.ts'
 
 /** A provider takes no request that ends with the agent's own words, as one does whose reply broke off. */
 const CARRY_ON: RequestNote = {
@@ -64,8 +64,9 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const { closing, media, messages } = fitted
     const own = [...fitted.notes, ...notes]
     if (!own.length && !readOnly && messages.at(-1)?.role === 'assistant') own.push(CARRY_ON)
-    // A standing note that the history tells already is not told twice.
-    const told = notesToRecord(own, history, sessionId)
+    // A standing note that the history tells already is not told twice. It tells none of a reply that never came.
+    const retold = history.filter(({ parts, role }) => role !== 'assistant' || isSaid(parts))
+    const told = notesToRecord(own, retold, sessionId)
     const request = addCacheControlToMessages({ messages: [...messages, ...told.map(noteMessage)], model })
     if (closing) request.push(noteMessage(closing))
     return ok({

@@ -33,9 +33,12 @@ export function effectiveContextLength(model: AIGatewayModel): number | undefine
   return window !== undefined && Number.isFinite(cap) && cap > 0 ? Math.min(window, Math.floor(cap)) : window
 }
 
-/** What of a window a conversation may take. Of a small one the reply gets no more than half. */
+/** The least that a conversation may take of a window smaller than the reserve was made for. */
+const LEAST_USABLE_FRACTION = 0.7
+
+/** What of a window a conversation may take. */
 export const usableTokensOf = (window: number, reserve = DEFAULT_CONTEXT_RESERVE_TOKENS): number =>
-  Math.max(window - reserve, Math.floor(window / 2))
+  Math.max(window - reserve, Math.floor(window * LEAST_USABLE_FRACTION))
 
 export function computeContextBudget({
   contextLength,

@@ -131,7 +131,7 @@ test('a chat of many steps stays within a small window, and each request begins 
 test('results are cleared oldest first once that is written down, and lie in the work folder', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Read them all')])
-  const outputs = Array.from({ length: 4 }, (_, index) => `Note ${index} ${'x'.repeat(9000)}`)
+  const outputs = Array.from({ length: 4 }, (_, index) => `Note ${index} ${'x'.repeat(14_000)}`)
   for (const output of outputs) await step(of, output)
 
   const save = vi.spyOn(ChatWrites, 'savePart').mockResolvedValueOnce({ ok: false, error: new Error('Full') as never })

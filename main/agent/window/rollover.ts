@@ -1,5 +1,6 @@
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
@@ -8,6 +9,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { RequestNote, Summary } from '../contracts.ts'
 import { readHandoffNotes } from './handoff-notes.ts'
+import { CHARACTERS_PER_TOKEN } from './tokens.ts'
 
 type Verdict = { lifted: boolean; usableTokens: number }
 
@@ -98,18 +100,43 @@ const said = (summary: Summary | undefined) => summary && { summary: summary.sum
 /** The history is cut after its newest message at most once, so a marker that stands there already belongs to no cut. */
 const abandonedMarkerOf = ({ parts }: SessionMessage) => parts.findLast(({ type }) => type === 'data-contextRollover')?.metadata.id
 
-/** What the agent knows of the conversation from before the cut: the summary it wrote as it was made, and its notes. */
-export async function rolloverNote(chatId: ChatId, boundary: SessionMessage | undefined): Promise<RequestNote> {
-  const marker = boundary?.parts.findLast((part) => part.type === 'data-contextRollover')
-  const summary = marker?.type === 'data-contextRollover' ? marker.data.summary : undefined
-  const notes = await readHandoffNotes(chatId)
+/**
+ * What the agent knows of the conversation from before the cut: the summary it wrote as it was made, and its notes.
+ * Where no summary could be made, the one of the cut before tells more than none.
+ */
+export async function rolloverNote(
+  chatId: ChatId,
+  leftOut: readonly SessionMessage[],
+  usableTokens: number = Infinity,
+): Promise<RequestNote> {
+  const marked = leftOut.findLast((message) => summaryIn(message) !== undefined)
+  const most = usableTokens * TOLD_FRACTION * CHARACTERS_PER_TOKEN
+  const summary = marked && shortened(summaryIn(marked) ?? '', most)
+  const notes = shortened((await readHandoffNotes(chatId)) ?? '', most)
   const text = [
     "This conversation grew longer than you can be sent. What came before is left out, except for the user's newest messages and the step you were in. Carry on where you were, and don't mention this to the user.",
-    ...(summary ? ['Your summary of what came before:', summary] : []),
+    ...(summary
+      ? [
+          marked === leftOut.at(-1) ? 'Your summary of what came before:' : 'Your summary of the beginning; what followed it is not in it:',
+          summary,
+        ]
+      : []),
     ...(notes ? ['Your handoff notes:', notes] : []),
     ...(summary || notes
       ? []
       : ['You left no notes. Find out from your work folder and the files that you made how far you came before you go on.']),
   ]
   return { kind: 'rollover', text: text.join('\n\n') }
+}
+
+/** What the summary, and the notes, may take of the room: what they are to save would be full again at once. */
+const TOLD_FRACTION = 0.15
+
+/** Without its middle: the end tells what is next. */
+const shortened = (text: string, most: number) =>
+  text.length > most ? `${startOfText(text, Math.floor(most / 2))}\n\n[…]\n\n${endOfText(text, Math.floor(most / 2))}` : text
+
+function summaryIn({ parts }: SessionMessage): string | undefined {
+  const marker = parts.findLast((part) => part.type === 'data-contextRollover')
+  return marker?.type === 'data-contextRollover' ? marker.data.summary : undefined
 }

@@ -1,25 +1,31 @@
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolResultPart } from 'ai'
+import { CHARACTERS_PER_TOKEN } from '../tokens.ts'
 import { clearableResults, renderedToolResults } from './rendered-results.ts'
 
 type Output = ToolResultPart['output']
 
 /** What the results of one step may take together once the conversation was cut for room. */
 const CARRIED_CHARACTERS = 24_000
+/** The same for a small window, as a share of its room: with more, the next cut would soon be due. */
+const CARRIED_FRACTION = 0.15
 const LEAST_CHARACTERS = 1500
 
 /** The request with the results of the step that was carried over a cut cut to size. */
 export function withCarriedResultsCapped({
   carried,
   modelMessages,
+  usableTokens = Infinity,
 }: {
   carried: SessionMessage | undefined
   modelMessages: readonly ModelMessage[]
+  usableTokens?: number | undefined
 }): ModelMessage[] {
   const ids = new Set(carried && clearableResults([carried], renderedToolResults(modelMessages)).map(({ toolCallId }) => toolCallId))
   if (!ids.size) return modelMessages.slice()
-  const limit = Math.max(LEAST_CHARACTERS, Math.floor(CARRIED_CHARACTERS / ids.size))
+  const room = Math.min(CARRIED_CHARACTERS, usableTokens * CARRIED_FRACTION * CHARACTERS_PER_TOKEN)
+  const limit = Math.max(LEAST_CHARACTERS, Math.floor(room / ids.size))
   let left = ids.size
   return modelMessages.map((message): ModelMessage => {
     if (message.role !== 'tool' || !left) return message
@@ -54,7 +60,7 @@ export function cappedOutput(output: Output, limit: number = CARRIED_CHARACTERS)
 }
 
 /** Most of the beginning, which says what it is, and some of the end, which often says how it went. */
-function cappedText(text: string, limit: number): string {
+export function cappedText(text: string, limit: number): string {
   if (text.length <= limit) return text
   const [start, end] = [Math.floor(limit * 0.7), Math.floor(limit * 0.3)]
   return `${startOfText(text, start)}\n\n[… ${text.length - start - end} characters left out here to save space: repeat the call for a part of it if you need them …]\n\n${endOfText(text, end)}`

@@ -21,9 +21,11 @@ export function clearingStepOf({ pricing }: AIGatewayModel, usableTokens: number
   return steps.length ? Math.min(...steps) : undefined
 }
 
-/** Where the newest reply stands whose request was measured, or -1. */
+/** Where the newest reply stands whose request was measured, or -1. Servers that measure nothing may say 0. */
 export const lastMeasuredIn = (messages: readonly SessionMessage[]): number =>
-  messages.findLastIndex(({ metadata, role }) => role === 'assistant' && Number.isFinite(metadata.usage?.inputTokens))
+  messages.findLastIndex(
+    ({ metadata: { usage }, role }) => role === 'assistant' && Number.isFinite(usage?.inputTokens) && usage?.inputTokens !== 0,
+  )
 
 /** How many tokens the request that is about to go out holds, from what its model measured last. */
 export function projectedPromptTokens({

@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
-import { useMemo, type ReactNode } from 'react'
+import { memo, useMemo, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { WindowGestures } from '../../hooks/open-files/use-gestures-for.ts'
 import { useAgentSessionStatus } from '../../hooks/use-agent-session-status.ts'
@@ -77,7 +77,11 @@ function HeadOfTask({ chat, sessionId }: TaskPageProps) {
     place &&
     createPortal(
       <span className="flex items-center gap-2 pl-2">
-        {isDeveloper && <TaskUsageSummary chatId={chat} sessionId={sessionId} />}
+        {isDeveloper && (
+          <span className="contents @max-md:hidden">
+            <TaskUsageSummary chatId={chat} sessionId={sessionId} />
+          </span>
+        )}
         <TaskBackgroundProcesses chatId={chat} sessionId={sessionId} />
       </span>,
       place,
@@ -85,7 +89,10 @@ function HeadOfTask({ chat, sessionId }: TaskPageProps) {
   )
 }
 
-function TaskTranscript({ chat, sessionId, stoppedBy, waits }: TaskPageProps & { stoppedBy?: Stopper; waits: boolean }) {
+type TaskTranscriptProps = TaskPageProps & { stoppedBy?: Stopper; waits: boolean }
+
+/** The task itself changes with every step. */
+const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy, waits }: TaskTranscriptProps) {
   const feed = useTranscriptFeed({ id: chat, sessionId })
   const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chat, sessionId })
   const isRunning = isAgentRunning || isAgentAlive
@@ -133,7 +140,7 @@ function TaskTranscript({ chat, sessionId, stoppedBy, waits }: TaskPageProps & {
       </MessageScrollerProvider>
     </LiveTranscript>
   )
-}
+})
 
 const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedTask }) => (
   <footer className="flex justify-center border-t border-border">

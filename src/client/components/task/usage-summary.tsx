@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { Coins, MessageSquare } from 'lucide-react'
+import { MessageSquare, Zap } from 'lucide-react'
 import type { ReactElement } from 'react'
 import { cn } from '../../lib/cn.ts'
 import { formatNumber } from '../../lib/format-number.ts'
@@ -37,11 +37,11 @@ type UsageSummaryTextProps = { className?: string; messageCount: number; totalTo
 export const UsageSummaryText = ({ className, messageCount, totalTokens }: UsageSummaryTextProps) => (
   <span className={cn('flex min-w-0 items-center gap-2 overflow-hidden whitespace-nowrap tabular-nums', className)}>
     <Count icon={MessageSquare} value={messageCount} />
-    {totalTokens > 0 && <Count icon={Coins} value={totalTokens} />}
+    {totalTokens > 0 && <Count icon={Zap} value={totalTokens} />}
   </span>
 )
 
-const Count = ({ icon: Icon, value }: { icon: typeof Coins; value: number }) => (
+const Count = ({ icon: Icon, value }: { icon: typeof Zap; value: number }) => (
   <span className="flex min-w-0 items-center gap-1">
     <Icon absoluteStrokeWidth aria-hidden className="shrink-0 fill-current/22" size={10} strokeWidth={1.5} />
     <span className="truncate">{formatNumber(value)}</span>

@@ -1,5 +1,6 @@
 import { madeAt } from '@tesselwick/workspace/lib/ids/mint.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
+import type { ReactNode } from 'react'
 
 /** What a task's card says. */
 export type TaskCardFacts = {
@@ -66,3 +67,6 @@ const LISTED_WITHIN_MS = 2000
 
 /** Whether a task that a list lacks is on its way into it, and not gone. */
 export const isStillToBeListed = (sessionId: string, listedAt: number): boolean => madeAt(sessionId) > listedAt - LISTED_WITHIN_MS
+
+/** Reads what a task's card says, and draws what `children` make of it: nothing is told until it is read. */
+export type TaskReadProps = { children: (facts: TaskCardFacts | undefined) => ReactNode; from?: string; sessionId: string }

@@ -15,6 +15,7 @@ import { LiveStepRead } from '../feed-query-hooks.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
 import { ProjectName } from '../notes/project-name.tsx'
 import { stopServices } from '../stop-services.ts'
+import { LiveTaskRead } from '../task-facts-query.tsx'
 import { ShownTaskContext, TurnPiecesContext, useTurnPieces, type TurnPieces } from '../turn/turn-pieces.ts'
 import { SentViewChips } from '../user-message/sent-view-chips.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
@@ -41,6 +42,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
       ChatName,
       ProjectName,
       SentChips: SentViewChips,
+      TaskRead: LiveTaskRead,
       undoCard,
       UndoReplyFiles,
       WorkCards,

@@ -3,7 +3,7 @@ import { useContext, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { formatClock, formatSpan, useTicking } from '../time.ts'
 import type { TaskCardFacts } from '../task-facts.ts'
-import { useTaskFacts } from '../use-task-facts.ts'
+import { RecordedTaskRead } from '../records-context.ts'
 import { ShownTaskContext, useTurnPieces } from './turn-pieces.ts'
 
 type TaskCardRowProps = {
@@ -21,7 +21,7 @@ export const TaskCardRow = ({ from, name, sessionId, showsWork = true, startedAt
   sessionId === undefined ? (
     <StartingTaskCard name={name} startedAt={startedAt} />
   ) : (
-    <LiveTaskCard from={from} name={name} sessionId={sessionId} showsWork={showsWork} startedAt={startedAt} />
+    <MadeTaskCard from={from} name={name} sessionId={sessionId} showsWork={showsWork} startedAt={startedAt} />
   )
 
 /** Its call has not made the task yet. */
@@ -30,10 +30,20 @@ export function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; 
   return <TaskCardFace isDisabled isWorking line="Starting" span={formatClock(now - startedAt.getTime())} title={name} />
 }
 
-function LiveTaskCard({ from, name, sessionId, showsWork, startedAt }: TaskCardRowProps & { sessionId: string }) {
+type MadeTaskCardProps = Omit<TaskCardRowProps, 'from'> & { sessionId: string }
+
+function MadeTaskCard({ from, ...card }: MadeTaskCardProps & Pick<TaskCardRowProps, 'from'>) {
+  const { TaskRead = RecordedTaskRead } = useTurnPieces()
+  return (
+    <TaskRead from={from} sessionId={card.sessionId}>
+      {(facts) => <ToldTaskCard {...card} facts={facts} />}
+    </TaskRead>
+  )
+}
+
+function ToldTaskCard({ facts, name, sessionId, showsWork, startedAt }: MadeTaskCardProps & { facts: TaskCardFacts | undefined }) {
   const { openTask } = useTurnPieces()
   const isShown = useContext(ShownTaskContext) === sessionId
-  const facts = useTaskFacts(sessionId, from)
   const isWorking = facts?.working ?? false
   const now = useTicking(isWorking)
   const span = isWorking

@@ -15,6 +15,7 @@ export type CardAddress = {
   partId: PartId
   sessionId: SessionId
 }
+import type { TaskReadProps } from '../task-facts.ts'
 
 /** What other rooms draw inside a turn. Each is optional: its place stays empty without it. */
 export type TurnPieces = {
@@ -36,6 +37,8 @@ export type TurnPieces = {
   /** What a chat is called now; its children where that is not known. */
   ChatName?: ComponentType<{ chat: string; children: ReactNode }>
   RatingCard?: ComponentType<{ chatId: string; part: DataPart<'ratingCard'> }>
+  /** How a task of the chat stands. Without it, the records around the transcript tell. */
+  TaskRead?: ComponentType<TaskReadProps>
   /** Opens the screen of a task. */
   openTask?: (sessionId: string) => void
 }

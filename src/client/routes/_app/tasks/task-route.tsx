@@ -3,13 +3,14 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { tasksOfHref } from '../../../../shared/screen-routes.ts'
 import { describeTask } from '../../../components/task/describe-task.ts'
+import { NoTask } from '../../../components/task/no-task.tsx'
 import { TaskPage } from '../../../components/task/task-page.tsx'
 import { useChildTask } from '../../../components/task/tasks-query.ts'
 import { useTabSurface } from '../../../components/window/tab-surface.ts'
 
 export function TaskRoute() {
   const { chat, task } = useLocation({ select: ({ href }) => tasksOfHref(href) }) ?? {}
-  if (!chat || !task) return <p className="p-6 text-sm text-muted-foreground">No task at that address.</p>
+  if (!chat || !task) return <NoTask />
   return <TaskScreen chat={chat} key={task} sessionId={task} />
 }
 

@@ -5,7 +5,7 @@ import type { ModelMessage } from 'ai'
 import type { FittingInput } from '../contracts.ts'
 import { cappedOutput, cappedText, withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { renderedOutput } from './clearing/rendered-results.ts'
-import { recordRollover } from './rollover.ts'
+import { recordRollover, summaryIn } from './rollover.ts'
 import { estimatedTokens, textTokens } from './tokens.ts'
 
 /** What a cut has to free, as a share of the room: a smaller one would soon be followed by the next. */
@@ -51,7 +51,8 @@ export async function cutHistory({
   if (whole - requestTokens(left) < room * MIN_FREED_FRACTION) return false
   // What a request holds beside its messages counts too.
   const beside = Math.max(0, given.size - whole)
-  const summary = await summarize?.(fittingForSummary(messages, room - beside))
+  // One whose cut could not be written is not asked for, and paid for, again.
+  const summary = summaryIn(newest) ?? (await summarize?.(fittingForSummary(messages, room - beside)))
   if (signal.aborted) return false
   return Boolean(await recordRollover({ chatId, history, model: model.canonicalId, sessionId, summary, usable: usableTokens }))
 }

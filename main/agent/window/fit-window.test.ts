@@ -167,3 +167,21 @@ test('a smaller model gets a conversation that a larger one filled, and its note
   const { rolloverWindows } = unwrap(await ChatReads.session(of))
   expect(rolloverWindows).toMatchObject({ quill: { lifted: false }, scroll: { lifted: true } })
 })
+
+test('a summary is paid for once, also where the cut that it is for cannot be written at first', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Read them all')])
+  const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
+  for (let index = 0; index < 12; index++) await step(of, `Note ${index} ${'x'.repeat(20_000)}`, { model: large })
+  const summarize = vi.fn<Summarize>(async () => ({ summary: 'All is read.', usage: { inputTokens: 9 } }))
+
+  const save = vi.spyOn(ChatWrites, 'saveSession').mockResolvedValue({ ok: false, error: new Error('Full') as never })
+  expect(spelled((await request(of, { summarize })).messages).join('\n')).toContain('Note 3 ')
+  save.mockRestore()
+  const cut = spelled((await request(of, { summarize })).messages).join('\n')
+  expect(cut).toContain('All is read.')
+  expect(cut).not.toContain('Note 3 ')
+  expect(summarize).toHaveBeenCalledOnce()
+  const { value } = (await ChatReads.transcript({ ...of, live: false })) as { value: SessionMessage[] }
+  expect(value.flatMap(({ parts }) => parts.filter(({ type }) => type === 'data-contextRollover'))).toHaveLength(1)
+})

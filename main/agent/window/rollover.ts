@@ -111,7 +111,7 @@ export async function rolloverNote(
 ): Promise<RequestNote> {
   const marked = leftOut.findLast((message) => summaryIn(message) !== undefined)
   const most = usableTokens * TOLD_FRACTION * CHARACTERS_PER_TOKEN
-  const summary = marked && shortened(summaryIn(marked) ?? '', most)
+  const summary = marked && shortened(summaryIn(marked)?.summary ?? '', most)
   const notes = shortened((await readHandoffNotes(chatId)) ?? '', most)
   const text = [
     "This conversation grew longer than you can be sent. What came before is left out, except for the user's newest messages and the step you were in. Carry on where you were, and don't mention this to the user.",
@@ -136,7 +136,9 @@ const TOLD_FRACTION = 0.15
 const shortened = (text: string, most: number) =>
   text.length > most ? `${startOfText(text, Math.floor(most / 2))}\n\n[…]\n\n${endOfText(text, Math.floor(most / 2))}` : text
 
-function summaryIn({ parts }: SessionMessage): string | undefined {
+/** The summary of all up to and with a message after which the history was to be cut. */
+export function summaryIn({ parts }: SessionMessage): Summary | undefined {
   const marker = parts.findLast((part) => part.type === 'data-contextRollover')
-  return marker?.type === 'data-contextRollover' ? marker.data.summary : undefined
+  if (marker?.type !== 'data-contextRollover' || marker.data.summary === undefined) return undefined
+  return { summary: marker.data.summary, usage: marker.data.summaryUsage ?? {} }
 }

@@ -6,13 +6,14 @@ import type { BlockKind } from './block-kinds.ts'
 import { calloutOf } from './callouts.ts'
 import { duplicate, moveBlocks, remove, targetAround, targetsOf, turnAllInto, turnInto } from './change-block.ts'
 
-const { editor, view, show } = await headlessEditor()
+const headless = await headlessEditor()
+const { editor, view } = headless
 // Only a page has the focus.
 const page = Object.assign(view, { focus() {} }) as unknown as EditorView
 
 /** Shows a text with the caret at "^", or what lies between two of these selected. */
 function write(markdown: string) {
-  show(editor.parse(markdown))
+  headless.show(editor.parse(markdown))
   for (const _ of markdown.match(/\^/g) ?? []) {
     let at = -1
     view.state.doc.descendants((node, pos) => {

@@ -1,10 +1,9 @@
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { MEMORY_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -13,6 +12,7 @@ import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../other-keys.ts'
 import { readMemoryRecords, writeMemoryRecords } from './memory-records.ts'
 import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } from './memory.ts'
+import { readNow } from '../read-now.ts'
 
 const ENDING = '.md'
 /** What older builds kept in the file. It lies in the memory's record now. */
@@ -104,16 +104,6 @@ export function putMemory(
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
   publisher.publish('memory.changed', null)
   return { memory: { name, path: place, text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
-}
-
-/** A file that is there but can't be read must not be written over. */
-function readNow(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return undefined
-    throw error
-  }
 }
 
 /** The memory of a name, or nothing: also for a name that would lead out of the folder. */

@@ -1,12 +1,12 @@
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { readStamp } from '../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../other-keys.ts'
 import type { Project } from './project.ts'
+import { readNow } from '../read-now.ts'
 
 /** What older builds kept in the file. It lies in the project's record now. */
 const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'about', 'color', 'emoji', 'icon', 'created', 'retired', 'projectId'])
@@ -57,14 +57,4 @@ export function writeInstructionsSync(folder: string, instructions: string): voi
   if (standing === wanted) return
   if (!wanted && !others) rmSync(file, { force: true })
   else replaceFileSync(file, underOthers(wanted, others), { mode: statSync(file, { throwIfNoEntry: false })?.mode })
-}
-
-/** A file that is there but can't be read must not be written over. */
-function readNow(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return undefined
-    throw error
-  }
 }

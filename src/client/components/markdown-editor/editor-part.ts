@@ -16,11 +16,11 @@ export interface EditorHost {
   readonly root: HTMLElement
   /** Asks about the selected text; nothing where no composer can take it. */
   readonly ask: (() => void) | undefined
-  openLink(target: OpenTarget, inNewTab: boolean): void
+  openLink: (target: OpenTarget, inNewTab: boolean) => void
   /** Where a picture is loaded from, or "" for one that must not be: nothing in a document asks another computer for anything. */
-  resolveSrc(address: string): string
+  resolveSrc: (address: string) => string
   /** What a fence is drawn as in place of its code, or nothing. */
-  renderFence(language: string, content: string): HTMLElement | string | undefined
+  renderFence: (language: string, content: string) => HTMLElement | string | undefined
 }
 
 /**

@@ -67,7 +67,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       onFrontMatter: (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 })),
       onOpenLink(target, inNewTab) {
         const { primary, separate } = gesturesFor(target)
-        void (inNewTab ? separate : primary)?.run()
+        ;(inNewTab ? separate : primary)?.run()
       },
       onStatus(next, detail) {
         // Only a trouble is shown: React looks through the whole text whenever it draws something while that is written in.

@@ -75,7 +75,7 @@ type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; readAgain:
 
 /** It is written in again as soon as its file can be saved. */
 function ReadOnlyDocument({ children, hostPath, readAgain }: ReadOnlyDocumentProps) {
-  const file = useMemo(() => ({ pull: async () => void (await readAgain()) }), [readAgain])
+  const file = useMemo(() => ({ pull: () => readAgain().then(() => {}) }), [readAgain])
   usePullOnDiskChange(hostPath, file)
   return (
     <>

@@ -37,7 +37,7 @@ export interface AskRequest {
   to: number
   quote: string
   /** The selection's box on screen, wherever it is by now. */
-  rect(): DOMRect
+  rect: () => DOMRect
   /** Nothing for what was typed and not saved. */
   lines: { first: number; last: number } | undefined
   /** What the selection begins in, such as "Heading". */
@@ -50,11 +50,11 @@ export interface EditorSessionOptions {
   root: HTMLElement
   /** Without it, a selection cannot be asked about. */
   onAsk?: (asked: AskRequest) => void
-  onExternalChange(change: ExternalChange): void
-  onFrontMatter(frontMatter: string): void
-  onOpenLink(target: OpenTarget, inNewTab: boolean): void
+  onExternalChange: (change: ExternalChange) => void
+  onFrontMatter: (frontMatter: string) => void
+  onOpenLink: (target: OpenTarget, inNewTab: boolean) => void
   onStatus: OnSaveStatus
-  onUnsaveable(): void
+  onUnsaveable: () => void
   renderFence: EditorHost['renderFence']
   resolveSrc: EditorHost['resolveSrc']
 }

@@ -102,7 +102,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
     onDisk: () => readFileSync(hostPath, 'utf8'),
     shown: () => view.state.doc.textBetween(0, view.state.doc.content.size, '\n'),
     /** Types behind the first words that read so. */
-    type(after: string, words: string) {
+    type: (after: string, words: string) => {
       let place = -1
       view.state.doc.descendants((node, at) => {
         const found = node.text?.indexOf(after) ?? -1
@@ -113,7 +113,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
       shown.dispatch(tr.setSelection(TextSelection.create(tr.doc, place)).insertText(words))
     },
     /** Another program's own way to write a file. */
-    async written(next: string) {
+    written: async (next: string) => {
       writeFileSync(`${hostPath}.new`, next)
       renameSync(`${hostPath}.new`, hostPath)
       await begun.pull()

@@ -20,12 +20,12 @@ import type { DocRange, TagMerge } from '../sync/merge.ts'
 
 /** The document that the person sees and types in. */
 export interface MarkdownScreen {
-  doc(): Node
+  doc: () => Node
   /** Takes letters that stand only on the page so far into the document. */
-  flushTyping(): void
-  isComposing(): boolean
+  flushTyping: () => void
+  isComposing: () => boolean
   /** Settles when no character is half put together, as in Japanese: a change beside it would double it. */
-  composed(): Promise<void>
+  composed: () => Promise<void>
   /** Gets each transaction of a merge before it is shown. */
   tag: TagMerge
 }
@@ -46,29 +46,29 @@ export interface LiveMarkdownOptions {
   hostPath: string
   /** Keeps what is typed until the file has it. */
   keeper?: EditKeeper
-  onExternalChange(change: TakenIn): void
+  onExternalChange: (change: TakenIn) => void
   /** The front matter on disk changed. What the person changed in it and did not save yet is in it. */
-  onFrontMatter(frontMatter: string): void
+  onFrontMatter: (frontMatter: string) => void
   onStatus: OnSaveStatus
   /** The file turned out to be in an encoding that no save gives back. */
-  onUnsaveable(): void
+  onUnsaveable: () => void
   screen: MarkdownScreen
   sync: DocSync
 }
 
 export type LiveMarkdown = LiveSession & {
   /** The text that the document was last in step with. */
-  disk(): DiskState
+  disk: () => DiskState
   /** Hears every change of the document. Those of a merge are told apart here. */
-  edited(): void
+  edited: () => void
   /** Saves because the person asks for it, and so also brings back a file that is gone. */
-  saveAgain(): void
+  saveAgain: () => void
   /** The front matter as the person has it now. It is saved like a letter typed into the text. */
-  setFrontMatter(frontMatter: string): void
+  setFrontMatter: (frontMatter: string) => void
   /** What edits that an earlier editor left unsaved would change in the file's text now; nothing when it has them. */
-  placeLeft(left: UnsavedEdits): ChangeSet | undefined
+  placeLeft: (left: UnsavedEdits) => ChangeSet | undefined
   /** Writes them into the document, as if the person had typed them now. */
-  putBack(left: UnsavedEdits): void
+  putBack: (left: UnsavedEdits) => void
 }
 
 type FileForm = FormedText & { state: DiskState }

@@ -15,31 +15,31 @@ import type { SyncEditor } from './sync-editor.ts'
  */
 export interface DocSync {
   /** Reads a file. Throws when it cannot be read as Markdown. */
-  loadDisk(text: string, version: string): DiskState
-  analyzeBody(body: string): BodyAnalysis
+  loadDisk: (text: string, version: string) => DiskState
+  analyzeBody: (body: string) => BodyAnalysis
   /** The document that a state stands for. The editor must start with this one, so that unchanged blocks are known by identity. */
-  documentOf(disk: DiskState): Node
+  documentOf: (disk: DiskState) => Node
   /** Like `loadDisk`, reading only what differs from a state. */
-  patchDisk(disk: DiskState, text: string, version: string): DiskState
+  patchDisk: (disk: DiskState, text: string, version: string) => DiskState
   /** The analysis of a body that differs from a state's in places, or nothing when it has to be read as a whole. */
-  patchBody(disk: DiskState, body: string): BodyAnalysis | undefined
+  patchBody: (disk: DiskState, body: string) => BodyAnalysis | undefined
   /** The state after a text made by `splicedBody` over `disk` was written. */
-  diskAfterSave(disk: DiskState, text: string, version: string): DiskState
+  diskAfterSave: (disk: DiskState, text: string, version: string) => DiskState
   /**
    * The body to save for the document as it is now: the file's own bytes but for the blocks that the person changed.
    * It equals `disk.body` when there is nothing to save.
    */
-  splicedBody(disk: DiskState): string
-  lastSplice(): SpliceRecord
+  splicedBody: (disk: DiskState) => string
+  lastSplice: () => SpliceRecord
   /** Drops the backslashes that a text does not need to be read as the same blocks. */
-  minimizeEscapes(markdown: string, blocks: readonly Node[], context: string): string
+  minimizeEscapes: (markdown: string, blocks: readonly Node[], context: string) => string
   /**
    * Brings another program's version into the document as the smallest edits, outside the undo history.
    * Throws when the text cannot be read; the document is then as it was.
    */
-  merge(disk: DiskState, text: string, version: string, tag: TagMerge): MergeResult
+  merge: (disk: DiskState, text: string, version: string, tag: TagMerge) => MergeResult
   /** The first and last line of the file, from 1, that a selection comes from; nothing for what was typed and not saved. */
-  sourceLines(doc: Node, disk: DiskState, from: number, to: number, quote: string): { first: number; last: number } | undefined
+  sourceLines: (doc: Node, disk: DiskState, from: number, to: number, quote: string) => { first: number; last: number } | undefined
 }
 
 export function createDocSync(editor: SyncEditor): DocSync {

@@ -29,7 +29,7 @@ export async function headlessEditor(extra: MilkdownPlugin[] = []) {
     ...extra,
   ]
   const starts = plugins.map((plugin) => plugin(ctx))
-  await Promise.all(starts.map((start) => start()))
+  await Promise.all(starts.map(async (start) => start()))
 
   let state = ctx.get(editorStateCtx)
   const view = {
@@ -44,7 +44,7 @@ export async function headlessEditor(extra: MilkdownPlugin[] = []) {
     editor: { ...syncEditorOf(ctx), view: () => view, flushTyping: () => {} },
     view,
     ctx,
-    show(doc: Node) {
+    show: (doc: Node) => {
       state = EditorState.create({ doc, plugins: state.plugins })
     },
   }

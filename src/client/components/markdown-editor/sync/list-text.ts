@@ -12,7 +12,7 @@ interface EditedList {
   old: Node
   text: string
   items: readonly Span[] | undefined
-  write(blocks: readonly Node[]): string
+  write: (blocks: readonly Node[]) => string
   carry: typeof carryOver
 }
 

@@ -169,6 +169,8 @@ export type NewTurn = OfSession & {
   history: readonly SessionMessage[]
   viewing?: ViewContext
   prompt: string
+  /** The chat says it to its task: the person wrote nothing. */
+  fromChat?: DataParts['fromChat']
 }
 
 /**

@@ -11,12 +11,14 @@ const NOTE_WINDOW_MS = 60 * 60_000
 
 type Row = DataParts['actions']['rows'][number]
 
-/** What the person did in the app since they last wrote here, if they let chats know. */
+/** What the person did in the app since they last wrote here, if they let chats know. A task that is written to again hears the rest. */
 export const createActionsPart: ContextPartMaker = async ({ chatId, createdAt, history }) => {
   const log = openedActionLog()
   if (!log || workspacePreferences().get('shareActionsWithChats') === false) return []
   const sentAt = createdAt.getTime()
-  const before = history.findLast((message) => message.role === 'user' && isTypedByUser(message))
+  const before = history.findLast(
+    (message) => message.role === 'user' && (isTypedByUser(message) || message.parts.some(({ type }) => type === 'data-actions')),
+  )
   const since = Math.max(sentAt - NOTE_WINDOW_MS, (before?.metadata.createdAt.getTime() ?? -Infinity) + 1)
   const rows = actionsNoteRows(await log.read({ since, until: sentAt }), { chatId, sentAt })
   return rows.length ? [{ type: 'data-actions', data: { rows } }] : []

@@ -10,7 +10,7 @@ import type { ToldApps } from '@tesselwick/workspace/lib/session-message/data-pa
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { openActionLog } from '../../diagnostics/activity/action-log.ts'
+import { actionLog, openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { forgetMemories, memoryFolder, saveMemory } from '../../projects/memories/memories.ts'
 import { createProjectNow } from '../../projects/projects/change-projects.ts'
@@ -94,6 +94,26 @@ test('what the conversation was told before it was cut is told again', async () 
   const [last] = unwrap(await ChatReads.messageIds(of)).slice(-1)
   unwrap(await ChatWrites.saveSession({ ...session, rolledOverAfterMessageId: last }, of.chatId))
   expect((await say(of)).join('\n')).toContain('- tea: Drinks green tea.')
+})
+
+test('a task that its chat writes to again is told nothing twice, and nothing of a person coming back', async () => {
+  const of = await newChat()
+  vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })
+  try {
+    await say(of)
+    const told = async (minutes: number) => {
+      vi.setSystemTime(Date.now() + minutes * 60_000)
+      const given = { ...of, fromChat: { kind: 'message' as const, text: 'Go on' }, model, modelURI: model.uri, prompt: '' }
+      const message = unwrap(await newMessage(given))
+      unwrap(await ChatWrites.saveMessageWithParts(message, of.chatId))
+      return message.parts.map(({ type }) => type).filter((type) => type === 'data-actions' || type === 'data-messageGap')
+    }
+    vi.setSystemTime(Date.now() + 60_000)
+    actionLog().record({ kind: 'error', message: 'Oh' })
+    expect([await told(1), await told(1), await told(90)]).toEqual([['data-actions'], [], []])
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('apps are told by what happened to them on this computer', () => {

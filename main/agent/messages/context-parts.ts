@@ -19,8 +19,8 @@ const modelChange: ContextPartMaker = ({ history, model }) => {
   return data ? [{ type: 'data-modelChange', data }] : []
 }
 
-const messageGap: ContextPartMaker = ({ createdAt, history }) => {
-  const before = history.findLast((message) => message.role === 'user' && isTypedByUser(message))
+const messageGap: ContextPartMaker = ({ createdAt, fromChat, history }) => {
+  const before = fromChat ? undefined : history.findLast((message) => message.role === 'user' && isTypedByUser(message))
   const minutes = before ? Math.floor((createdAt.getTime() - before.metadata.createdAt.getTime()) / 60_000) : 0
   return minutes >= MESSAGE_GAP_MINUTES ? [{ type: 'data-messageGap', data: { minutes } }] : []
 }

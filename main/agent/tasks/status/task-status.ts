@@ -68,8 +68,10 @@ export async function readTask(task: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>):
   // It ended meanwhile, and would be read by half a reply.
   if (wasAtWork && !isAtWork(chatId, sessionId)) return readTask(task)
   const messages = read.ok ? read.value : []
-  const step = latestStepIn(messages)
-  const reading = { slices: taskSlices(messages), ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
+  const slices = taskSlices(messages)
+  // Of the work that it was given last: what came before has cards of its own.
+  const step = latestStepIn(messages.slice(messages.findIndex(({ id }) => id === slices.at(-1)?.from)))
+  const reading = { slices, ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
   settled.delete(sessionId)
   if (!read.ok || isAtWork(chatId, sessionId) || changesOf(chatId, sessionId) !== changes) return reading
   settled.set(sessionId, { changes, reading, stoppedBy })

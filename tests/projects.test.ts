@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { connectProvider, say, startChatApp } from './app/chat-app.ts'
@@ -27,8 +27,11 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await window.getByRole('button', { name: 'Project: Spring tour' }).waitFor()
 
   // What another program writes shows in the details, and nobody's words go over the other's.
-  await projects.getByRole('button', { name: 'Actions for Spring tour' }).press('Enter')
-  await window.getByRole('menuitem', { name: 'View project details' }).click()
+  const openDetails = async () => {
+    await projects.getByRole('button', { name: 'Actions for Spring tour' }).press('Enter')
+    await window.getByRole('menuitem', { name: 'View project details' }).click()
+  }
+  await openDetails()
   const instructions = window.getByRole('textbox', { name: 'Instructions' })
   writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be brief.\n')
   await expect.poll(() => instructions.inputValue()).toBe('Be brief.')
@@ -36,8 +39,15 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be long.\n')
   await window.getByText('These were changed elsewhere while you wrote.').waitFor()
   expect(readFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'utf8')).toBe('Be long.\n')
+  await window.keyboard.press('Escape')
+  await openDetails()
+  expect(await instructions.inputValue()).toBe('Be brief. And kind.')
   await window.getByRole('button', { name: 'Keep mine' }).click()
   await expect.poll(() => readFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'utf8')).toBe('Be brief. And kind.\n')
+  await instructions.pressSequentially(' Now.')
+  writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be loud.\n')
+  await window.getByRole('button', { name: 'Take theirs' }).click()
+  await expect.poll(() => instructions.inputValue()).toBe('Be loud.')
   await window.keyboard.press('Escape')
 
   // The folder bears the name, and the id keeps the chat.
@@ -56,11 +66,26 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await say(window, 'Who sings?')
   await window.getByText('Ten singers.').first().waitFor()
   await window.getByRole('button', { name: 'Project: Summer tour' }).waitFor()
+
+  // In a chat's menu, typed letters find a project by its name, not by the letter on its mark.
+  mkdirSync(folder('Roses'))
+  await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Roses' }).waitFor()
+  await inbox.locator('[data-entry]').first().focus()
+  await window.keyboard.press('Shift+F10')
+  await window.getByRole('menuitem', { name: 'Project', exact: true }).press('ArrowRight')
+  await window.getByRole('menuitem', { name: 'Garden' }).waitFor()
+  await window.keyboard.type('Gar')
+  await window.keyboard.press('Enter')
+  await window.getByRole('button', { name: 'Project: Garden' }).waitFor()
+
+  // Deleted, it lets go of the window that stands in it.
   await inbox.getByRole('button', { name: 'Summer tour', exact: true }).click()
   await window.getByRole('button', { name: 'Delete project' }).click()
   await window.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
-  await expect.poll(() => window.getByRole('button', { name: 'Project: Summer tour' }).count()).toBe(0)
-  expect(existsSync(path.join(folder('Summer tour'), 'AGENTS.md'))).toBe(true)
-  await inbox.getByRole('button', { name: 'Back to Inbox' }).click()
+  await projects
+    .getByRole('button', { name: /^Garden/ })
+    .first()
+    .waitFor()
   await expect.poll(() => inbox.locator('[data-entry]').count()).toBe(2)
+  expect(readFileSync(path.join(folder('Summer tour'), 'AGENTS.md'), 'utf8')).toBe('Be loud.\n')
 })

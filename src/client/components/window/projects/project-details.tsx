@@ -38,8 +38,8 @@ export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string
     <Dialog onOpenChange={(open) => !open && onClose()} open={project !== undefined}>
       {project && (
         <DialogContent maxWidth="34rem">
-          <DialogHeader className="text-left">
-            <DialogTitle className="sr-only">{project.name}</DialogTitle>
+          <DialogHeader className="sr-only">
+            <DialogTitle>{project.name}</DialogTitle>
           </DialogHeader>
           <Details key={project.id} onClose={onClose} project={project} />
         </DialogContent>
@@ -107,6 +107,8 @@ type FieldProps = {
   onChange: (event: { target: { value: string } }) => void
 }
 type KeptFieldProps = {
+  /** Words that were not kept when the field was last there. */
+  begun?: string
   children: (field: FieldProps) => ReactNode
   className?: string
   label: string
@@ -120,19 +122,17 @@ type KeptFieldProps = {
 const REST_MS = 1000
 
 /** A field without a Save: it is kept when it is left, when its page closes, and when the typing rests. An untouched one follows its project. */
-function KeptField({ children, className, label, problemOf, save, value }: KeptFieldProps) {
+function KeptField({ begun, children, className, label, problemOf, save, value }: KeptFieldProps) {
   const id = useId()
-  const [typed, setTyped] = useState<string>()
+  const [typed, setTyped] = useState(begun)
   const [failure, setFailure] = useState<string>()
   const problem = typed === undefined ? undefined : (problemOf?.(typed) ?? failure)
-  const keep = () => {
+  const showFailure = (cause: unknown) => setFailure(`Couldn’t save the project. ${reasonOf(cause) ?? ''}`.trim())
+  const keep = (failed = showFailure) => {
     if (typed === undefined) return
     if (typed === value) return setTyped(undefined)
     if (problemOf?.(typed)) return
-    save(typed).then(
-      (isKept) => isKept !== false && setTyped((now) => (now === typed ? undefined : now)),
-      (cause: unknown) => setFailure(`Couldn’t save the project. ${reasonOf(cause) ?? ''}`.trim()),
-    )
+    save(typed).then((isKept) => isKept !== false && setTyped((now) => (now === typed ? undefined : now)), failed)
   }
   const keepAsItStands = useEffectEvent(keep)
   useEffect(() => {
@@ -140,7 +140,11 @@ function KeptField({ children, className, label, problemOf, save, value }: KeptF
     const timer = setTimeout(() => keepAsItStands(), REST_MS)
     return () => clearTimeout(timer)
   }, [typed])
-  useEffect(() => () => keepAsItStands(), [])
+  // Nobody sees this field any more: a failure is told beside the window's other news.
+  useEffect(
+    () => () => keepAsItStands((cause) => toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined })),
+    [],
+  )
   return (
     <div className={cn('grid gap-1.5', className)}>
       <Label htmlFor={id}>{label}</Label>
@@ -149,7 +153,7 @@ function KeptField({ children, className, label, problemOf, save, value }: KeptF
         value: typed ?? value,
         'aria-invalid': problem !== undefined,
         'aria-describedby': problem && `${id}-problem`,
-        onBlur: keep,
+        onBlur: () => keep(),
         onChange({ target }) {
           setFailure(undefined)
           setTyped(target.value)
@@ -164,37 +168,46 @@ function KeptField({ children, className, label, problemOf, save, value }: KeptF
   )
 }
 
+/** Instructions that met those of somebody else, by project: closing the details loses none of the words. */
+const unsettled = new Map<string, { began: string; theirs: string; words: string }>()
+
 /** The instructions lie in a file that others write too: nobody's words go over those of somebody else unseen. */
 function Instructions({ project }: { project: ListedProject }) {
   const client = useQueryClient()
   const standing = project.instructions ?? ''
+  const [left] = useState(() => unsettled.get(project.id))
   /** What the file held as the person began to write. */
-  const began = useRef<string>(undefined)
-  const [theirs, setTheirs] = useState<string>()
+  const began = useRef(left?.began)
+  const [theirs, setTheirs] = useState(left?.theirs)
   const [round, setRound] = useState(0)
-  async function save(now: string, was = began.current ?? standing) {
+  async function save(now: string, was = began.current) {
+    // Given up for theirs.
+    if (was === undefined) return true
     try {
       await updateProject(client, { id: project.id, instructions: { now, was } })
       began.current = now.trim()
+      unsettled.delete(project.id)
       setTheirs(undefined)
       return true
     } catch (error) {
       if (!(error instanceof ORPCError) || error.code !== 'CONFLICT') throw error
-      setTheirs((error.data as { instructions: string }).instructions)
+      const { instructions } = error.data as { instructions: string }
+      unsettled.set(project.id, { began: was, theirs: instructions, words: now })
+      setTheirs(instructions)
       return false
     }
   }
-  const mine = useRef('')
+  const mine = useRef(left?.words ?? '')
   return (
     <div className="grid gap-2">
-      <KeptField key={round} label="Instructions" save={(words) => save(words)} value={standing}>
+      <KeptField begun={round ? undefined : left?.words} key={round} label="Instructions" save={(words) => save(words)} value={standing}>
         {({ onChange, ...field }) => (
           <Textarea
             {...field}
             aria-invalid={false}
             className="max-h-80 min-h-28"
             onChange={(event) => {
-              began.current ??= standing
+              if (field.value === standing) began.current = standing
               mine.current = event.target.value
               onChange(event)
             }}
@@ -211,6 +224,7 @@ function Instructions({ project }: { project: ListedProject }) {
           <Button
             onClick={() => {
               began.current = undefined
+              unsettled.delete(project.id)
               setTheirs(undefined)
               setRound(round + 1)
             }}
@@ -229,8 +243,12 @@ function Instructions({ project }: { project: ListedProject }) {
 function Folders({ project: { folders = [], id } }: { project: ListedProject }) {
   const client = useQueryClient()
   async function add() {
-    const picked = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Add a folder' }).catch(() => undefined)
-    if (picked?.path) await setProjectFolder(client, id, picked.path, true)
+    try {
+      const picked = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Add a folder' })
+      if (picked) await setProjectFolder(client, id, picked.path, true)
+    } catch (cause) {
+      toast.error('Couldn’t choose a folder', { cause, description: reasonOf(cause) || undefined })
+    }
   }
   return (
     <section aria-labelledby={`${id}-folders`} className="grid gap-1.5">

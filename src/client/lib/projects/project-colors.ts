@@ -24,8 +24,17 @@ const HUES = {
 export type ProjectColor = keyof typeof HUES
 export const PROJECT_COLORS = Object.keys(HUES) as ProjectColor[]
 
-/** The colour of a project; one without any still has one. */
-export const projectColor = ({ color }: { color?: string }): ProjectColor => PROJECT_COLORS.find((each) => each === color) ?? 'sky'
+/** The colour of a project; one without any has one by its id, so that neighbours differ and a new name changes nothing. */
+export const projectColor = ({ color, id }: { color?: string; id?: string }): ProjectColor =>
+  PROJECT_COLORS.find((each) => each === color) ?? (id ? PROJECT_COLORS[numberOf(id) % PROJECT_COLORS.length] : 'sky')
+
+const numberOf = (id: string) => [...id].reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 9973, 0)
+
+/** For a new project: the first colour that none of these has. */
+export function unusedColor(projects: readonly { color?: string; id?: string }[]): ProjectColor {
+  const taken = new Set(projects.map(projectColor))
+  return PROJECT_COLORS.find((color) => !taken.has(color)) ?? 'sky'
+}
 
 /** For an element with the class `tint`. */
 export const projectTint = (color: ProjectColor): CSSProperties => ({ '--tint-hue': HUES[color] }) as CSSProperties

@@ -9,6 +9,7 @@ import type { TargetGestures } from '../../../hooks/open-files/gestures.ts'
 import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
 import { chatListOptions, hasMoreChatsOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
+import { useProject } from '../../../lib/projects/projects-query.ts'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
 import { contextMenuComponents } from '../../ui/menu-components.ts'
@@ -135,8 +136,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
 
   // Of a long list, what the filters let through may still be on its way.
   if (!chats || (!entries.length && hasMore)) return <ListSkeleton density={density} />
-  if (!entries.length)
-    return <p className="px-4.5 py-6 text-sm text-balance wrap-anywhere text-muted-foreground">{emptyLineFor(filters, chats.length)}</p>
+  if (!entries.length) return <EmptyLine count={chats.length} filters={filters} />
   return (
     <ContextMenu onOpenChange={menu.onOpenChange} open={menu.isOpen}>
       <ContextMenuTrigger asChild>
@@ -210,6 +210,12 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     </ContextMenu>
   )
 })
+
+const EmptyLine = ({ count, filters }: { count: number; filters: ChatFilters }) => (
+  <p className="px-4.5 py-6 text-sm text-balance wrap-anywhere text-muted-foreground">
+    {emptyLineFor(filters, count, useProject(filters.project))}
+  </p>
+)
 
 /** The ways to a chat that leave what is up where it is. */
 const OpenElsewhere = ({ gestures: { ownWindow, separate } }: { gestures: TargetGestures }) =>

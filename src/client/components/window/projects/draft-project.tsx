@@ -19,7 +19,9 @@ function useDraftProject({ draft, tabId }: DraftProjectProps) {
   const store = useStore()
   const picked = useAtomValue(newChatBoxesAtom)[tabId]?.projectId
   const isSuggested = draft?.projectSource === 'suggested'
-  const project = useProject(draft ? draft.projectId : picked)
+  const kept = useProject(draft ? draft.projectId : picked)
+  // A chat begun in a retired one goes into none.
+  const project = kept?.retired ? undefined : kept
   const choose = (id: string | undefined) => {
     pickNewChatProject(store, { projectId: id, tabId })
     if (!draft) return

@@ -2,9 +2,11 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useDeferredValue, useId, useState } from 'react'
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { createProject } from '../../../lib/projects/project-actions.ts'
+import { projectColor, unusedColor } from '../../../lib/projects/project-colors.ts'
 import { inUse, useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { wordsOf } from '../chat-list/search/word-ranges.ts'
@@ -37,6 +39,8 @@ export const NewProjectDialog = ({ asked, onClose, onMade }: NewProjectDialogPro
   </Dialog>
 )
 
+type Mark = Pick<MarkedProject, 'color' | 'emoji' | 'icon'>
+
 const MOST_OFFERED = 5
 const NONE: ChatListRow[] = []
 
@@ -65,7 +69,8 @@ function NewProjectForm({
   const projects = useProjects()
   const { data: chats = NONE } = useQuery(chatListOptions)
   const [name, setName] = useState(asked.name)
-  const [mark, setMark] = useState<Omit<MarkedProject, 'name'>>({})
+  const [mark, setMark] = useState<Mark>({})
+  const [color] = useState(() => unusedColor(inUse(projects)))
   const [ticked, setTicked] = useState<ReadonlySet<ChatId>>(new Set())
   const [failure, setFailure] = useState<string>()
   const [isMaking, setMaking] = useState(false)
@@ -77,6 +82,9 @@ function NewProjectForm({
     // A retired project of that name comes back.
     inUse(projects).map((project) => project.name),
   )
+  // One that was retired brings its mark along.
+  const returning = projects.find((project) => project.retired && foldCase(project.name) === foldCase(name.trim()))
+  const look: Mark = { color: returning ? projectColor(returning) : color, emoji: returning?.emoji, icon: returning?.icon, ...mark }
   const shown = name.trim() || wasAsked ? (problem ?? failure) : undefined
   const offered = chatsFor(useDeferredValue(name), chats, asked.chat)
 
@@ -86,7 +94,7 @@ function NewProjectForm({
     setMaking(true)
     try {
       const filed = offered.filter(({ id }) => ticked.has(id)).map(({ id }) => id)
-      onMade(await createProject(client, { name, ...mark }, filed))
+      onMade(await createProject(client, { name, ...look }, filed))
       onClose()
     } catch (cause) {
       setFailure(`Couldn’t make the project. ${reasonOf(cause) ?? ''}`.trim())
@@ -106,9 +114,9 @@ function NewProjectForm({
         <div className="grid gap-1.5">
           <Label htmlFor={field}>Name</Label>
           <div className="flex items-center gap-2">
-            <MarkPicker onPick={(change) => setMark((before) => ({ ...before, ...change }))} project={{ ...mark, name }}>
+            <MarkPicker onPick={(change) => setMark((before) => ({ ...before, ...change }))} project={{ ...look, name }}>
               <button aria-label="Choose a mark" className="rounded-lg hover:opacity-85" type="button">
-                <ProjectMark project={{ ...mark, name }} size="rail" />
+                <ProjectMark project={{ ...look, name }} size="rail" />
               </button>
             </MarkPicker>
             <Input

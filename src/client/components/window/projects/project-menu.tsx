@@ -19,7 +19,12 @@ export function ProjectMenu({ chat, menu: { Item, Separator, Sub, SubContent, Su
       </SubTrigger>
       <SubContent className="max-w-64">
         {listed.map((project) => (
-          <Item key={project.id} onSelect={() => setChatProject(chat.id, project.id === chat.project ? null : project.id)}>
+          // Typed letters find the name: the mark before it may be a letter too.
+          <Item
+            key={project.id}
+            label={project.name}
+            onSelect={() => setChatProject(chat.id, project.id === chat.project ? null : project.id)}
+          >
             <ProjectMark project={project} />
             <span className="min-w-0 flex-1 truncate">{project.name}</span>
             {project.id === chat.project && <Check aria-label="Filed here" />}

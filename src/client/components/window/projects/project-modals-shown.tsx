@@ -5,7 +5,7 @@ import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { setChatProject } from '../../../lib/projects/project-actions.ts'
 import type { ListedProject } from '../../../lib/projects/projects-query.ts'
 import { NewProjectDialog } from './new-project-dialog.tsx'
-import { useProjectPlaces } from './open-project.ts'
+import { useLeaveGoneProject, useProjectPlaces } from './open-project.ts'
 import { ProjectDetailsModal } from './project-details.tsx'
 import { newProjectModalAtom, projectDetailsModalAtom, type NewProjectAsked } from './project-modals.ts'
 
@@ -16,6 +16,7 @@ export function ProjectModals() {
   const [asked, setAsked] = useAtom(newProjectModalAtom)
   const applyDraftOps = useSetAtom(applyDraftOpsAtom)
   const { openProject } = useProjectPlaces()
+  useLeaveGoneProject()
 
   function file(project: ListedProject, { chat, draft }: NewProjectAsked) {
     if (draft !== undefined) {

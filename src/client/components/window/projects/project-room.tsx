@@ -31,8 +31,8 @@ export function ProjectRoom({ choosing, project }: ProjectRoomProps) {
         }
         project={project}
       >
-        <button aria-label="Change the mark" className="grid size-12 shrink-0 place-items-center rounded-lg bg-card" type="button">
-          <ProjectMark className="size-auto [&_svg]:size-[22px]" plain project={project} size="lg" />
+        <button aria-label="Change the mark" className="shrink-0 rounded-lg" type="button">
+          <ProjectMark className="bg-card" project={project} size="room" />
         </button>
       </MarkPicker>
       <div className="min-w-0 flex-1">

@@ -3,11 +3,13 @@ import { projectColor, projectTint } from '../../../../lib/projects/project-colo
 import { projectIcon } from '../../../../lib/projects/project-icons.ts'
 
 /** What a project is told apart by. */
-export type MarkedProject = { name: string; color?: string; emoji?: string; icon?: string }
+export type MarkedProject = { name: string; color?: string; emoji?: string; icon?: string; id?: string }
 
 const SIZES = {
   sm: { tile: 'size-3.5 rounded-[4px] text-[9px]', icon: 9 },
   md: { tile: 'size-4 rounded-[5px] text-[10px]', icon: 10 },
+  /** On the white ground over a new chat. */
+  room: { tile: 'size-12 rounded-lg text-[22px]', icon: 22 },
   rail: { tile: 'size-8 rounded-md text-sm', icon: 18 },
   lg: { tile: 'size-11 rounded-lg text-[22px]', icon: 27 },
 }

@@ -66,7 +66,8 @@ export function normalizeAssistantPart<Part extends AssistantPart | ToolModelMes
 
 export const withNormalizedToolCallIds = (messages: readonly ModelMessage[]): ModelMessage[] =>
   messages.map((message): ModelMessage => {
+    if (typeof message.content === 'string' || !message.content.some((part) => 'toolCallId' in part && !PLAIN_ID.test(part.toolCallId)))
+      return message
     if (message.role === 'tool') return { ...message, content: message.content.map(normalizeAssistantPart) }
-    if (message.role !== 'assistant' || typeof message.content === 'string') return message
-    return { ...message, content: message.content.map(normalizeAssistantPart) }
+    return message.role === 'assistant' ? { ...message, content: message.content.map(normalizeAssistantPart) } : message
   })

@@ -76,17 +76,20 @@ export async function clearOldToolResults({
   usableTokens,
 }: Asked): Promise<Cleared | undefined> {
   const rendered = renderedToolResults(modelMessages)
-  const results = clearableResults(messages, rendered)
   const tokensOf = (key: string) => {
     const result = rendered.get(key)
     return result ? estimatedTokens(result) : 0
   }
   let clearedThrough = clearedThroughIn(messages)
   const step = clearingStepOf(model, usableTokens)
-  const all = savings(messages, results, tokensOf)
   const measured = projectedPromptTokens({ messages, model: model.canonicalId, tokensOf })
+  const from = step === undefined ? Infinity : step * CLEAR_FROM_FRACTION
+  // Mostly there is room, and what could be cleared need not be known.
+  const mayBeNear = measured !== undefined && measured >= from
+  const results = mayBeNear ? clearableResults(messages, rendered) : []
+  const all = mayBeNear ? savings(messages, results, tokensOf) : []
   const projected = measured === undefined ? undefined : measured - clearedSince({ clearedThrough, messages, savings: all })
-  const isNear = step !== undefined && projected !== undefined && projected >= step * CLEAR_FROM_FRACTION
+  const isNear = step !== undefined && projected !== undefined && projected >= from
   const clearing = isNear ? nextToolResultClearing({ clearedThrough, projected, savings: all, step }) : undefined
   const newest = messages.at(-1)
   if (clearing && newest) {

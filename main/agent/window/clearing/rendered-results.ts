@@ -64,15 +64,24 @@ const KEPT_TOOLS: ReadonlySet<string> = new Set(
 )
 const isClearable = ({ type }: ToolPart) => !KEPT_TOOLS.has(type)
 
+type AnsweredCall = { key: string; messageId: MessageId; part: ToolPart }
+/** Each request asks for those of its history several times. */
+const callsIn = new WeakMap<readonly SessionMessage[], readonly AnsweredCall[]>()
+
 /** Every call that has a result of the app's own in a request, with its key, oldest first. */
-export function answeredCalls(messages: readonly SessionMessage[]): { key: string; messageId: MessageId; part: ToolPart }[] {
+export function answeredCalls(messages: readonly SessionMessage[]): readonly AnsweredCall[] {
+  const known = callsIn.get(messages)
+  if (known) return known
   const keyOf = callKeys()
-  return messages.flatMap(({ id, parts }) =>
-    parts.flatMap((part) => {
-      const isAnswered = isToolPart(part) && !part.providerExecuted && (part.state === 'output-available' || part.state === 'output-error')
-      return isAnswered ? { key: keyOf(part.toolCallId), messageId: id, part } : []
-    }),
-  )
+  const calls: AnsweredCall[] = []
+  for (const { id: messageId, parts } of messages) {
+    for (const part of parts) {
+      if (!isToolPart(part) || part.providerExecuted) continue
+      if (part.state === 'output-available' || part.state === 'output-error') calls.push({ key: keyOf(part.toolCallId), messageId, part })
+    }
+  }
+  callsIn.set(messages, calls)
+  return calls
 }
 
 /** The results that can be cleared, oldest first. Each goes by its call's key. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
@@ -94,6 +95,20 @@ test('what the conversation was told before it was cut is told again', async () 
   const [last] = unwrap(await ChatReads.messageIds(of)).slice(-1)
   unwrap(await ChatWrites.saveSession({ ...session, rolledOverAfterMessageId: last }, of.chatId))
   expect((await say(of)).join('\n')).toContain('- tea: Drinks green tea.')
+})
+
+test('instructions are read as far as they are told, and only from a file', async () => {
+  const of = await newChat()
+  writeFileSync(at('AGENTS.md'), `${'Mind the gap. '.repeat(1000)}\n\n${'x'.repeat(2_000_000)}`)
+  const told = (await say(of)).join('\n')
+  expect(told).toMatch(/Mind the gap\.\s+\[Cut off here: the rest is in .*AGENTS\.md\.\]/)
+  rmSync(at('AGENTS.md'))
+  execFileSync('mkfifo', [at('AGENTS.md')])
+  try {
+    expect(await say(of)).toEqual([])
+  } finally {
+    rmSync(at('AGENTS.md'))
+  }
 })
 
 test('a task that its chat writes to again is told nothing twice, and nothing of a person coming back', async () => {

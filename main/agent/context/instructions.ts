@@ -1,22 +1,34 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { ContextPartMaker } from '../contracts.ts'
-import { instructionsInContext } from '../notes/texts/standing.ts'
+import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
 
 /** The person's standing instructions for every chat and task, from the top of the workspace. */
 export async function readWorkspaceInstructions(): Promise<{ file: string; instructions?: string }> {
   const onDisk = path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
   const file = shellPath(onDisk)
-  const text = await readFile(onDisk, 'utf8').catch((error: unknown) => {
+  const text = await startOfFile(onDisk).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return ''
     throw error
   })
   const instructions = instructionsInContext({ file, instructions: text })
   return { file, ...(instructions && { instructions }) }
+}
+
+/** More than is told of any text, whatever its letters. */
+const READ_BYTES = INSTRUCTIONS_BUDGET * 8
+
+async function startOfFile(onDisk: string): Promise<string> {
+  const file = await openToRead(onDisk)
+  try {
+    const { bytesRead, buffer } = await file.read(Buffer.alloc(READ_BYTES), 0, READ_BYTES, 0)
+    return buffer.toString('utf8', 0, bytesRead)
+  } finally {
+    await file.close()
+  }
 }
 
 /** They go with every message, so that each request can be made again from what is stored. */

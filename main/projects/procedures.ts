@@ -1,7 +1,8 @@
-import { statSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
@@ -127,13 +128,23 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
 
 const isFolder = (folder: string) => path.isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory() === true
 
+/** The person corrects memories in any program. Where the folder can't be watched, the list follows the app's own changes. */
+const onMemoryFiles: Subscribe = (told) => {
+  try {
+    mkdirSync(memoryFolder(), { recursive: true })
+  } catch {
+    return () => {}
+  }
+  return watchOne(memoryFolder(), { persistent: false }, told, () => {})
+}
+
 const MemorySchema = z.object({ name: text, text, at: z.number(), chat: ChatIdSchema.optional() })
 
 /** What the agent remembers of the person, as the settings show it. */
 export const memories = {
   live: {
     list: procedure.handler(({ signal }) => {
-      const changes: Subscribe[] = [(told) => publisher.subscribe('memory.changed', told)]
+      const changes: Subscribe[] = [(told) => publisher.subscribe('memory.changed', told), onMemoryFiles]
       const read = async () => ({ dir: memoryFolder(), memories: await listMemories(memoryFolder()) })
       return distinct(liveRead({ changes, read, signal }))
     }),

@@ -1,11 +1,14 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { call } from '@orpc/server'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ProcedureContext } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { memories } from '../procedures.ts'
 import { undoMemoryChanges } from '../turn-changes/undo-setup-changes.ts'
 import { moveMemoryFrontMatterToStore } from './earlier-memories.ts'
 import { forgetMemories, listMemories, putMemory, saveMemory } from './memories.ts'
@@ -57,6 +60,16 @@ test.each([
 ])('the memory %j is refused and nothing written', (name, text, why) => {
   expect(() => saveMemory(dir, { name, text })).toThrow(why)
   expect(readdirSync(dir)).toEqual([])
+})
+
+test('a list on screen follows what the person writes into the folder', async () => {
+  rmSync(dir, { recursive: true })
+  const closing = new AbortController()
+  const lists = await call(memories.live.list, undefined, { context: {} as ProcedureContext, signal: closing.signal })
+  expect((await lists.next()).value).toEqual({ dir, memories: [] })
+  put('Coffee.md', 'Black.')
+  expect((await lists.next()).value).toMatchObject({ memories: [{ name: 'Coffee', text: 'Black.' }] })
+  closing.abort()
 })
 
 test('forgetting never leaves the folder, and is told once', async () => {

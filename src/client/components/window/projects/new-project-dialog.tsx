@@ -110,7 +110,7 @@ function NewProjectForm({
         void make()
       }}
     >
-      <DialogBody className="grid gap-4">
+      <DialogBody className="grid grid-cols-1 gap-4">
         <div className="grid gap-1.5">
           <Label htmlFor={field}>Name</Label>
           <div className="flex items-center gap-2">
@@ -138,7 +138,7 @@ function NewProjectForm({
           )}
         </div>
         {offered.length > 0 && (
-          <fieldset className="grid gap-1">
+          <fieldset className="grid min-w-0 grid-cols-1 gap-1">
             <legend className="pb-1 text-sm font-medium">File these chats here too</legend>
             {offered.map(({ id, title }) => (
               <Label className="flex min-w-0 items-center gap-2 py-0.5 font-normal" key={id}>

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { ORPCError } from '@orpc/client'
 import { ArrowUpRight, FolderPlus, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } from 'react'
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -59,7 +60,7 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
     openScreen(folderHref(project.folder), { newTab: true })
   }
   return (
-    <DialogBody className="grid gap-5">
+    <DialogBody className="grid grid-cols-1 gap-5">
       <div className="flex items-start gap-3">
         <MarkPicker
           onPick={(change) => void save(change).catch((cause: unknown) => toast.error('Couldn’t save the project', { cause }))}
@@ -251,15 +252,15 @@ function Folders({ project: { folders = [], id } }: { project: ListedProject }) 
     }
   }
   return (
-    <section aria-labelledby={`${id}-folders`} className="grid gap-1.5">
+    <section aria-labelledby={`${id}-folders`} className="grid grid-cols-1 gap-1.5">
       <h3 className="text-sm font-medium" id={`${id}-folders`}>
         Folders
       </h3>
       {folders.map(({ isMissing, path }) => (
         <div className={cn('flex items-center gap-2 text-sm', isMissing && 'text-muted-foreground')} key={path}>
-          <span className="min-w-0 flex-1 truncate" title={path}>
-            {path}
-            {isMissing && ' · not there now'}
+          <span className="flex min-w-0 flex-1 items-baseline gap-2" title={path}>
+            <span className="max-w-3/4 shrink-0 truncate">{nameOf(path)}</span>
+            <span className="min-w-0 truncate text-xs text-muted-foreground">{isMissing ? 'Not there now' : folderOf(path)}</span>
           </span>
           <Button
             aria-label={`Take out ${path}`}
@@ -280,7 +281,7 @@ function Folders({ project: { folders = [], id } }: { project: ListedProject }) 
 }
 
 export const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (
-  <section className="grid gap-1.5">
+  <section className="grid grid-cols-1 gap-1.5">
     <h3 className="text-xs font-medium text-muted-foreground">Project folder</h3>
     <button className="truncate text-left text-sm hover:underline" onClick={onOpenInFiles} title={path} type="button">
       {path}

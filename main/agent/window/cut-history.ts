@@ -1,11 +1,10 @@
-import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isDataPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { ModelMessage } from 'ai'
 import type { FittingInput } from '../contracts.ts'
 import { cappedOutput, cappedText, withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { renderedOutput } from './clearing/rendered-results.ts'
-import { recordRollover, summaryIn } from './rollover.ts'
+import { keptAfterCut, recordRollover, summaryIn } from './rollover.ts'
 import { estimatedTokens, textTokens } from './tokens.ts'
 
 /** What a cut has to free, as a share of the room: a smaller one would soon be followed by the next. */
@@ -45,7 +44,7 @@ export async function cutHistory({
   const room = Math.min(usableTokens ?? Infinity, isRefused ? whole * ROOM_AFTER_REFUSAL : Infinity)
   const left = withCarriedResultsCapped({
     carried: newest.role === 'assistant' ? newest : undefined,
-    modelMessages: await convert(applyContextRollover({ messages: history, rolledOverAfterMessageId: newest.id })),
+    modelMessages: await convert(keptAfterCut(history, newest.id, usableTokens)),
     usableTokens,
   })
   if (whole - requestTokens(left) < room * MIN_FREED_FRACTION) return false

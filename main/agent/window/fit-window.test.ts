@@ -185,3 +185,16 @@ test('a summary is paid for once, also where the cut that it is for cannot be wr
   const { value } = (await ChatReads.transcript({ ...of, live: false })) as { value: SessionMessage[] }
   expect(value.flatMap(({ parts }) => parts.filter(({ type }) => type === 'data-contextRollover'))).toHaveLength(1)
 })
+
+test('long messages of the person do not fill a small window again as soon as it is cut', async () => {
+  const of = await newChat()
+  const summarize = vi.fn<Summarize>(async () => ({ summary: 'Much was pasted.', usage: {} }))
+  for (let index = 0; index < 30; index++) {
+    await write(of, 'user', [text(`Text ${index} ${'of mine '.repeat(700)}`)])
+    const messages = await step(of, 'Read it.', { summarize })
+    expect(spelled(messages).join('\n')).toContain(`Text ${index} `)
+    expect(tokensOf(messages)).toBeLessThan(WINDOW)
+  }
+  expect(summarize.mock.calls.length).toBeGreaterThan(1)
+  expect(summarize.mock.calls.length).toBeLessThan(6)
+})

@@ -14,7 +14,7 @@ import { agentHandoffNotesPath } from './handoff-notes.ts'
 import { fitMedia } from './media/fit-media.ts'
 import { standingRefusals } from './media/request-media.ts'
 import { removeCrossModelReasoningDetails, withNormalizedToolCallIds } from './past-models.ts'
-import { rolloverNote, withRolloverDecision } from './rollover.ts'
+import { keptAfterCut, rolloverNote, withRolloverDecision } from './rollover.ts'
 import { textTokens } from './tokens.ts'
 import { wasTooLong } from './too-long.ts'
 
@@ -39,7 +39,8 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const { boundary, chatId, convert, model, past, readOnly, sessionId, signal } = given
   const isRefused = wasTooLong(past, model)
   const usableTokens = usableOf(model)
-  const own = removeCrossModelReasoningDetails({ messages: given.history, model }).messages
+  const kept = boundary ? keptAfterCut(given.history, boundary.id, usableTokens) : given.history
+  const own = removeCrossModelReasoningDetails({ messages: kept, model }).messages
   // What was measured before the cut says nothing of what is sent after it.
   const history = own.map((message) => (boundary && message.id <= boundary.id ? withoutUsage(message) : message))
   const carried = boundary?.role === 'assistant' ? history.find(({ id }) => id === boundary.id) : undefined

@@ -6,6 +6,7 @@ import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/l
 import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { RequestNote, Summary } from '../contracts.ts'
 import { readHandoffNotes } from './handoff-notes.ts'
@@ -44,6 +45,23 @@ export async function withRolloverDecision({
   return saved.ok ? decided : session
 }
 
+/** Of a small window, the person's words from before a cut take no more than this: with more, the next cut would soon be due. */
+const RETAINED_FRACTION = 0.2
+
+/** What is sent of a history that was cut after a message. The person's newest message always is. */
+export function keptAfterCut(history: readonly SessionMessage[], boundary: MessageId, usableTokens: number = Infinity): SessionMessage[] {
+  const kept = applyContextRollover({ messages: history, rolledOverAfterMessageId: boundary })
+  const isRetained = ({ id, role }: SessionMessage) => role === 'user' && id <= boundary
+  let characters = 0
+  let from = kept.findLastIndex(isRetained)
+  for (let index = from; index >= 0; index--) {
+    characters += textForMessage(kept[index]).length
+    if (characters > usableTokens * RETAINED_FRACTION * CHARACTERS_PER_TOKEN) break
+    from = index
+  }
+  return kept.slice(Math.max(0, from))
+}
+
 export type Cut = { boundary: MessageId; narrowed: SessionMessage[] }
 
 /** Cuts the history after its newest message. Nothing is cut that is not written down first. */
@@ -66,7 +84,7 @@ export async function recordRollover({
 }): Promise<Cut | undefined> {
   const newest = history.at(-1)
   if (!newest) return undefined
-  const narrowed = applyContextRollover({ messages: history, rolledOverAfterMessageId: newest.id })
+  const narrowed = keptAfterCut(history, newest.id, usable)
   if (narrowed.length >= history.length) return undefined
   const marker: DataPart<'contextRollover'> = {
     type: 'data-contextRollover',

@@ -78,6 +78,19 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await window.keyboard.press('Enter')
   await window.getByRole('button', { name: 'Project: Garden' }).waitFor()
 
+  // Words begun in a project stay in it, and the next ones after leaving it go into none.
+  await inbox.getByRole('button', { name: 'New', exact: true }).click()
+  await window.keyboard.type('Who drives?')
+  await window.getByRole('textbox', { name: 'New chat' }).getByText('Who drives?').waitFor()
+  await inbox.getByRole('button', { name: 'Back to Inbox' }).click()
+  await inbox.getByRole('button', { name: 'New', exact: true }).click()
+  await window.getByText('Who drives?').first().waitFor()
+  await expect.poll(() => window.getByText('New chats here go into this project.').count()).toBe(0)
+  await projects
+    .getByRole('button', { name: /^Summer tour/ })
+    .first()
+    .click()
+
   // Deleted, it lets go of the window that stands in it.
   await inbox.getByRole('button', { name: 'Summer tour', exact: true }).click()
   await window.getByRole('button', { name: 'Delete project' }).click()

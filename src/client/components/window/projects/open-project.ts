@@ -23,12 +23,12 @@ export function pickNewChatProject(store: Store, { projectId, tabId }: { project
   })
 }
 
-/** Has the window show the whole inbox again. Words in a box keep their project. */
+/** Has the window show the whole inbox again. Words in a box keep their project, and what is begun after them goes into none. */
 function letGoOfProject(store: Store): void {
   const { project } = store.get(chatFiltersAtom)
   store.set(chatFiltersAtom, NO_FILTERS)
   for (const [tabId, box] of Object.entries(store.get(newChatBoxesAtom))) {
-    if (box.projectId === project && box.draftId === null) pickNewChatProject(store, { tabId })
+    if (box.projectId === project) pickNewChatProject(store, { tabId })
   }
 }
 

@@ -135,6 +135,7 @@ async function mapFilePart(part: FilePart, visitor: ModelMessageVisitor) {
   if (edit.kind === 'unchanged') return part
   const { bytes, mediaType } = edit
   if (!isTagged(part.data)) return { ...part, data: encodeLikeSource(part.data, bytes, mediaType), mediaType }
+  if (part.data.type === 'url') return { ...part, data: { type: 'url' as const, url: new URL(dataUrl(bytes, mediaType)) }, mediaType }
   const held = part.data.type === 'data' ? part.data.data : undefined
   const data = typeof held === 'string' ? encodeLikeSource(held, bytes, mediaType) : bytes
   return { ...part, data: { type: 'data' as const, data }, mediaType }
@@ -172,7 +173,9 @@ const visit = async ({ bytes, mediaType }: MediaSlot, { media }: ModelMessageVis
 
 /** The bytes that a slot holds itself. */
 export function decodeMediaData(data: FileData): Uint8Array | undefined {
-  if (isTagged(data)) return data.type === 'data' ? decodeMediaData(data.data) : undefined
+  if (isTagged(data)) return data.type === 'data' ? decodeMediaData(data.data) : data.type === 'url' ? decodeMediaData(data.url) : undefined
+  // Files of stored messages come as addresses that hold them.
+  if (data instanceof URL) return data.protocol === 'data:' ? decodeMediaData(data.href) : undefined
   if (typeof data !== 'string') return isBytes(data) ? bytesOf(data) : undefined
   if (!data.startsWith('data:')) return Buffer.from(data, 'base64')
   const marker = data.indexOf(BASE64_MARKER)
@@ -184,9 +187,11 @@ const BASE64_MARKER = ';base64,'
 /** New bytes in the form in which the slot held the old ones. */
 export function encodeLikeSource(source: FileData, bytes: Uint8Array, mediaType: string): string | Uint8Array {
   if (isBytes(source)) return new Uint8Array(bytes)
-  const isDataUrl = typeof source === 'string' && source.startsWith('data:')
-  return isDataUrl ? `data:${mediaType}${BASE64_MARKER}${base64(bytes)}` : base64(bytes)
+  const isDataUrl = source instanceof URL || (typeof source === 'string' && source.startsWith('data:'))
+  return isDataUrl ? dataUrl(bytes, mediaType) : base64(bytes)
 }
+
+const dataUrl = (bytes: Uint8Array, mediaType: string) => `data:${mediaType}${BASE64_MARKER}${base64(bytes)}`
 
 type Tagged = Extract<FileData, { type: 'data' | 'reference' | 'text' | 'url' }>
 

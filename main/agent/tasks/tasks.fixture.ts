@@ -25,7 +25,12 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   const before = Array.from(CAPABILITIES)
   installCapabilities([...Object.values(TOOLS).map(({ capability }) => capability), ...taskCapabilities])
   keepCutOffs()
-  const turns = await openTurns(provider, { stages: createTurnStages({ hooks: [tellUntoldEnds()] }), ...options })
+  const turns = await openTurns(provider, {
+    stages: createTurnStages({ hooks: [tellUntoldEnds()] }),
+    ...options,
+    // Tasks are held in the middle of a reply for as long as the test needs them at work.
+    limits: { llmRequestChunkTimeoutMs: 60_000, ...options.limits },
+  })
   const { actor, chatId, model, sessionId } = turns
   const stop = startRun({ workspaceConfig: actor.workspaceConfig, workspaceRef: actor }, [startTasks])
   unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value: model.uri }))

@@ -3,6 +3,8 @@ import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { z } from 'zod'
 import { CapabilityFailure, defineCapability, type Where } from '../../agent-tools/capabilities/capability.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { projectsDir } from '../../permissions/places/output-folder.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
 import { recordProjectChange } from '../turn-changes/setup-changes.ts'
 import { updateProjectNow } from './change-projects.ts'
 import type { Project } from './project.ts'
@@ -35,10 +37,13 @@ const listing = defineCapability({
   surfaces: {
     cli: {
       words: ['projects', 'list'],
-      help: [
-        'A project is a folder in "$TESSELWICK_FILES/../Projects". Its AGENTS.md holds the instructions for',
-        'every chat filed under it: make the folder, or write the file, to make or change one.',
-      ].join('\n'),
+      // By its own path: a way through the Files folder leads nowhere until there is one.
+      get help() {
+        return [
+          `A project is a folder in "${shellPath(projectsDir())}". Its AGENTS.md holds the instructions for`,
+          'every chat filed under it: make the folder, or write the file, to make or change one.',
+        ].join('\n')
+      },
     },
     script: {},
   },

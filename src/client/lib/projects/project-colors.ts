@@ -28,7 +28,7 @@ export const PROJECT_COLORS = Object.keys(HUES) as ProjectColor[]
 export const projectColor = ({ color, id }: { color?: string; id?: string }): ProjectColor =>
   PROJECT_COLORS.find((each) => each === color) ?? (id ? PROJECT_COLORS[numberOf(id) % PROJECT_COLORS.length] : 'sky')
 
-const numberOf = (id: string) => [...id].reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 9973, 0)
+const numberOf = (id: string) => Array.from(id, (letter) => letter.codePointAt(0) ?? 0).reduce((sum, code) => (sum * 31 + code) % 9973, 0)
 
 /** For a new project: the first colour that none of these has. */
 export function unusedColor(projects: readonly { color?: string; id?: string }[]): ProjectColor {

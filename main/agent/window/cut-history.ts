@@ -3,7 +3,7 @@ import { isDataPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { ModelMessage } from 'ai'
 import type { FittingInput } from '../contracts.ts'
 import { cappedOutput, cappedText, withCarriedResultsCapped } from './clearing/carried-results.ts'
-import { renderedOutput } from './clearing/rendered-results.ts'
+import { clearedInput, renderedOutput } from './clearing/rendered-results.ts'
 import { keptAfterCut, recordRollover, summaryIn } from './rollover.ts'
 import { estimatedTokens, textTokens } from './tokens.ts'
 
@@ -51,7 +51,8 @@ export async function cutHistory({
   // What a request holds beside its messages counts too.
   const beside = Math.max(0, given.size - whole)
   // One whose cut could not be written is not asked for, and paid for, again.
-  const summary = summaryIn(newest) ?? (await summarize?.(fittingForSummary(messages, room - beside)))
+  const asked = summaryIn(newest) ? undefined : fittingForSummary(messages, room - beside)
+  const summary = summaryIn(newest) ?? (asked && (await summarize?.(asked)))
   if (signal.aborted) return false
   return Boolean(await recordRollover({ chatId, history, model: model.canonicalId, sessionId, summary, usable: usableTokens }))
 }
@@ -59,8 +60,11 @@ export async function cutHistory({
 const saidNothing = ({ metadata, parts, role }: SessionMessage) =>
   role === 'assistant' && metadata.error !== undefined && parts.every((part) => isDataPart(part) || part.type === 'step-start')
 
-/** The conversation small enough to be asked about: its texts cut shorter and shorter, and then its beginning left out. */
-function fittingForSummary(messages: readonly ModelMessage[], room: number): ModelMessage[] {
+/**
+ * The conversation small enough to be asked about: its texts cut shorter and shorter, and then its beginning left out. Nothing
+ * where none of it fits.
+ */
+function fittingForSummary(messages: readonly ModelMessage[], room: number): ModelMessage[] | undefined {
   let capped = messages.slice()
   for (const limit of [8000, 2000, 500]) {
     if (requestTokens(capped) <= room) return capped
@@ -73,7 +77,7 @@ function fittingForSummary(messages: readonly ModelMessage[], room: number): Mod
   while (from > 0 && (left -= requestTokens([said[from - 1]])) >= 0) from--
   // Results without their calls are refused.
   while (said.at(from)?.role === 'tool') from++
-  return [...system, ...said.slice(from)]
+  return from < said.length ? [...system, ...said.slice(from)] : undefined
 }
 
 function cappedMessage(message: ModelMessage, limit: number): ModelMessage {
@@ -81,6 +85,7 @@ function cappedMessage(message: ModelMessage, limit: number): ModelMessage {
   if (typeof message.content === 'string') return { ...message, content: cappedText(message.content, limit) } as ModelMessage
   const content = message.content.map((part) => {
     if (part.type === 'tool-result') return { ...part, output: cappedOutput(part.output, limit) }
+    if (part.type === 'tool-call') return { ...part, input: clearedInput(part.input)?.input ?? part.input }
     return part.type === 'text' ? { ...part, text: cappedText(part.text, limit) } : part
   })
   return { ...message, content } as ModelMessage

@@ -198,3 +198,20 @@ test('long messages of the person do not fill a small window again as soon as it
   expect(summarize.mock.calls.length).toBeGreaterThan(1)
   expect(summarize.mock.calls.length).toBeLessThan(6)
 })
+
+test('a conversation far too long for a smaller model is summed up by as much of it as fits', async () => {
+  const of = await newChat()
+  const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
+  await write(of, 'user', [text('Read them all')])
+  for (let index = 0; index < 150; index++) {
+    const metadata = { finishedAt: new Date(), modelId: large.canonicalId, providerId: 'openrouter' }
+    const written = { ...call(`Note ${index} ${'y'.repeat(2000)}`), input: { command: `cat <<EOF\n${'z'.repeat(5000)}` } }
+    await write(of, 'assistant', [written], metadata)
+  }
+  const summarize = vi.fn<Summarize>(async () => ({ summary: 'Notes were read.', usage: {} }))
+  expect(spelled((await request(of, { summarize })).messages).join('\n')).toContain('Notes were read.')
+  const [[asked]] = summarize.mock.calls
+  expect(tokensOf(asked)).toBeLessThan(WINDOW)
+  expect(asked.findIndex(({ role }) => role === 'tool')).toBeGreaterThan(asked.findIndex(({ role }) => role === 'assistant'))
+  expect(spelled(asked).join('\n')).toContain('Note 149 ')
+})

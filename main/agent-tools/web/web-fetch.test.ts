@@ -119,5 +119,10 @@ test('what cannot be read is told in sentences that help', async () => {
 test('the head of a page is read as it is written', () => {
   const head = `<META NAME=Author content='Ada'><meta property="og:title" name="title" content="One" content="Two"><meta name="title" content="Three">`
   expect(['author', 'og:title', 'title', 'none'].map((key) => metaContent(head, key))).toEqual(['Ada', 'Two', 'Three', undefined])
+  // Pages made to be slow to read are not.
+  const slow = ['<meta '.repeat(200_000), `<meta ${'a'.repeat(500_000)}>`]
+  const began = performance.now()
+  expect(slow.map((page) => metaContent(page, 'title'))).toEqual([undefined, undefined])
+  expect(performance.now() - began).toBeLessThan(5000)
   expect(decodeEntities('&#x1F600;&#128512;&#1114112;&AMP;&frac12;&none;')).toBe('😀😀&#1114112;&&frac12;&none;')
 })

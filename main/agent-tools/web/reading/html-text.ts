@@ -33,11 +33,13 @@ export function decodeEntities(text: string): string {
   })
 }
 
-const ATTRIBUTE = /([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/g
+// Strangers write pages: each name is tried once, from its beginning.
+const ATTRIBUTE = /(?<![\w:-])([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/g
 
 /** The `content` of the first meta tag of a name. */
 export function metaContent(html: string, key: string): string | undefined {
-  for (const [tag] of html.matchAll(/<meta\b[^>]*>/gi)) {
+  // Behind the last end of a tag there is none.
+  for (const [tag] of html.slice(0, html.lastIndexOf('>') + 1).matchAll(/<meta\b[^>]*>/gi)) {
     const attributes = new Map(
       Array.from(tag.matchAll(ATTRIBUTE), ([, name, double, single, bare]) => [name.toLowerCase(), double ?? single ?? bare]),
     )

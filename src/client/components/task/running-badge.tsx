@@ -10,6 +10,8 @@ export const RunningBadge = ({ className, count }: { className?: string; count: 
     )}
   >
     <SquareTerminal absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
-    {`${count} ${count === 1 ? 'command' : 'commands'} running`}
+    {count}
+    {/* In a narrow chat the name needs the room. */}
+    <span className="@max-md/head:sr-only">{count === 1 ? 'command running' : 'commands running'}</span>
   </span>
 )

@@ -12,7 +12,7 @@ const TaskBackgroundProcesses = late(async () => (await import('../../task/task-
 
 /** The bar over a chat: its name, and the ways to what belongs to it. */
 export const ChatHead = ({ chat, group }: { chat?: ChatId; group?: string }) => (
-  <header className="flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
+  <header className="@container/head flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
     {chat === undefined ? <span className="flex-1" /> : <HeadOfChat chat={chat} />}
     {chat === undefined ? <PopOutNewChat /> : <PopOutChat chat={chat} />}
     {group !== undefined && <ChatTabsToggle group={group} />}

@@ -90,8 +90,10 @@ test('an earlier version of a file is read beside the file as it is now, and put
 test('a project and a memory that an agent made go again with one press each', async () => {
   const { app, provider, window } = await startChatApp()
   await connectProvider(window, provider)
+  mkdirSync(path.join(app.workspaceFolder, 'Memory'), { recursive: true })
+  writeFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'Drives everywhere.\n')
   provider.answer(
-    { parts: [bash('mkdir -p "$TESSELWICK_FILES/../Projects/Trips"')] },
+    { parts: [bash('mkdir -p "$TESSELWICK_FILES/../Projects/Trips"; rm "$TESSELWICK_FILES/../Memory/cars.md"')] },
     { parts: [bash(`tesselwick memory save trains <<'EOF'\nTakes the train where there is one.\nEOF`)] },
     'Both are there.',
   )
@@ -106,5 +108,6 @@ test('a project and a memory that an agent made go again with one press each', a
     await card.getByText('Undone').waitFor()
   }
   expect(existsSync(path.join(app.workspaceFolder, 'Memory/trains.md'))).toBe(false)
+  expect(readFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'utf8')).toBe('Drives everywhere.\n')
   expect(await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Trips' }).count()).toBe(0)
 }, 240_000)

@@ -75,12 +75,20 @@ const stepsOf = (messages: readonly SessionMessage[]) => messages.slice(messages
 /** A folder makes a project, and no look at files tells of one that is empty. Others may make some meanwhile: a step has to name it. */
 function madeIn(messages: readonly SessionMessage[], before: Setup, now: readonly Project[]): Project[] {
   const made = now.filter(({ id }) => !before.projects.some((project) => project.id === id))
-  if (!made.length) return []
-  const asked = stepsOf(messages).flatMap(({ parts }) =>
-    parts.flatMap((part) => (isToolPart(part) ? JSON.stringify(part.input ?? '') : [])),
-  )
-  return made.filter(({ name }) => asked.some((input) => input.includes(JSON.stringify(name).slice(1, -1))))
+  return made.length ? made.filter(({ name }) => isNamedIn(messages, name)) : []
 }
+
+/** Nor does a look at files tell of a memory whose file a step took away. */
+async function forgottenIn(messages: readonly SessionMessage[], before: Setup): Promise<string[]> {
+  const now = new Set((await listMemories(memoryFolder())).map(({ name }) => name))
+  return [...before.memories.keys()].filter((name) => !now.has(name) && isNamedIn(messages, name))
+}
+
+/** Whether one of the turn's steps was asked for something of that name. */
+const isNamedIn = (messages: readonly SessionMessage[], name: string) =>
+  stepsOf(messages).some(({ parts }) =>
+    parts.some((part) => isToolPart(part) && JSON.stringify(part.input ?? '').includes(JSON.stringify(name).slice(1, -1))),
+  )
 
 /** The files of the person's setup that the turn's steps wrote, by the folder that they lie in. */
 function touchedIn(messages: readonly SessionMessage[]): { folder: string; name: string; created: boolean }[] {
@@ -99,6 +107,9 @@ function touchedIn(messages: readonly SessionMessage[]): { folder: string; name:
 async function recordTouched(turn: EndedTurn, before: Setup, now: readonly Project[]): Promise<void> {
   for (const made of madeIn(turn.messages, before, now)) {
     withTurnContext(turn, () => recordProjectChange({ after: made, id: made.id }, []))
+  }
+  for (const name of await forgottenIn(turn.messages, before)) {
+    withTurnContext(turn, () => recordMemoryChange(name, { after: null, before: before.memories.get(name) ?? null }))
   }
   for (const { created, folder, name } of touchedIn(turn.messages)) {
     if (folder === PROJECTS_FOLDER_NAME) {

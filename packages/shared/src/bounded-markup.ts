@@ -1,3 +1,5 @@
+import './quick-lists.ts'
+
 /** Lists and quotes in each other that are read as such. Further in no words would fit on the page, and readers call themselves for each. */
 const MAX_NESTED_BLOCKS = 16
 /** Where the mark of a list that deep begins at most. */

@@ -10,7 +10,7 @@ import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProje
 import { chatById } from './listed-chats.ts'
 import { openedHostsIn, sentHeld } from './message-facts.ts'
 import { installChatListApps } from './neighbours.ts'
-import { linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
+import { filesNamedIn, linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
 
 let records: ChatRecords
 beforeAll(async () => {
@@ -145,4 +145,14 @@ test('pages that a person was on count once, by their hosts', () => {
     sites: ['a.example'],
   })
   expect(openedHostsIn('echo tesselwick window show https://no.example')).toEqual([])
+})
+
+test('the files that a reply hands over are found at its end, however much it says before', () => {
+  const began = process.cpuUsage()
+  for (const line of ['A line, and what it says.\n', '- a\n  - [b](c.md)\n']) {
+    const text = `${line.repeat(200_000)}\n\`\`\`files\nlast.md\n\`\`\``
+    expect(filesNamedIn(text)).toEqual(['last.md'])
+  }
+  // Read whole, it held up the app for minutes.
+  expect(process.cpuUsage(began).user).toBeLessThan(10_000_000)
 })

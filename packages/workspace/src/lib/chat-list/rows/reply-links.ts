@@ -8,7 +8,17 @@ import { unified } from 'unified'
 import type { SessionMessage } from '../../session-message/message.ts'
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze()
-const read = (text: string): Root => readBounded(text, (source) => parser.parse(source))
+/** Without one of these a text names no file and leads nowhere. */
+const MAY_LEAD = /[[<]|```|~~~|https?:|www\./
+/** Of a longer text only the end is read, where a reply hands over its files: reading all of it would hold up every chat. */
+const LONGEST = 50_000
+const NOTHING: Root = { type: 'root', children: [] }
+
+function read(text: string): Root {
+  if (!MAY_LEAD.test(text)) return NOTHING
+  const from = text.length > LONGEST ? text.indexOf('\n', text.length - LONGEST) + 1 : 0
+  return readBounded(text.slice(from), (source) => parser.parse(source))
+}
 
 /** The target of every link and image that a reply's Markdown draws, in its order. */
 export const linkTargetsIn = (text: string): string[] => targetsIn(read(text))

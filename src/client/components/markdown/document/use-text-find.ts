@@ -87,6 +87,8 @@ const SETTLING_FRAMES = 3
 
 /** Brings a match to the middle, unless it is in view. */
 function reveal(match: Range, scroller: HTMLElement, zoom: number, framesLeft = SETTLING_FRAMES): void {
+  // Code that is coloured as it comes near is drawn anew, and the old words are nowhere.
+  if (match.collapsed) return
   if (framesLeft) requestAnimationFrame(() => match.startContainer.isConnected && reveal(match, scroller, zoom, framesLeft - 1))
   const wasShown = isShown(match, scroller, zoom)
   // A long line of code scrolls by itself.

@@ -22,9 +22,9 @@ test('each card is taken back by the keyboard, and says how far that went', asyn
 test('the notes of a chat say what happened around its turns', async () => {
   const page = await openScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
   const skills = page.locator('[data-slot=skill-changes]')
-  expect(await skills.getByRole('listitem').count()).toBe(5)
+  await expect.poll(() => skills.getByRole('listitem').count()).toBe(5)
   await skills.getByRole('button', { name: 'Show 2 more' }).click()
-  expect(await skills.getByRole('listitem').count()).toBe(7)
+  await expect.poll(() => skills.getByRole('listitem').count()).toBe(7)
   const said = [
     'Moved to Trips by train',
     'Moved to a project',

@@ -119,6 +119,7 @@ test('the whole file is searched, and a longer word keeps to its place', async (
   await page.locator('.cm-line').filter({ hasText: 'town20 ' }).click()
   await page.evaluate(() => (globalThis as InPage).scene.find())
   const search = page.getByRole('search')
+  await expect.poll(() => search.evaluate((row) => row.contains(document.activeElement))).toBe(true)
   await page.keyboard.type('town3')
   await search.getByText('2 of 11').waitFor()
   expect(await page.locator('[data-find-mark]').count()).toBe(11)

@@ -1,8 +1,10 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { letGo } from '../../files/sites/ask-site.ts'
+import { charsetOf } from '../../files/sites/charset.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { htmlToMarkdown } from './reading/html-to-markdown.ts'
-import { cancelBody, charsetOf, isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
+import { isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
 
 const MAX_ERROR_BODY_BYTES = 64 * 1024
 const MAX_ERROR_BODY_CHARACTERS = 500
@@ -29,7 +31,7 @@ async function failureBody(response: Response): Promise<string | undefined> {
   const contentType = response.headers.get('content-type') ?? ''
   const mediaType = mediaTypeOf(contentType)
   if (!isTextual(mediaType)) {
-    cancelBody(response)
+    letGo(response)
     return undefined
   }
   const body = await readBoundedText(response, MAX_ERROR_BODY_BYTES, charsetOf(contentType)).catch(() => undefined)

@@ -2,13 +2,14 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { z } from 'zod'
-import { inTime, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { letGo, inTime, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { charsetOf } from '../../files/sites/charset.ts'
 import { isPublicAddress } from '../../files/sites/public-addresses.ts'
 import { pageTitle } from '../../files/text/page-title.ts'
 import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
 import { cachePage, readCachedPage, type CachedPage } from './page-cache.ts'
 import { htmlToMarkdown } from './reading/html-to-markdown.ts'
-import { cancelBody, charsetOf, isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
+import { isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
 
 export type FetchRequest = z.output<typeof WebFetchInputSchema>
 export type FetchedPage = {
@@ -61,7 +62,7 @@ export async function fetchPage(
     const ask = (userAgent: string) => guardedFetch(address, { headers: headersWith(userAgent), signal }, web)
     let answer = await ask(BROWSER_USER_AGENT)
     if (answer.ok && answer.value.response.status === 403 && answer.value.response.headers.get('cf-mitigated') === 'challenge') {
-      cancelBody(answer.value.response)
+      letGo(answer.value.response)
       answer = await ask(CHALLENGE_USER_AGENT)
     }
     if (!answer.ok) return failed(answer.error.message)
@@ -70,7 +71,7 @@ export async function fetchPage(
     const contentType = response.headers.get('content-type') ?? ''
     const mediaType = mediaTypeOf(contentType)
     if (!isTextual(mediaType)) {
-      cancelBody(response)
+      letGo(response)
       return failed(unsupportedContentMessage(mediaType))
     }
     const body = await readBoundedText(response, MAX_RESPONSE_BYTES, charsetOf(contentType))
@@ -117,7 +118,7 @@ async function guardedFetch(
     const response = await fetch(current.href, { addresses, ...asked })
     const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
     if (location === null) return ok({ finalUrl: response.url || current.href, response })
-    cancelBody(response)
+    letGo(response)
     current = URL.parse(location, current.href)
   }
   return fail(new Error('Too many redirects.'))

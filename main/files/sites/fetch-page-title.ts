@@ -1,6 +1,6 @@
-import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
 import { pageTitle } from '../text/page-title.ts'
 import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
+import { charsetOf, decoderFor } from './charset.ts'
 
 /** For the whole look-up, reading included. */
 const TIMEOUT_MS = 8000
@@ -27,7 +27,7 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
 }
 
 /** The text of a page's top, up to the end of its title. */
-async function readHead(answer: Response, charset: string): Promise<string> {
+async function readHead(answer: Response, charset: string | undefined): Promise<string> {
   const decoder = decoderFor(charset)
   let text = ''
   let bytes = 0
@@ -38,15 +38,4 @@ async function readHead(answer: Response, charset: string): Promise<string> {
     if (bytes >= MAX_BYTES || TITLE_END.test(text.slice(looked))) break
   }
   return text
-}
-
-const charsetOf = (type: string): string => /;\s*charset\s*=\s*"?([^\s";]+)/i.exec(type)?.[1] ?? 'utf-8'
-
-function decoderFor(charset: string) {
-  try {
-    return new TextDecoder(charset)
-  } catch {
-    // No encoding that browsers know: most pages are in this one.
-    return new TextDecoder()
-  }
 }

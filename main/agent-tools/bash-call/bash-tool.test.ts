@@ -233,7 +233,8 @@ test('a message for the session ends the wait and not the command; a stop ends t
         return false
       }
     })
-  expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false])
+  // A killed program stands in the list until the system has cleared it away.
+  await vi.waitFor(() => expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false]), 5000)
 }, 30_000)
 
 test('what calls of several chats leave behind is never mixed, by command or by script', async () => {

@@ -56,9 +56,11 @@ test('a card’s copy button confirms for two seconds after its last press, and 
   await page.getByText('Couldn’t copy the text').waitFor()
   expect(await page.getByText('Copied!').count()).toBe(0)
   await watchClipboard(page)
-  await page.clock.install()
+  // Only the test moves the clock: on a busy machine, seconds pass between two of its lines.
+  await page.clock.install({ time: 0 })
+  await page.clock.pauseAt(60_000)
   await copy.click()
-  await page.getByText('Copied!').waitFor()
+  await expect.poll(() => page.getByText('Copied!').count()).toBe(1)
   await page.clock.runFor(1500)
   await copy.click()
   await page.clock.runFor(1500)

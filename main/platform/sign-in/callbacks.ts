@@ -1,0 +1,40 @@
+import type { CallbackParams } from './loopback.ts'
+
+/** Where browsers come back to on this computer, one path for each kind of sign-in. */
+export const AUTH_CALLBACK_PATHS = {
+  tesselwick: '/auth/callback',
+  chatgpt: '/auth/chatgpt/callback',
+  openrouter: '/auth/openrouter/callback',
+  app: '/auth/app/callback',
+} as const
+export type AuthCallback = keyof typeof AUTH_CALLBACK_PATHS
+
+type Service = { name: string; mark?: string }
+/** What a browser shows once it is back. */
+export type LandingPage =
+  | { kind: 'signed-in' | 'connected'; email?: string; service: Service }
+  | { kind: 'declined'; headline?: string; service: Service; signIn?: boolean }
+  | { kind: 'opened' | 'expired' | 'sign-up-refused' }
+  | { kind: 'failed'; connecting?: string; reference?: string }
+
+/** Takes what a browser brought, and answers the page to show when the sign-in has ended; nothing, if none waits for it. */
+export type AuthCallbackReceiver = (params: CallbackParams) => Promise<LandingPage> | undefined
+
+const receivers = new Map<AuthCallback, AuthCallbackReceiver>()
+
+/** A kind of sign-in joins the callback server here. Answers how to leave again. */
+export function registerAuthCallback(callback: AuthCallback, receive: AuthCallbackReceiver): () => void {
+  receivers.set(callback, receive)
+  return () => {
+    if (receivers.get(callback) === receive) receivers.delete(callback)
+  }
+}
+
+export const authCallbackReceiver = (callback: AuthCallback) => receivers.get(callback)
+
+let port: number | null = null
+/** The callback server's port, or null before it listens. */
+export const getAuthServerPort = () => port
+export function setAuthServerPort(bound: number | null) {
+  port = bound
+}

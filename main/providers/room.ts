@@ -1,5 +1,8 @@
 import type { Room } from '../room.ts'
+import { accountCheck, chatgptAccount, grokAccount, openRouterConnection } from './accounts/procedures.ts'
 import { decision } from './decision/procedures.ts'
 import { gateway, providerConfig } from './procedures.ts'
 
-export const providersRoom = { procedures: { gateway, providerConfig, workspace: { decision } } } satisfies Room
+export const providersRoom = {
+  procedures: { accountCheck, chatgptAccount, gateway, grokAccount, openRouterConnection, providerConfig, workspace: { decision } },
+} satisfies Room

@@ -3,6 +3,7 @@ import { agentToolsRoom } from '../agent-tools/room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { filesRoom } from '../files/room.ts'
+import { platformRoom } from '../platform/room.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
 import { shellRoom } from '../shell/room.ts'
@@ -10,6 +11,7 @@ import { transcriptRoom } from '../transcript/room.ts'
 import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
+import { platformFromAbove } from './platform-from-above.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
 import { onceStarted } from './not-started.ts'
@@ -25,6 +27,7 @@ export const ROOMS = [
   appRoom,
   diagnosticsRoom,
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
+  platformRoom(platformFromAbove),
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),

@@ -1,8 +1,10 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 
 export type CallbackParams = Readonly<Record<string, string>>
 type Waiting<Outcome> = {
   state: string
+  /** The browser was back once: nobody else may bring anything. */
+  isDelivered: boolean
   deliver: (params: CallbackParams | null) => void
   ended: Promise<Outcome>
 }
@@ -12,7 +14,7 @@ type Waiting<Outcome> = {
  * so that a tab that was closed, or never appeared, keeps nobody from trying again.
  */
 export function createLoopbackSignIn<Outcome>({
-  accepts = (params, state) => params.state === state,
+  accepts = (params, state) => isSameText(params.state ?? '', state),
   onSettled,
   timedOut = () => new Error('Sign-in timed out'),
   timeoutMs,
@@ -41,7 +43,9 @@ export function createLoopbackSignIn<Outcome>({
       const state = randomBytes(32).toString('base64url')
       const own: Waiting<Outcome> = {
         state,
+        isDelivered: false,
         deliver(params) {
+          own.isDelivered = true
           clearTimeout(timer)
           resolve(params)
         },
@@ -57,9 +61,9 @@ export function createLoopbackSignIn<Outcome>({
       return own.ended
     },
 
-    /** Hands on what a browser brought, and answers how the sign-in ends; nothing, if none waits for it. */
+    /** Hands on what a browser brought, and answers how the sign-in ends; nothing, if none waits for it, or it was brought before. */
     receive(params: CallbackParams): Promise<Outcome> | undefined {
-      if (!waiting || !accepts(params, waiting.state)) return undefined
+      if (!waiting || waiting.isDelivered || !accepts(params, waiting.state)) return undefined
       waiting.deliver(params)
       return waiting.ended
     },
@@ -67,4 +71,10 @@ export function createLoopbackSignIn<Outcome>({
     supersede,
     isWaiting: () => waiting !== undefined,
   }
+}
+
+/** Takes as long for any text, so that nobody can feel their way to the right one. */
+export function isSameText(one: string, other: string): boolean {
+  const digest = (text: string) => createHash('sha256').update(text).digest()
+  return timingSafeEqual(digest(one), digest(other))
 }

@@ -1,0 +1,33 @@
+import path from 'node:path'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import type { PlatformServices } from '../platform/from-above.ts'
+import { APP_VERSION, DEFAULT_PLATFORM_API, IS_DEVELOPMENT } from './launch/build.ts'
+import { platformApiBaseUrl, websiteBaseUrl } from './launch/platform-api.ts'
+import { getUserDataDir } from './launch/user-data-folder.ts'
+import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
+import { openExternal } from './windows/page/open-external.ts'
+import { systemRegion } from './windows/page/system-region.ts'
+import { workspaceMachineDirOf } from './workspaces/machine-folder.ts'
+import { readRegistry } from './workspaces/registry/registry.ts'
+import { workspaceKeysDir } from './workspaces/run.ts'
+
+export const platformFromAbove: PlatformServices = {
+  apiBaseUrl: platformApiBaseUrl,
+  defaultApiBaseUrl: DEFAULT_PLATFORM_API,
+  websiteBaseUrl: () => websiteBaseUrl(),
+  appVersion: APP_VERSION,
+  isPackaged: !IS_DEVELOPMENT,
+  openExternal,
+  systemCountry: () => systemRegion(),
+  comeForward() {
+    if (hasAppWindows()) getAppWindows().comeForward().catch(captureFor('windows'))
+  },
+  otherKeysDirs() {
+    const userDataDir = getUserDataDir()
+    const own = workspaceKeysDir()
+    return readRegistry(userDataDir)
+      .workspaces.map(({ id }) => path.join(workspaceMachineDirOf(userDataDir, id), WORKSPACE_MACHINE_ENTRIES.keys))
+      .filter((keysDir) => keysDir !== own)
+  },
+}

@@ -1,0 +1,41 @@
+export type PlatformServices = {
+  /** Where the platform answers, without a slash at the end; empty where there is none: then nobody is signed in, and nothing is asked. */
+  apiBaseUrl: () => string
+  /** The server that this build talks to unless another one is chosen. */
+  defaultApiBaseUrl: string
+  websiteBaseUrl: () => string
+  appVersion: string
+  isPackaged: boolean
+  /** Opens an address in the person's own browser. Answers false for one that may not be opened, and rejects where nothing opens it. */
+  openExternal: (address: string) => Promise<boolean>
+  /** The region that the computer is set to, such as "DE". */
+  systemCountry: () => string | undefined
+  /** Brings the app's window to the front. */
+  comeForward: () => void
+  /** The keys folders of this computer's other workspaces. */
+  otherKeysDirs: () => string[]
+}
+
+const nowhere: PlatformServices = {
+  apiBaseUrl: () => '',
+  defaultApiBaseUrl: '',
+  websiteBaseUrl: () => '',
+  appVersion: '0.0.0',
+  isPackaged: true,
+  openExternal: () => Promise.reject(new Error('Nothing on this computer opens addresses for the app.')),
+  systemCountry: () => undefined,
+  comeForward() {},
+  otherKeysDirs: () => [],
+}
+let installed = nowhere
+
+/** Given once by whoever puts the rooms together. A test hands in those that it uses. */
+export function installPlatformServices(given: Partial<PlatformServices>) {
+  installed = { ...nowhere, ...given }
+}
+export const platformServices = (): PlatformServices => installed
+
+/** An address as a web origin is written; empty for one that is none. */
+export const originOf = (address: string): string => URL.parse(address)?.origin ?? ''
+/** The origin under which this process keeps its session; empty where there is no platform. */
+export const platformOrigin = (): string => originOf(installed.apiBaseUrl())

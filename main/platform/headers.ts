@@ -1,0 +1,23 @@
+import os from 'node:os'
+import { APP_CLIENT_NAME_OSTREL } from '../providers/server/gateway-context.ts'
+import { platformServices } from './from-above.ts'
+import { getToken } from './session/session-store.ts'
+
+/** For requests that need no account: they stay unlinked to it. */
+export function getAnonymousPlatformApiHeaders(): Record<string, string> {
+  const { appVersion } = platformServices()
+  return {
+    'user-agent': `Tesselwick/${appVersion} (${process.platform}; ${process.arch})`,
+    'x-client-arch': process.arch,
+    'x-client-name': APP_CLIENT_NAME_OSTREL,
+    'x-client-os-version': os.release(),
+    'x-client-platform': process.platform,
+    'x-client-version': appVersion,
+  }
+}
+
+/** For every request on the person's account. */
+export function getPlatformApiHeaders(): Record<string, string> {
+  const token = getToken()
+  return { ...getAnonymousPlatformApiHeaders(), ...(token !== undefined && { authorization: `Bearer ${token}` }) }
+}

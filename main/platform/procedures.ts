@@ -1,0 +1,47 @@
+import type { PlatformSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
+import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { getToken, hasToken, sessionReadable } from './session/session-store.ts'
+import { readSignedInUser } from './session/signed-in-user.ts'
+import { cancelSignIn, signInSocial, signOut } from './sign-in/desktop-sign-in.ts'
+
+// What windows ask of the person's account with the platform. No token goes out to them.
+
+/** Another person, or nobody any more. Sessions behind a locked keyring come with the other connections. */
+const onTokenChange: Subscribe = (onChange) => {
+  let last = getToken()
+  const look = () => {
+    const now = getToken()
+    if (now === last) return
+    last = now
+    onChange()
+  }
+  const stops = [publisher.subscribe('session.apiBearerToken.updated', look), publisher.subscribe('provider-config.updated', look)]
+  return () => stops.forEach((stop) => stop())
+}
+
+async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSignal) {
+  await sessionReadable()
+  yield* distinct(liveRead({ changes: [onTokenChange], read, signal }))
+}
+
+export const auth = {
+  /** The platform's own sign-in, in the person's browser. A window that closes, or gives its call up, ends it. */
+  signInSocial: procedure.handler(async ({ signal }): Promise<PlatformSignIn> => {
+    signal?.addEventListener('abort', cancelSignIn, { once: true })
+    try {
+      return await signInSocial()
+    } finally {
+      signal?.removeEventListener('abort', cancelSignIn)
+    }
+  }),
+  /** Ends a sign-in that waits on the browser: it answers "canceled". */
+  cancelSignIn: procedure.handler(cancelSignIn),
+  signOut: procedure.handler(signOut),
+  live: { hasToken: procedure.handler(({ signal }) => live(hasToken, signal)) },
+}
+
+export const user = {
+  live: { me: procedure.handler(({ signal }) => live(() => readSignedInUser(signal), signal)) },
+}

@@ -1,0 +1,64 @@
+import { logger } from '../base/logger.ts'
+import { isExpectedNetworkError } from '../diagnostics/exceptions/expected-network-error.ts'
+import { platformServices } from './from-above.ts'
+
+/** Nothing is held against the platform before a request has failed. */
+export type PlatformApiReachability = 'reachable' | 'unreachable'
+
+const PROBE_TIMEOUT = 10_000
+const FIRST_PROBE_MS = 2000
+const PROBES_AT_MOST_EVERY_MS = 60_000
+
+let reachability: PlatformApiReachability = 'reachable'
+let failedProbes = 0
+let timer: NodeJS.Timeout | undefined
+let onChange: (now: PlatformApiReachability) => void = () => {}
+
+/** Whoever begins hears each change. */
+export function startPlatformApiReachability(services: { onChange: typeof onChange }) {
+  onChange = services.onChange
+}
+export const getPlatformApiReachability = (): PlatformApiReachability => reachability
+export const isPlatformApiUnreachable = (): boolean => reachability === 'unreachable'
+
+/** Any answer is one, whatever its status. */
+export const notePlatformApiAnswered = () => setReachability('reachable')
+/** A request that got no answer. One that was given up, or could not be made at all, says nothing of the platform. */
+export function notePlatformApiFailed(error: unknown) {
+  if (isExpectedNetworkError(error)) setReachability('unreachable')
+}
+
+function setReachability(next: PlatformApiReachability) {
+  if (next === reachability) return
+  reachability = next
+  failedProbes = 0
+  clearTimeout(timer)
+  timer = undefined
+  const { apiBaseUrl, isPackaged } = platformServices()
+  if (next === 'unreachable') {
+    const question = isPackaged ? '.' : '; is the API server running?'
+    logger.warn(`Platform API not reachable at ${apiBaseUrl()}${question} Its connection errors go uncaptured until it answers.`)
+    scheduleProbe()
+  } else logger.info(`Platform API reachable again at ${apiBaseUrl()}`)
+  onChange(next)
+}
+
+/** Each pause is twice the one before. */
+function scheduleProbe() {
+  const pause = Math.min(FIRST_PROBE_MS * 2 ** Math.min(failedProbes, 10), PROBES_AT_MOST_EVERY_MS)
+  timer = setTimeout(() => void probe(), pause).unref()
+}
+
+async function probe() {
+  timer = undefined
+  try {
+    await fetch(platformServices().apiBaseUrl(), { method: 'HEAD', signal: AbortSignal.timeout(PROBE_TIMEOUT) })
+    notePlatformApiAnswered()
+  } catch (error) {
+    notePlatformApiFailed(error)
+  }
+  // Another request may have had its answer meanwhile, and lost the platform again.
+  if (reachability !== 'unreachable' || timer) return
+  failedProbes++
+  scheduleProbe()
+}

@@ -1,0 +1,46 @@
+import { z } from 'zod'
+import { platformServices } from '../from-above.ts'
+import { getPlatformApiHeaders } from '../headers.ts'
+import { RPC_LINK } from '../platform-fetch.ts'
+import { getToken } from './session-store.ts'
+
+const UserSchema = z.object({
+  id: z.string(),
+  name: z.string().default(''),
+  email: z.string().default(''),
+  /** A picture's address; may be empty. */
+  image: z
+    .string()
+    .nullish()
+    .transform((image) => image ?? ''),
+})
+export type SignedInUser = z.infer<typeof UserSchema>
+
+const USER_WITHIN_MS = 15_000
+let known: { token: string; user: SignedInUser } | undefined
+
+/** The person of the platform session; null while signed out. Rejects when the platform can't tell and never has. */
+export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUser | null> {
+  const token = getToken()
+  if (token === undefined) {
+    known = undefined
+    return null
+  }
+  const timeout = AbortSignal.timeout(USER_WITHIN_MS)
+  try {
+    const answer = await RPC_LINK.fetch(`${platformServices().apiBaseUrl()}/users/me`, {
+      headers: getPlatformApiHeaders(),
+      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+    })
+    if (answer.status === 401) return null
+    if (!answer.ok) throw new Error(`The account answered ${answer.status}`)
+    const user = UserSchema.parse(await answer.json())
+    // Signed out, or in as somebody else, while the platform answered.
+    if (getToken() !== token) return await readSignedInUser(signal)
+    known = { token, user }
+    return user
+  } catch (error) {
+    if (known?.token === token && getToken() === token) return known.user
+    throw error
+  }
+}

@@ -1,0 +1,133 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { PlatformSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { z } from 'zod'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import { noteSignedOut } from '../../notices/signed-out.ts'
+import { keyProtector, requireSavableKeys } from '../../providers/configurations/key-protector.ts'
+import { setDefaultModel } from '../../providers/default-model.ts'
+import { originOf, platformServices } from '../from-above.ts'
+import { getAnonymousPlatformApiHeaders } from '../headers.ts'
+import { RPC_LINK } from '../platform-fetch.ts'
+import { getToken, setSessionToken } from '../session/session-store.ts'
+import { getAuthServerPort, type AuthCallbackReceiver, type LandingPage } from './callbacks.ts'
+import { createLoopbackSignIn, type CallbackParams } from './loopback.ts'
+import { revokeSession, sessionHeldElsewhere } from './revoke-session.ts'
+
+export const DesktopSignInSchema = z.object({ token: z.string().min(1), user: z.object({ email: z.string() }) })
+
+/** Long enough to make an account on the way. */
+const SIGN_IN_WITHIN_MS = 15 * 60_000
+const EXCHANGE_WITHIN_MS = 30_000
+/** The person signs in to the platform with it. */
+const GOOGLE = { name: 'Google', mark: 'google' }
+
+type Ended = { outcome: PlatformSignIn; email?: string }
+
+const waiting = createLoopbackSignIn<Ended>({ timeoutMs: SIGN_IN_WITHIN_MS })
+/** The attempt whose session may be kept. One that was given up may still be on its way back from the platform. */
+let current: symbol | undefined
+
+/** Signs the person in to the platform in their own browser. A new call ends the one that waits. */
+export async function signInSocial(): Promise<PlatformSignIn> {
+  const port = getAuthServerPort()
+  if (port === null) {
+    cancelSignIn()
+    throw new Error('Auth server port is not set')
+  }
+  const own = Symbol('sign-in')
+  current = own
+  // The person is told before they sign in, not after.
+  await keyProtector().answered?.()
+  requireSavableKeys()
+  if (current !== own) return 'canceled'
+  const { outcome } = await waiting.start((received, state) => run({ own, port, received, state }))
+  return outcome
+}
+
+/** Ends the sign-in that waits: it answers "canceled", and the browser's return is refused. */
+export function cancelSignIn() {
+  current = undefined
+  waiting.supersede()
+}
+
+type Run = { own: symbol; port: number; received: Promise<CallbackParams | null>; state: string }
+
+async function run({ own, port, received, state }: Run): Promise<Ended> {
+  const { apiBaseUrl, openExternal } = platformServices()
+  const server = apiBaseUrl()
+  if (!server) throw new Error('This build of the app has no Tesselwick accounts')
+  const verifier = randomBytes(32).toString('base64url')
+  const query = new URLSearchParams({
+    callback_version: '2',
+    port: String(port),
+    state,
+    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+  })
+  if (!(await openExternal(`${server}/auth-desktop/start?${query}`))) throw new Error('The browser could not be opened to sign in')
+
+  const params = await received
+  if (!params) return { outcome: 'canceled' }
+  if (params.error === 'access_denied') return { outcome: 'declined' }
+  if (params.error === 'unable_to_create_user') return { outcome: 'sign-up-refused' }
+  let email: string
+  try {
+    if (!params.token) throw new Error(`Sign-in ended with ${params.error || 'no token'}`)
+    const session = await exchangeDesktopSignIn({ token: params.token, verifier })
+    if (current !== own) {
+      // Given up, or signed out, while the platform answered: its session must not come to life.
+      void revokeSession(session.token, server)
+      return { outcome: 'canceled' }
+    }
+    setSessionToken(originOf(server), session.token)
+    email = session.user.email
+  } catch (cause) {
+    throw new Error('Login failed', { cause })
+  }
+  noteSignedOut(OUR_PROVIDER_CONFIG.type, [])
+  setDefaultModel({ replacing: 'nothing' }).catch(captureFor('auth'))
+  publisher.publish('account.signedIn', null)
+  return { outcome: 'signed-in', email }
+}
+
+/** Trades what the browser brought, which is good for one use, for a session. */
+export async function exchangeDesktopSignIn(input: { token: string; verifier: string }): Promise<z.infer<typeof DesktopSignInSchema>> {
+  const answer = await RPC_LINK.fetch(`${platformServices().apiBaseUrl()}/auth-desktop/exchange`, {
+    method: 'POST',
+    headers: { ...getAnonymousPlatformApiHeaders(), 'content-type': 'application/json' },
+    body: JSON.stringify(input),
+    signal: AbortSignal.timeout(EXCHANGE_WITHIN_MS),
+  })
+  if (!answer.ok) throw new Error(`Sign-in exchange failed with ${answer.status}`)
+  return DesktopSignInSchema.parse(await answer.json())
+}
+
+/** What the callback server hands a browser's return to. */
+export const receiveDesktopSignIn: AuthCallbackReceiver = (params) => waiting.receive(params)?.then(landingPageOf)
+
+function landingPageOf({ email, outcome }: Ended): LandingPage {
+  switch (outcome) {
+    case 'signed-in':
+      return { kind: 'signed-in', email, service: GOOGLE }
+    case 'declined':
+      return { kind: 'declined', service: GOOGLE, signIn: true }
+    case 'sign-up-refused':
+      return { kind: 'sign-up-refused' }
+    case 'canceled':
+      return { kind: 'expired' }
+  }
+}
+
+/** Signs out here at once, and on the server unless another workspace of this computer goes on with the same session. */
+export async function signOut(): Promise<void> {
+  cancelSignIn()
+  const token = getToken()
+  if (token === undefined) return
+  const server = platformServices().apiBaseUrl()
+  const isHeldElsewhere = sessionHeldElsewhere(token)
+  setSessionToken(originOf(server), undefined)
+  noteSignedOut(OUR_PROVIDER_CONFIG.type, [])
+  setDefaultModel({ replacing: 'ours' }).catch(captureFor('auth'))
+  if (!isHeldElsewhere) await revokeSession(token, server)
+}

@@ -1,0 +1,36 @@
+import type { HistoryFrame } from '../driver/frames.ts'
+import type { PromptMessage, ToolResultPart } from '../session/prompt.ts'
+
+/** What a request adds to what a live process has. */
+export type Continuation =
+  | { type: 'turn'; messages: readonly PromptMessage[] }
+  | { type: 'tool-results'; results: readonly ToolResultPart[]; followedBy: readonly PromptMessage[] }
+
+/** Why a conversation cannot be carried on from where it stands. */
+export type Restart = { type: 'restart'; reason: string }
+
+export type ColdStartTag = 'transcript' | 'restart' | 'no-record' | 'fork' | 'busy' | 'shape'
+export type ColdStartReason = { tag: ColdStartTag; detail: string }
+
+export type LivePlan<Process> = { type: 'live'; process: Process; continuation: Continuation }
+export type ResumePlan = {
+  type: 'resume'
+  claudeSessionId: string
+  at: string
+  messages: readonly PromptMessage[]
+  awaitingToolCallIds: readonly string[]
+  /** Why the live process could not go on, if there was one. */
+  restart?: string
+}
+export type ForkPlan = { type: 'fork'; from: string; at: string; messages: readonly PromptMessage[] }
+export type ColdPlan = { type: 'cold'; why: ColdStartReason }
+
+/** Where a step starts. */
+export type StepPlan<Process> = LivePlan<Process> | ResumePlan | ForkPlan | ColdPlan
+
+/** The same with what a resumed or forked conversation is told first. A fork without `frames` takes its messages as one turn. */
+export type FramedPlan<Process> =
+  | LivePlan<Process>
+  | (ResumePlan & { frames: readonly HistoryFrame[] })
+  | (ForkPlan & { frames?: readonly HistoryFrame[] })
+  | ColdPlan

@@ -1,0 +1,16 @@
+/** The oldest Claude Code that takes a replayed conversation in order. */
+export const OLDEST_CLAUDE_CODE = '2.1.285'
+
+/** Below 0 when `first` is the older one. Parts are compared as numbers, and a missing one counts as 0. */
+export function compareClaudeCodeVersions(first: string, second: string): number {
+  const [one, other] = [first, second].map((version) => version.split('.').map((part) => Number.parseInt(part, 10) || 0))
+  for (let index = 0; index < Math.max(one.length, other.length); index++) {
+    const difference = (one[index] ?? 0) - (other[index] ?? 0)
+    if (difference) return difference
+  }
+  return 0
+}
+
+export function runsClaudeCode(version: string): boolean {
+  return compareClaudeCodeVersions(version, OLDEST_CLAUDE_CODE) >= 0
+}

@@ -1,0 +1,60 @@
+/** What would lead Claude Code to another account, another service or other models than the person's plan. */
+const SCRUBBED = [
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_BASE_URL',
+  'ANTHROPIC_BEDROCK_BASE_URL',
+  'ANTHROPIC_BETAS',
+  'ANTHROPIC_CUSTOM_HEADERS',
+  'ANTHROPIC_DEFAULT_HAIKU_MODEL',
+  'ANTHROPIC_DEFAULT_OPUS_MODEL',
+  'ANTHROPIC_DEFAULT_SONNET_MODEL',
+  'ANTHROPIC_FOUNDRY_API_KEY',
+  'ANTHROPIC_FOUNDRY_BASE_URL',
+  'ANTHROPIC_FOUNDRY_RESOURCE',
+  'ANTHROPIC_MODEL',
+  'ANTHROPIC_SMALL_FAST_MODEL',
+  'ANTHROPIC_VERTEX_BASE_URL',
+  'ANTHROPIC_VERTEX_PROJECT_ID',
+  'AWS_BEARER_TOKEN_BEDROCK',
+  'CLAUDE_CODE_API_KEY_FILE_DESCRIPTOR',
+  'CLAUDE_CODE_EFFORT_LEVEL',
+  'CLAUDE_CODE_EXTRA_BODY',
+  'CLAUDE_CODE_MAX_OUTPUT_TOKENS',
+  'CLAUDE_CODE_OAUTH_REFRESH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN_FILE_DESCRIPTOR',
+  'CLAUDE_CODE_SIMPLE',
+  'CLAUDE_CODE_SUBAGENT_MODEL',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_FOUNDRY',
+  'CLAUDE_CODE_USE_VERTEX',
+  'DISABLE_PROMPT_CACHING',
+  'MAX_THINKING_TOKENS',
+]
+
+/** What Claude Code gives the programs that it starts. The app may be one of them. */
+const INHERITED = ['AI_AGENT', 'CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SESSION_ID', 'CLAUDE_CODE_SSE_PORT']
+
+/** The app keeps the conversation, its tools and their results in order itself: Claude Code shortens and adds nothing. */
+const OVERRIDES = {
+  CLAUDE_CODE_MAX_MCP_DESCRIPTION_LENGTH: '1000000',
+  MAX_MCP_OUTPUT_TOKENS: '1000000',
+  DISABLE_AUTO_COMPACT: '1',
+  CLAUDE_CODE_TOTAL_TOKENS_REMINDER: 'off',
+  CLAUDE_CODE_DISABLE_REFUSAL_FALLBACK: '1',
+  CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: '1',
+  CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
+  CLAUDE_CODE_ENABLE_AWAY_SUMMARY: '0',
+  CLAUDE_CODE_DISABLE_ADVISOR_TOOL: '1',
+  ENABLE_TOOL_SEARCH: 'false',
+}
+
+const LEFT_OUT = new Set([...SCRUBBED, ...INHERITED, ...Object.keys(OVERRIDES), 'CLAUDE_CONFIG_DIR'])
+
+/** The environment that Claude Code runs in, whatever it is run for: one sign-in, one set of rules. */
+export function claudeCodeEnvironment(configDir: string | undefined, environment = process.env): Record<string, string> {
+  // Windows tells names apart by their letters alone, not by their case.
+  const kept = Object.entries(environment).flatMap(([name, value]) => (value && !LEFT_OUT.has(name.toUpperCase()) ? [[name, value]] : []))
+  return { ...Object.fromEntries(kept), ...(configDir && { CLAUDE_CONFIG_DIR: configDir }), ...OVERRIDES }
+}

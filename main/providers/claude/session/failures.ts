@@ -1,0 +1,71 @@
+import { APICallError } from 'ai'
+import type { ClaudeCodeResult, RateLimitReport } from '../driver/messages.ts'
+
+type Failure = { status: number; type: string; isRetryable: boolean }
+const UNKNOWN: Failure = { status: 500, type: 'api_error', isRetryable: false }
+const REFUSED_SIGN_IN: Failure = { status: 401, type: 'authentication_error', isRetryable: false }
+const INVALID: Failure = { status: 400, type: 'invalid_request_error', isRetryable: false }
+/** A plan that is used up is no matter of trying again. */
+const USED_UP: Failure = { status: 429, type: 'claude_account_usage_limit_exceeded', isRetryable: false }
+
+/** By the kinds that Claude Code names, or that its results are read as. */
+const FAILURES = new Map<string, Failure>([
+  ['authentication_failed', REFUSED_SIGN_IN],
+  ['oauth_org_not_allowed', REFUSED_SIGN_IN],
+  ['account_on_hold', REFUSED_SIGN_IN],
+  ['verification_required', REFUSED_SIGN_IN],
+  ['billing_error', REFUSED_SIGN_IN],
+  ['cloud_credential_error', REFUSED_SIGN_IN],
+  ['rate_limit', { status: 429, type: 'rate_limit_error', isRetryable: true }],
+  ['overloaded', { status: 529, type: 'overloaded_error', isRetryable: true }],
+  ['server_error', { status: 502, type: 'api_error', isRetryable: true }],
+  ['invalid_request', INVALID],
+  ['model_not_found', INVALID],
+  ['prompt_too_long', { status: 400, type: 'claude_account_prompt_too_long', isRetryable: false }],
+  ['image_error', { status: 400, type: 'claude_account_image_error', isRetryable: false }],
+])
+
+/** A failure of Claude Code's as the error of a provider's call, so that it is told and tried again as any provider's. */
+export function planError(kind: string, message: string, rateLimit: RateLimitReport | undefined): APICallError {
+  const isUsedUp = kind === 'rate_limit' && rateLimit?.status === 'rejected'
+  const { isRetryable, status, type } = isUsedUp ? USED_UP : (FAILURES.get(kind) ?? UNKNOWN)
+  const words = message || kind
+  const resetsAt = isUsedUp ? rateLimit.resetsAt : undefined
+  return new APICallError({
+    message: words,
+    url: 'claude-account://',
+    requestBodyValues: undefined,
+    statusCode: status,
+    isRetryable,
+    responseBody: JSON.stringify({ error: { message: words, type, ...(typeof resetsAt === 'number' && { resets_at: resetsAt }) } }),
+  })
+}
+
+const BY_TERMINAL_REASON = new Map([
+  ['prompt_too_long', 'prompt_too_long'],
+  ['rapid_refill_breaker', 'prompt_too_long'],
+  ['image_error', 'image_error'],
+  ['budget_exhausted', 'invalid_request'],
+  ['malformed_tool_use_exhausted', 'invalid_request'],
+  ['structured_output_retry_exhausted', 'invalid_request'],
+  ['tool_deferred_unavailable', 'invalid_request'],
+])
+
+/** What kind of failure a failed result tells of. */
+export function resultFailureKind({
+  api_error_status,
+  subtype,
+  terminal_reason,
+}: Pick<ClaudeCodeResult, 'api_error_status' | 'subtype' | 'terminal_reason'>): string {
+  const status = subtype === 'success' ? api_error_status : undefined
+  if (terminal_reason === 'blocking_limit') return status === 429 ? 'rate_limit' : 'prompt_too_long'
+  return BY_TERMINAL_REASON.get(terminal_reason ?? '') ?? kindOfStatus(status)
+}
+
+function kindOfStatus(status: number | null | undefined): string {
+  if (!status || status < 400) return 'unknown'
+  if (status === 429) return 'rate_limit'
+  if (status === 529) return 'overloaded'
+  if (status === 401 || status === 403) return 'authentication_failed'
+  return status >= 500 ? 'server_error' : 'invalid_request'
+}

@@ -1,8 +1,11 @@
 import { platformConfigurations, registerAccountConfigurations } from '../providers/configurations/account-configurations.ts'
 import type { Room } from '../room.ts'
+import { start as startCallbackServer, stop as stopCallbackServer } from './callback-server/callback-server.ts'
 import { installPlatformServices, platformServices, type PlatformServices } from './from-above.ts'
 import { auth, user } from './procedures.ts'
 import { getToken } from './session/session-store.ts'
+import { registerAuthCallback } from './sign-in/callbacks.ts'
+import { receiveDesktopSignIn } from './sign-in/desktop-sign-in.ts'
 
 /** The person's account with the app's makers, and what is asked of their platform on it. */
 export function platformRoom(services: PlatformServices) {
@@ -10,5 +13,12 @@ export function platformRoom(services: PlatformServices) {
   registerAccountConfigurations('tesselwick', () =>
     platformConfigurations({ apiBaseUrl: platformServices().apiBaseUrl(), token: getToken() }),
   )
-  return { procedures: { auth, user } } satisfies Room
+  registerAuthCallback('tesselwick', receiveDesktopSignIn)
+  return {
+    procedures: { auth, user },
+    async starts() {
+      await startCallbackServer()
+    },
+    leaving: () => [{ name: 'sign-ins', withinMs: 500, run: stopCallbackServer }],
+  } satisfies Room
 }

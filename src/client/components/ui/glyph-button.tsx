@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 import { cn } from '../../lib/cn.ts'
-import { TESSELWICK_MARK_PATH } from './tesselwick-mark.ts'
+import { TESSELWICK_MARK_PATH } from '../../../shared/app-mark.ts'
 
 /** The app's mark, in the colour of the text around it. */
 export const TesselwickGlyph = ({ className, size }: { className?: string; size?: number | string }) => (

@@ -1,0 +1,118 @@
+import { randomBytes } from 'node:crypto'
+import type { Server } from 'node:http'
+import { serve, type HttpBindings } from '@hono/node-server'
+import { Hono, type Context } from 'hono'
+import { captureServerException } from '../../base/capture-exception.ts'
+import { listenWithPortFallback } from '../../providers/server/listen-with-port-fallback.ts'
+import { platformServices } from '../from-above.ts'
+import {
+  AUTH_CALLBACK_PATHS,
+  authCallbackReceiver,
+  getAuthServerPort,
+  setAuthServerPort,
+  type AuthCallback,
+  type LandingPage,
+} from '../sign-in/callbacks.ts'
+import { serveAsset } from './assets.ts'
+import { renderIndex, renderOutcome } from './landing-page.ts'
+import { LANDING_PATHS } from './landing-paths.ts'
+import { PREVIEWED_PAGES } from './previewed-pages.ts'
+
+const DEFAULT_AUTH_SERVER_PORT = 17_380
+
+let server: Server | undefined
+
+/**
+ * Listens on this computer for browsers that come back from a sign-in. Answers the port, or nothing where none is free: sign-ins that
+ * need it then fail with their own words.
+ */
+export async function start({ attempts, basePort = DEFAULT_AUTH_SERVER_PORT }: { attempts?: number; basePort?: number } = {}) {
+  const listening = getAuthServerPort()
+  if (listening !== null) return listening
+  const app = createCallbackApp()
+  const listen = (port: number) => serve({ fetch: app.fetch, hostname: '127.0.0.1', port, overrideGlobalObjects: false }) as Server
+  try {
+    const bound = await listenWithPortFallback({ attempts, basePort, listen })
+    server = bound.server.unref()
+    server.on('error', (cause) => captureServerException(new Error('Auth callback server error', { cause }), { area: 'auth' }))
+    setAuthServerPort(bound.port)
+    return bound.port
+  } catch (cause) {
+    captureServerException(new Error('Failed to start the auth callback server', { cause }), { area: 'auth' })
+    return undefined
+  }
+}
+
+export function stop() {
+  setAuthServerPort(null)
+  server?.close()
+  server?.closeAllConnections()
+  server = undefined
+}
+
+type Env = { Bindings: HttpBindings }
+
+const HEADERS = {
+  'cache-control': 'no-store',
+  // What a browser brings stands in the address: no other site is to learn it.
+  'referrer-policy': 'no-referrer',
+  'content-security-policy':
+    "default-src 'none'; style-src 'self'; img-src 'self' data:; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+  'x-content-type-options': 'nosniff',
+  'cross-origin-opener-policy': 'same-origin',
+  'cross-origin-resource-policy': 'same-origin',
+}
+
+export function createCallbackApp(): Hono<Env> {
+  const app = new Hono<Env>()
+  app.use(async (context, next) => {
+    await next()
+    for (const [name, value] of Object.entries(HEADERS)) context.res.headers.set(name, value)
+  })
+  app.use((context, next) => (isForUs(context) ? next() : Promise.resolve(context.body(null, 403))))
+
+  for (const path of [LANDING_PATHS.style, LANDING_PATHS.icon]) app.get(path, () => serveAsset(path))
+  const page = (context: Context, shown: LandingPage, status: 200 | 400 | 500 = 200) => context.html(renderOutcome(shown), status)
+
+  for (const [callback, path] of Object.entries(AUTH_CALLBACK_PATHS) as [AuthCallback, string][]) {
+    app.get(path, async (context) => {
+      if (!isVisit(context)) return context.body(null, 403)
+      try {
+        const ended = authCallbackReceiver(callback)?.(Object.fromEntries(new URL(context.req.url).searchParams))
+        return ended ? page(context, await ended) : page(context, { kind: 'expired' }, 400)
+      } catch (cause) {
+        // By it, what the person sees is found again in the log.
+        const reference = randomBytes(4).toString('hex')
+        captureServerException(new Error('A sign-in failed', { cause }), { area: 'auth', data: { callback, reference } })
+        return page(context, { kind: 'failed', reference }, 500)
+      }
+    })
+  }
+  app.get(LANDING_PATHS.open, (context) => {
+    if (!isVisit(context) || !isClicked(context)) return context.body(null, 403)
+    platformServices().comeForward()
+    return page(context, { kind: 'opened' })
+  })
+  app.get(LANDING_PATHS.preview, (context) => {
+    if (platformServices().isPackaged) return context.notFound()
+    const shown = PREVIEWED_PAGES[context.req.query('page') ?? '']
+    const address = (label: string) => `${LANDING_PATHS.preview}?${new URLSearchParams({ page: label })}`
+    if (shown) return page(context, shown)
+    return context.html(renderIndex(Object.keys(PREVIEWED_PAGES).map((label) => ({ label, address: address(label) }))))
+  })
+  app.notFound((context) => context.body(null, 404))
+  return app
+}
+
+/** Other names can be made to lead to this computer, and then a stranger's page would be of this server. */
+function isForUs(context: Context<Env>) {
+  const port = context.env.incoming.socket.localPort
+  const host = context.req.header('host')
+  const isOwnName = host === `127.0.0.1:${port}` || host === `localhost:${port}`
+  return isOwnName && context.req.method === 'GET' && context.req.header('origin') === undefined
+}
+
+/** A page that the person sees, as against what another page fetches or frames. Browsers without these headers are taken at their word. */
+const isVisit = (context: Context) => ['document', undefined].includes(context.req.header('sec-fetch-dest'))
+/** No page may bring the app to the front by itself. */
+const isClicked = (context: Context) => context.req.header('sec-fetch-mode') === undefined || context.req.header('sec-fetch-user') === '?1'

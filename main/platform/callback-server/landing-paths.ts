@@ -1,0 +1,7 @@
+/** Beside the paths that browsers come back to. */
+export const LANDING_PATHS = {
+  open: '/auth/open',
+  preview: '/auth/preview',
+  style: '/auth/landing.css',
+  icon: '/auth/mark.svg',
+} as const

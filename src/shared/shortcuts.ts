@@ -57,7 +57,7 @@ export const WINDOW_SHORTCUTS = {
   fileSource: { label: 'Show or Hide the Source', group: 'Files', accelerator: 'CmdOrCtrl+U' },
   fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' } },
 
-  settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,', part: 'settings' },
+  settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,' },
   // Ctrl+Y is "redo" off macOS, and Ctrl+H shows hidden files on Linux.
   showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' }, part: 'activity' },
 

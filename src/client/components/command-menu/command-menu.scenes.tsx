@@ -64,7 +64,6 @@ const { CommandMenuServicesContext } = await import('./services.ts')
 Object.assign(globalThis, { setSetupUp: (isUp: boolean) => getDefaultStore().set(setupUpAtom, isUp) })
 
 const services = {
-  hasSettings: true,
   pages: [{ url: 'https://www.rail.example/times', title: 'Train times' }, { url: 'https://ghent.example/' }],
   locatePath: async ({ written }: { written: string }) =>
     written.endsWith('gone')

@@ -40,8 +40,8 @@ test('each kind of thing is found by what it shows, pages also by their address'
 
 test('a place that is being named comes before the chats that only hold the word', () => {
   expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files'])
-  expect(found('storage').map(({ detail, id }) => [id, detail])).toEqual([['settings:Storage', 'Settings']])
-  expect([settingsTabsFor(false).includes('Developer'), settingsTabsFor(true).at(-1)]).toEqual([false, 'Developer'])
+  expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
+  expect(settingsTabsFor(false)).not.toContain('Developer')
 })
 
 test('before anything is typed there are the chats to go on with', () => {

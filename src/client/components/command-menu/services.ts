@@ -12,8 +12,6 @@ export type LocatedPath = { kind: 'file' | 'folder' | 'refused'; path: string } 
 export type CommandMenuServices = {
   apps?: readonly MenuApp[]
   pages?: readonly MenuPage[]
-  /** For a window that shows more or less than this build does. */
-  hasSettings?: boolean
   /** Calls `onSlow` when the answer is slow in coming. */
   locatePath?: (path: TypedPath, onSlow: () => void) => Promise<LocatedPath>
 }

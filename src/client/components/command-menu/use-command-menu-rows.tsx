@@ -3,7 +3,6 @@ import { FolderSearch } from 'lucide-react'
 import { useContext, useMemo, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { fileHref, folderHref } from '../../../shared/screen-routes.ts'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
@@ -26,12 +25,12 @@ export function useCommandMenuRows(
   words: string,
   leaveTo: (open: () => void) => void,
 ): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
-  const { apps, hasSettings = SHOWN_PARTS.settings, locatePath, pages } = useContext(CommandMenuServicesContext)
+  const { apps, locatePath, pages } = useContext(CommandMenuServicesContext)
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
   const { data: chats } = useQuery(newestChats)
   const tabs = useSettingsTabs()
-  const settingsTabs = useMemo(() => (hasSettings ? tabs.map((name) => ({ name })) : []), [hasSettings, tabs])
+  const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
   const actions = useMemo(
     (): MenuActions => ({ goToPlace, openPage, openScreen, openSettings: (tab) => openSettings({ kind: 'page', tab }) }),
     [goToPlace, openPage, openScreen],

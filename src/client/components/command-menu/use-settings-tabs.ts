@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
 import { SETTINGS_TABS, type SettingsTab } from '../../lib/settings-index.ts'
+import { SETTINGS_PAGES } from '../settings/settings-pages.ts'
 
 /** The pages of Settings in the order of its side list. */
 export function useSettingsTabs(): readonly SettingsTab[] {
@@ -8,4 +9,5 @@ export function useSettingsTabs(): readonly SettingsTab[] {
   return useMemo(() => settingsTabsFor(isDeveloperMode), [isDeveloperMode])
 }
 
-export const settingsTabsFor = (isDeveloperMode: boolean) => SETTINGS_TABS.filter((tab) => isDeveloperMode || tab !== 'Developer')
+export const settingsTabsFor = (isDeveloperMode: boolean) =>
+  SETTINGS_TABS.filter((tab) => SETTINGS_PAGES[tab] && (isDeveloperMode || tab !== 'Developer'))

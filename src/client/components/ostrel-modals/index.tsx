@@ -4,7 +4,7 @@ import { late } from '../late.tsx'
 import { ProjectModals } from '../window/projects/late-projects.ts'
 
 const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
-const ProvidersModal = late(async () => (await import('./providers-modal.tsx')).ProvidersModal)
+const SettingsModal = late(async () => (await import('../settings/modal/settings-modal.tsx')).SettingsModal)
 
 /**
  * The dialogs that any place of the window can open. Each reads its own slot (`ostrelModalAtom`) and draws nothing until it is opened;
@@ -12,11 +12,9 @@ const ProvidersModal = late(async () => (await import('./providers-modal.tsx')).
  */
 export function OstrelModals() {
   const [target, setTarget] = useAtom(settingsModalAtom)
-  // Of Settings there is this page so far.
-  const isProviders = target !== null && target.kind !== 'search' && target.tab === 'Providers'
   return (
     <>
-      <ProvidersModal onClose={() => setTarget(null)} target={isProviders ? target : null} />
+      <SettingsModal onClose={() => setTarget(null)} target={target} />
       <ProjectModals />
       <DeleteChatDialog />
     </>

@@ -10,6 +10,7 @@ import { DeleteWithProgressDialog } from '../delete-with-progress.tsx'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../ui/button.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
+import { settingAnchor } from '../settings/setting-anchor.ts'
 import { toast } from '../ui/toast/index.ts'
 import { ProviderMoreMenu } from './provider-more-menu.tsx'
 
@@ -60,7 +61,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
   }
   const { isProblem, line } = stateLine({ config, isOff, ...(!(isOpen && isFormTelling) && { check, problem }) })
   return (
-    <li className="grid gap-4 px-4 py-3" id={`provider:${config.id}`} ref={row}>
+    <li className="grid gap-4 px-4 py-3" ref={row} {...settingAnchor(`provider:${config.id}`)}>
       <div className="flex min-h-8 items-center gap-3">
         <AIProviderIcon className="size-5 shrink-0" type={config.type} />
         <div className="min-w-0 flex-1">

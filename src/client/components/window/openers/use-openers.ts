@@ -28,7 +28,7 @@ const openNamed: OpenersServices['openNamed'] = (kind, name) => {
     void showProject(name, () => rpcClient.workspace.projects.list.call())
     return true
   }
-  if (kind !== 'setting' || !SHOWN_PARTS.settings) return false
+  if (kind !== 'setting') return false
   openSettings(settingsTargetOf(name))
   return true
 }

@@ -3,7 +3,6 @@ import { useAtomValue, useSetAtom } from 'jotai'
 import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
@@ -141,7 +140,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                 </TabScreens>
               }
               rail={
-                <AppRail current={current} foot={SHOWN_PARTS.settings && <RailUser />} onPlace={shell.goToPlace}>
+                <AppRail current={current} foot={<RailUser />} onPlace={shell.goToPlace}>
                   <RailProjects />
                 </AppRail>
               }

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+const open = (target: object) => `open(${JSON.stringify(target)})`
+
+test('settings are found by their words, by their page, and by what they mean once the words find nothing', async () => {
+  const page = await openScene(import.meta.url, 'Closed')
+  await page.evaluate(open({ kind: 'page', tab: 'General' }))
+  const field = page.getByRole('combobox', { name: 'Search settings' })
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
+  const found = () => page.getByRole('option').allTextContents()
+
+  await page.keyboard.type('provid')
+  await expect.poll(found).toEqual(['Providers', 'WorkProviders'])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Providers' }).getByRole('button', { name: 'Edit Work' }).waitFor()
+  expect(await field.inputValue()).toBe('')
+
+  await field.fill('night colours')
+  await expect.poll(found).toEqual(['ThemeGeneral'])
+  expect(await page.evaluate('asked')).toEqual(['night colours'])
+
+  // Escape takes the words first, then Settings.
+  await field.press('Escape')
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  await field.press('Escape')
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+})
+
+test('a link lights its row, each time it is followed, also while Settings is open elsewhere', async () => {
+  const page = await openScene(import.meta.url, 'Closed')
+  await page.evaluate(open({ kind: 'page', tab: 'Providers' }))
+  await page.getByRole('dialog', { name: 'Providers' }).waitFor()
+  const flashes = () =>
+    page.evaluate(
+      () =>
+        document
+          .querySelector('[data-setting=zoom]')
+          ?.getAnimations()
+          .map(({ startTime }) => Number(startTime)) ?? [],
+    )
+  await page.evaluate(open({ kind: 'row', mark: 'zoom', tab: 'General' }))
+  await expect.poll(flashes).toHaveLength(1)
+  const [first] = await flashes()
+  await page.evaluate(open({ kind: 'row', mark: 'zoom', tab: 'General' }))
+  await expect.poll(async () => (await flashes())[0]).toBeGreaterThan(first)
+})

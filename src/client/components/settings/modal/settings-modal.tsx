@@ -1,0 +1,206 @@
+import { Search, X } from 'lucide-react'
+import { useId, useRef, useState, type KeyboardEvent } from 'react'
+import type { SettingsTab } from '../../../lib/settings-index.ts'
+import type { SettingsMatch, SettingsTarget } from '../../../lib/settings-links.ts'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { cn } from '../../../lib/cn.ts'
+import { useSettingsTabs } from '../../command-menu/use-settings-tabs.ts'
+import { Button } from '../../ui/button.tsx'
+import { Dialog, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
+import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
+import { useSettingsSearch } from '../search/use-settings-search.ts'
+import { useFlashSetting } from '../setting-anchor.ts'
+import { SETTINGS_PAGES } from '../settings-pages.ts'
+import { TAB_ICONS } from './tab-icons.ts'
+
+type SettingsModalProps = { onClose: () => void; target: SettingsTarget | null }
+
+/** Settings: its pages at the side, the search over them, and the page that is up. Opening it elsewhere while it is open moves it there. */
+export function SettingsModal({ onClose, target }: SettingsModalProps) {
+  const { content, onExitComplete, openKey } = useDeferredModalState(target)
+  const field = useRef<HTMLInputElement>(null)
+  return (
+    <Dialog onOpenChange={(isOpen) => !isOpen && onClose()} open={target !== null}>
+      {content && (
+        <DialogContent
+          aria-describedby={undefined}
+          className="relative flex h-full flex-row gap-0 overflow-hidden p-0 @max-[44rem]:flex-col"
+          initialFocus={field}
+          maxHeight="40.5rem"
+          maxWidth="54rem"
+          onExitComplete={onExitComplete}
+        >
+          <SettingsFrame field={field} key={openKey} target={content} />
+        </DialogContent>
+      )}
+    </Dialog>
+  )
+}
+
+type Place = { tab: SettingsTab; jump?: { mark: string } }
+const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place => {
+  const tab = target.kind === 'search' || !tabs.includes(target.tab) ? tabs[0] : target.tab
+  return { tab, ...(target.kind === 'row' && { jump: { mark: target.mark } }) }
+}
+
+function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElement | null>; target: SettingsTarget }) {
+  const tabs = useSettingsTabs()
+  const listId = useId()
+  const [opened, setOpened] = useState(target)
+  const [place, setPlace] = useState(() => placeOf(target, tabs))
+  const [query, setQuery] = useState(target.kind === 'search' ? target.search : '')
+  const [lit, setLit] = useState(0)
+  const [page, setPage] = useState<HTMLElement | null>(null)
+  if (target !== opened) {
+    setOpened(target)
+    setPlace(placeOf(target, tabs))
+    setQuery(target.kind === 'search' ? target.search : '')
+  }
+  const { isLooking, matches } = useSettingsSearch({ query, tabs })
+  useFlashSetting(page, place.jump)
+  const isSearching = query.trim() !== ''
+  const litPlace = Math.min(lit, matches.length - 1)
+  // A page that went away meanwhile, with developer mode, leaves the first one up.
+  const tab = tabs.includes(place.tab) ? place.tab : tabs[0]
+
+  const search = (words: string) => {
+    setQuery(words)
+    setLit(0)
+  }
+  const open = ({ entry }: SettingsMatch) => {
+    setPlace({ tab: entry.tab, ...(!entry.page && { jump: { mark: entry.mark ?? entry.id } }) })
+    search('')
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape' && query) search('')
+    else if (event.key === 'ArrowDown' && matches.length) setLit((litPlace + 1) % matches.length)
+    else if (event.key === 'ArrowUp' && matches.length) setLit((litPlace + matches.length - 1) % matches.length)
+    else if (event.key === 'Enter' && matches[litPlace]) open(matches[litPlace])
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <>
+      <div className="flex w-50 shrink-0 flex-col gap-3 border-r border-border bg-shell p-2 pt-3 @max-[44rem]:w-full @max-[44rem]:gap-2 @max-[44rem]:border-r-0 @max-[44rem]:border-b @max-[44rem]:pr-12">
+        <div className="flex h-8 shrink-0 items-center gap-2 rounded-md bg-field px-2.5 inset-ring inset-ring-input has-[input:focus-visible]:outline-3 has-[input:focus-visible]:outline-ring/50">
+          <Search className="shrink-0 text-muted-foreground" size={14} />
+          <input
+            aria-activedescendant={isSearching && matches.length ? `${listId}-${litPlace}` : undefined}
+            aria-controls={isSearching ? listId : undefined}
+            aria-expanded={isSearching}
+            aria-label="Search settings"
+            className="h-full w-0 min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
+            onChange={({ target: { value } }) => search(value)}
+            onKeyDown={onKeyDown}
+            placeholder="Search settings"
+            ref={field}
+            role="combobox"
+            spellCheck={false}
+            value={query}
+          />
+        </div>
+        {isSearching ? (
+          <Results
+            id={listId}
+            lit={litPlace}
+            matches={matches}
+            note={matches.length ? undefined : isLooking ? 'Looking for what you mean…' : 'No setting matches'}
+            onLight={setLit}
+            onOpen={open}
+          />
+        ) : (
+          <nav aria-label="Settings" className="flex flex-col gap-px overflow-auto @max-[44rem]:flex-row">
+            {tabs.map((name) => {
+              const Icon = TAB_ICONS[name]
+              return (
+                <button
+                  aria-current={name === tab ? 'page' : undefined}
+                  className={cn(
+                    'flex h-7 shrink-0 items-center gap-2 rounded-sm px-2 text-left text-soft-foreground -outline-offset-3 hover:text-foreground',
+                    name === tab && 'bg-background font-medium text-foreground shadow-xs-soft',
+                    name === 'Developer' && 'text-developer',
+                  )}
+                  key={name}
+                  onClick={() => setPlace({ tab: name })}
+                  type="button"
+                >
+                  <Icon className="shrink-0" size={16} />
+                  {name}
+                </button>
+              )
+            })}
+          </nav>
+        )}
+      </div>
+      <div className="relative min-h-0 min-w-0 flex-1">
+        <div className="h-full scroll-fade overflow-y-auto overscroll-contain px-8 pt-5 pb-8 @max-[44rem]:px-5" key={tab} ref={setPage}>
+          <DialogTitle className="mb-4">{tab}</DialogTitle>
+          <SettingsSectionBody mark={place.jump?.mark} tab={tab} />
+        </div>
+      </div>
+      <DialogClose asChild>
+        <Button aria-label="Close" className="absolute top-3 right-3" size="icon" type="button" variant="ghost">
+          <X size={16} />
+        </Button>
+      </DialogClose>
+    </>
+  )
+}
+
+/** The page of that name. */
+export function SettingsSectionBody({ mark, tab }: { mark?: string; tab: SettingsTab }) {
+  const Page = SETTINGS_PAGES[tab]
+  return (
+    <div className="grid gap-6" data-slot="settings-page">
+      {Page && <Page mark={mark} />}
+    </div>
+  )
+}
+
+type ResultsProps = {
+  id: string
+  lit: number
+  matches: readonly SettingsMatch[]
+  /** In the place of results. */
+  note?: string
+  onLight: (place: number) => void
+  onOpen: (match: SettingsMatch) => void
+}
+
+const Results = ({ id, lit, matches, note, onLight, onOpen }: ResultsProps) => (
+  <div className="min-h-0 flex-1 overflow-y-auto @max-[44rem]:max-h-40">
+    <div aria-label="Settings found" className="flex flex-col gap-px" id={id} role="listbox">
+      {matches.map((match, place) => (
+        <button
+          aria-selected={place === lit}
+          className={cn('block rounded-sm px-2 py-1.5 text-left', place === lit && 'bg-accent')}
+          id={`${id}-${place}`}
+          key={match.entry.id}
+          onClick={() => onOpen(match)}
+          onMouseEnter={() => onLight(place)}
+          ref={(row) => {
+            if (place === lit) row?.scrollIntoView({ block: 'nearest' })
+          }}
+          role="option"
+          tabIndex={-1}
+          type="button"
+        >
+          <div className="text-soft-foreground">
+            <FuzzyHighlight ranges={match.titleRanges} text={match.entry.title} />
+          </div>
+          {!match.entry.page && (
+            <div className="text-xs text-muted-foreground">
+              <FuzzyHighlight ranges={match.pageRanges} text={match.entry.tab} />
+            </div>
+          )}
+        </button>
+      ))}
+    </div>
+    <p aria-live="polite" className="px-2 text-muted-foreground">
+      {note}
+    </p>
+  </div>
+)

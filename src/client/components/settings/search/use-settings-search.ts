@@ -1,0 +1,85 @@
+import { skipToken, useQuery } from '@tanstack/react-query'
+import { providerDisplayNames } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { useEffect, useMemo, useState } from 'react'
+import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
+import { useDecision, useDecisionModelAvailable } from '../../../lib/decision/use-decision.ts'
+import { SETTINGS_INDEX, type SettingsEntry, type SettingsTab } from '../../../lib/settings-index.ts'
+import { matchSettings, type SettingsMatch } from '../../../lib/settings-links.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { fitting, questionsFor } from './meaning.ts'
+
+/** Shorter ones are the beginnings of words. */
+const MEANING_MIN_LENGTH = 4
+/** As many questions as one request takes, with the one on the search itself. */
+const MOST_ASKED = 39
+const DEBOUNCE_MS = 500
+const ACTIVITY = { purpose: 'settings-search', surface: 'settings' }
+const NONE: readonly SettingsEntry[] = []
+
+/** What a search of Settings finds on the listed pages: by words, and where these find nothing by what they mean. */
+export function useSettingsSearch({ query, tabs }: { query: string; tabs: readonly SettingsTab[] }): {
+  matches: readonly SettingsMatch[]
+  isLooking: boolean
+} {
+  const search = query.trim()
+  const entries = useSettingsEntries({ active: search !== '', tabs })
+  const byWords = useMemo(() => matchSettings(entries, search), [entries, search])
+  const { entries: byMeaning, isLooking } = useMeaningFallback({
+    active: byWords.length === 0 && search.length >= MEANING_MIN_LENGTH,
+    checkAvailable: search !== '',
+    candidates: entries,
+    search,
+  })
+  const matches = useMemo(() => (byWords.length ? byWords : byMeaning.map((entry) => ({ entry }))), [byMeaning, byWords])
+  return { matches, isLooking }
+}
+
+/** Everything that can be found while there is a search, in the order of the pages' own lists. */
+export function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly SettingsTab[] }): readonly SettingsEntry[] {
+  const isDeveloperMode = useDeveloperMode()
+  const live = liveOptions(rpcClient.providerConfig.live.list)()
+  const { data: providers } = useQuery({ ...live, ...(!active && { queryFn: skipToken }) })
+  return useMemo(() => {
+    if (!active) return NONE
+    const pages = tabs.map((tab): SettingsEntry => ({ id: `page:${tab}`, page: true, tab, title: tab }))
+    const connections = (providers ?? []).map(({ displayName, id, type }): SettingsEntry => {
+      const kind = providerDisplayNames[type] ?? type
+      return { detail: kind, id: `provider:${id}`, tab: 'Providers', title: displayName || kind }
+    })
+    return [...pages, ...SETTINGS_INDEX.filter(({ developerOnly }) => !developerOnly || isDeveloperMode), ...connections].filter(
+      ({ tab }) => tabs.includes(tab),
+    )
+  }, [active, isDeveloperMode, providers, tabs])
+}
+
+type Meaning = {
+  active: boolean
+  /** Whether a model can be asked is found out while the words are still typed. */
+  checkAvailable: boolean
+  candidates: readonly SettingsEntry[]
+  search: string
+}
+
+export function useMeaningFallback({ active, candidates, checkAvailable, search }: Meaning): {
+  entries: readonly SettingsEntry[]
+  isLooking: boolean
+} {
+  const available = useDecisionModelAvailable(checkAvailable)
+  const [settled, setSettled] = useState('')
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(search), DEBOUNCE_MS)
+    return () => clearTimeout(timer)
+  }, [search])
+  const asked = useMemo(() => candidates.filter(({ page }) => !page).slice(0, MOST_ASKED), [candidates])
+  const isSettled = settled === search
+  const ask = useMemo(
+    () => (active && isSettled && asked.length ? { questions: questionsFor(asked), state: { search: settled } } : undefined),
+    [active, asked, isSettled, settled],
+  )
+  const { answer, isAsking } = useDecision(ask, {
+    activity: ACTIVITY,
+    queryKey: ['settings-search', settled, asked.map(({ id, title }) => `${id} ${title}`)],
+  })
+  const entries = useMemo(() => (ask && answer && !isAsking ? fitting(answer, asked) : NONE), [answer, ask, asked, isAsking])
+  return { entries, isLooking: active && available === true && asked.length > 0 && (!isSettled || isAsking) }
+}

@@ -1,0 +1,14 @@
+import type { ComponentType } from 'react'
+import type { SettingsTab } from '../../lib/settings-index.ts'
+import { late } from '../late.tsx'
+
+export type SettingsPageProps = {
+  /** The row that the person was led to. */
+  mark?: string
+}
+
+/** The pages of Settings that can be drawn. A new one joins here, and lists the rows that it always has in `SETTINGS_INDEX`. */
+export const SETTINGS_PAGES: Partial<Record<SettingsTab, ComponentType<SettingsPageProps>>> = {
+  General: late(async () => (await import('./general/general-section.tsx')).GeneralSection),
+  Providers: late(async () => (await import('../provider-settings/providers-section.tsx')).ProvidersSection),
+}

@@ -1,0 +1,91 @@
+import { Wrench } from 'lucide-react'
+import { useId, type ComponentProps, type ReactNode } from 'react'
+import { cn } from '../../lib/cn.ts'
+import { Switch } from '../ui/switch.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+import { settingAnchor } from './setting-anchor.ts'
+
+type SettingsSectionProps = { title: string; developerOnly?: boolean; children?: ReactNode }
+
+/** A group of a settings page under its heading. */
+export function SettingsSection({ children, developerOnly = false, title }: SettingsSectionProps) {
+  const titleId = useId()
+  return (
+    <section aria-labelledby={titleId} className="grid gap-2" data-slot="settings-section">
+      <header className="flex items-center gap-2">
+        <h3 className={cn('text-sm font-semibold', developerOnly && 'text-developer')} id={titleId}>
+          {title}
+        </h3>
+        {developerOnly && <DeveloperModeBadge />}
+      </header>
+      {children}
+    </section>
+  )
+}
+
+/** Marks what nobody sees outside developer mode. */
+export const DeveloperModeBadge = () => (
+  <Tooltip delayDuration={0}>
+    <TooltipTrigger asChild>
+      <span
+        className="inline-flex h-4.5 items-center gap-1 rounded-xs px-1.5 text-2xs font-medium text-developer uppercase inset-ring inset-ring-current/40"
+        tabIndex={0}
+      >
+        <Wrench size={12} />
+        Dev mode
+      </span>
+    </TooltipTrigger>
+    <TooltipContent>This element is only visible in developer mode</TooltipContent>
+  </Tooltip>
+)
+
+/** The card that a group's rows stand on. */
+export const SettingsRows = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div data-slot="settings-rows" {...props} className={cn('divide-y divide-border rounded-xl bg-card shadow-sm', className)} />
+)
+
+type SettingRowProps = {
+  title: ReactNode
+  /** At most two lines. */
+  help?: ReactNode
+  /** What links and searches find it by. */
+  anchor?: string
+  /** What stands before the words. */
+  mark?: ReactNode
+  /** What is set or pressed, at the row's end. */
+  children?: ReactNode
+  className?: string
+}
+
+/** One setting: its name, what it does, and its control. */
+export const SettingRow = ({ anchor, children, className, help, mark, title }: SettingRowProps) => (
+  <div
+    className={cn('flex min-h-14 items-center gap-4 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl', className)}
+    data-slot="setting-row"
+    {...(anchor !== undefined && settingAnchor(anchor))}
+  >
+    {mark}
+    <div className="min-w-0 flex-1">
+      <div className="font-medium wrap-anywhere">{title}</div>
+      {help && <div className="max-w-[27rem] text-xs text-pretty text-muted-foreground">{help}</div>}
+    </div>
+    {children}
+  </div>
+)
+
+type SettingSwitchProps = Pick<SettingRowProps, 'anchor' | 'help'> & {
+  title: string
+  isOn: boolean
+  /** The change is on its way: the switch shows what is stored, and can't be pressed again. */
+  isPending?: boolean
+  onChange: (isOn: boolean) => void
+}
+
+/** A setting that is on or off. The whole row is its switch's label. */
+export const SettingSwitch = ({ anchor, help, isOn, isPending = false, onChange, title }: SettingSwitchProps) => (
+  <label className="block first:rounded-t-xl last:rounded-b-xl" {...(anchor !== undefined && settingAnchor(anchor))}>
+    <SettingRow help={help} title={title}>
+      <Switch aria-label={title} checked={isOn} disabled={isPending} onCheckedChange={onChange} />
+    </SettingRow>
+  </label>
+)

@@ -1,0 +1,88 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { publisher } from '../../base/publisher.ts'
+import { onSignedOut } from '../../notices/signed-out.ts'
+import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { installPlatformServices } from '../from-above.ts'
+import { forgetRefusedToken } from './forget-refused-token.ts'
+import { getToken, hasToken, readBearerTokensIn, setSessionToken } from './session-store.ts'
+
+const DEFAULT = 'https://api.default.test'
+let keys: ReturnType<typeof openKeysForTest>
+let server: string
+const keysDir = () => path.join(keys.machineDir, 'keys')
+const file = () => path.join(keysDir(), 'session.enc')
+const stored = () => JSON.parse(keys.protector.unseal(readFileSync(file(), 'utf8'))) as unknown
+function store(content: unknown) {
+  mkdirSync(keysDir(), { recursive: true })
+  writeFileSync(file(), keys.protector.seal(JSON.stringify(content)))
+}
+
+beforeEach(() => {
+  keys = openKeysForTest()
+  server = DEFAULT
+  installPlatformServices({ apiBaseUrl: () => server, defaultApiBaseUrl: `${DEFAULT}/v1` })
+})
+
+test('what earlier builds kept is taken over once, and what no build reads any more goes from the file', () => {
+  store({ apiBearerToken: 'old', openRouterKey: 'left behind' })
+  expect(getToken()).toBe('old')
+  expect(stored()).toEqual({ apiBearerTokens: { [DEFAULT]: 'old' } })
+  setSessionToken(DEFAULT, undefined)
+  expect(stored()).toEqual({ apiBearerTokens: {} })
+})
+
+test('a file that does not fit is not written over before somebody signs in, and then kept', () => {
+  store({ apiBearerTokens: ['of another build'], unknown: 1 })
+  const before = readFileSync(file(), 'utf8')
+  expect(hasToken()).toBe(false)
+  expect(readFileSync(file(), 'utf8')).toBe(before)
+  setSessionToken(DEFAULT, 'new')
+  expect(getToken()).toBe('new')
+})
+
+test('a keyring that opens after the start brings the session with it', () => {
+  store({ apiBearerToken: 'old', apiBearerTokens: {} })
+  keys.protector.isLocked = true
+  expect(getToken()).toBeUndefined()
+  keys.protector.isLocked = false
+  expect(getToken()).toBe('old')
+})
+
+test('each server has a session of its own', () => {
+  setSessionToken(DEFAULT, 'one')
+  server = 'http://localhost:4700/api'
+  expect(hasToken()).toBe(false)
+  setSessionToken('http://localhost:4700', 'two')
+  expect(getToken()).toBe('two')
+  expect(readBearerTokensIn(keysDir())).toEqual({ [DEFAULT]: 'one', 'http://localhost:4700': 'two' })
+  server = ''
+  expect(hasToken()).toBe(false)
+})
+
+test('another workspace without a session, or with a damaged one, has no tokens, and nothing is written there', () => {
+  const other = path.join(keys.machineDir, 'other')
+  expect(readBearerTokensIn(other)).toEqual({})
+  expect(existsSync(other)).toBe(false)
+  mkdirSync(other)
+  writeFileSync(path.join(other, 'session.enc'), 'damaged')
+  expect(readBearerTokensIn(other)).toEqual({})
+})
+
+test('a refusal ends the session that it was about, and is told; one that comes late ends no newer one', () => {
+  const told = vi.fn()
+  onSignedOut(told)
+  const changed = vi.fn()
+  const stop = publisher.subscribe('session.apiBearerToken.updated', changed)
+  setSessionToken(DEFAULT, 'newer')
+  expect(forgetRefusedToken('Bearer older')).toBe(false)
+  expect(forgetRefusedToken(null)).toBe(false)
+  expect(getToken()).toBe('newer')
+  expect(told).not.toHaveBeenCalled()
+  expect(forgetRefusedToken('Bearer newer')).toBe(true)
+  expect(getToken()).toBeUndefined()
+  expect(told).toHaveBeenCalledWith('tesselwick', [{ providerConfigId: 'tesselwick' }])
+  expect(changed).toHaveBeenCalledTimes(2)
+  stop()
+})

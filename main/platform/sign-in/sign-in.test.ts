@@ -1,0 +1,207 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { start, stop } from '../callback-server/callback-server.ts'
+import { installPlatformServices } from '../from-above.ts'
+import { startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
+import { getSessionStore, getToken, setSessionToken } from '../session/session-store.ts'
+import { AUTH_CALLBACK_PATHS, getAuthServerPort, registerAuthCallback } from './callbacks.ts'
+import { cancelSignIn, receiveDesktopSignIn, signInSocial, signOut } from './desktop-sign-in.ts'
+import { websitePageUrl } from './web-link.ts'
+
+type Page = { status: number; text: string }
+/** What the person's browser shows, in the order in which it was opened. */
+let pages: Promise<Page>[]
+let platform: LoopbackPlatform
+let keys: ReturnType<typeof openKeysForTest>
+let otherKeysDirs: string[]
+let comeForward: ReturnType<typeof vi.fn>
+let openExternal: (address: string) => Promise<boolean>
+const captured: string[] = []
+
+const visit = async (address: string, headers: Record<string, string> = {}): Promise<Page> => {
+  const answer = await fetch(address, { headers })
+  return { status: answer.status, text: await answer.text() }
+}
+/** The address that the browser is sent back to, once the person has signed in. */
+const wayBack = async (address: string) => (await fetch(address, { redirect: 'manual' })).headers.get('location') ?? ''
+
+beforeAll(async () => {
+  installExceptionRecorder((error) => {
+    const causes = []
+    for (let at: unknown = error; at instanceof Error; at = at.cause) causes.push(at.message)
+    captured.push(causes.join(': '))
+  })
+  registerAuthCallback('tesselwick', receiveDesktopSignIn)
+  expect(await start({ basePort: 27_380 })).toBe(getAuthServerPort())
+})
+afterAll(() => {
+  stop()
+  installExceptionRecorder(undefined)
+})
+beforeEach(async () => {
+  captured.length = 0
+  pages = []
+  otherKeysDirs = []
+  platform = await startLoopbackPlatform()
+  keys = openKeysForTest()
+  comeForward = vi.fn()
+  openExternal = async (address) => {
+    pages.push(visit(address))
+    return true
+  }
+  installPlatformServices({
+    apiBaseUrl: () => platform.url,
+    websiteBaseUrl: () => 'https://site.test',
+    openExternal: (address) => openExternal(address),
+    otherKeysDirs: () => otherKeysDirs,
+    comeForward,
+  })
+})
+afterEach(async () => {
+  cancelSignIn()
+  await platform.close()
+})
+
+test('a person signs in through their browser, which says so, and out again', async () => {
+  expect(await signInSocial()).toBe('signed-in')
+  const [page] = await Promise.all(pages)
+  expect(page.status).toBe(200)
+  expect(page.text).toContain('You&#39;re signed in')
+  expect(page.text).toContain(platform.person.email)
+  const token = getToken()
+  expect(platform.sessions).toContain(token)
+  expect(platform.asked('/auth-desktop/exchange')[0].headers.authorization).toBeUndefined()
+
+  expect(await websitePageUrl('/account?port=1')).toBe(`${platform.url}/web-link/once/account?port=1`)
+  await signOut()
+  expect(getToken()).toBeUndefined()
+  expect(platform.sessions.size).toBe(0)
+  const before = platform.requests.length
+  expect(await websitePageUrl('/account')).toBe('https://site.test/account')
+  expect(platform.requests.length).toBe(before)
+  expect(captured).toEqual([])
+})
+
+test.each([
+  { error: 'access_denied', outcome: 'declined', words: 'There was a problem signing in' },
+  { error: 'unable_to_create_user', outcome: 'sign-up-refused', words: 'open to new accounts yet' },
+])('a browser that comes back with $error says why nobody is signed in', async ({ error, outcome, words }) => {
+  platform.answer('/auth-desktop/start', ({ query }) => ({
+    status: 302,
+    headers: {
+      location: `http://127.0.0.1:${query.get('port')}${AUTH_CALLBACK_PATHS.tesselwick}?error=${error}&state=${query.get('state')}`,
+    },
+  }))
+  expect(await signInSocial()).toBe(outcome)
+  expect((await pages[0]).text).toContain(words)
+  expect(platform.asked('/auth-desktop/exchange')).toEqual([])
+  expect(getToken()).toBeUndefined()
+})
+
+test('an exchange that the platform refuses keeps no session, and the page names what the log has', async () => {
+  platform.answer('/auth-desktop/exchange', { status: 500, body: { token: 'never' } })
+  await expect(signInSocial()).rejects.toMatchObject({ message: 'Login failed', cause: { message: 'Sign-in exchange failed with 500' } })
+  const page = await pages[0]
+  expect(page.text).toMatch(/Reference [\da-f]{8}/)
+  expect(getToken()).toBeUndefined()
+  expect(captured).toEqual(['A sign-in failed: Login failed: Sign-in exchange failed with 500'])
+})
+
+test('only the newest sign-in lands, once, and only where its own state is brought', async () => {
+  const backs: string[] = []
+  openExternal = async (address) => {
+    backs.push(await wayBack(address))
+    return true
+  }
+  const first = signInSocial()
+  await vi.waitFor(() => expect(backs).toHaveLength(1))
+  const second = signInSocial()
+  expect(await first).toBe('canceled')
+  await vi.waitFor(() => expect(backs).toHaveLength(2))
+
+  expect((await visit(backs[0])).text).toContain('This sign-in link expired')
+  const guessed = new URL(backs[1])
+  guessed.searchParams.set('state', 'A'.repeat(43))
+  expect((await visit(guessed.href)).text).toContain('This sign-in link expired')
+  // Another page that draws it as a picture, or asks from its own script.
+  for (const headers of [{ 'sec-fetch-dest': 'image' }, { origin: 'https://evil.test' }])
+    expect((await visit(backs[1], headers)).status).toBe(403)
+  expect(getToken()).toBeUndefined()
+
+  const [landed, repeated] = await Promise.all([visit(backs[1]), visit(backs[1])])
+  expect([landed.text, repeated.text].filter((text) => text.includes(platform.person.email))).toHaveLength(1)
+  expect(await second).toBe('signed-in')
+  expect((await visit(backs[1])).text).toContain('This sign-in link expired')
+  expect(platform.asked('/auth-desktop/exchange')).toHaveLength(1)
+})
+
+test.each([
+  { name: 'given up', end: cancelSignIn },
+  { name: 'followed by a sign-out', end: signOut },
+])('a sign-in that is $name while the platform answers stays out, and its session ends', async ({ end }) => {
+  const { promise: held, resolve: release } = Promise.withResolvers<void>()
+  platform.answer('/auth-desktop/exchange', async () => {
+    await held
+    platform.sessions.add('late')
+    return { body: { token: 'late', user: { email: 'robin@example.com' } } }
+  })
+  const signingIn = signInSocial()
+  await vi.waitFor(() => expect(platform.asked('/auth-desktop/exchange')).toHaveLength(1))
+  await end()
+  release()
+  expect(await signingIn).toBe('canceled')
+  expect(getToken()).toBeUndefined()
+  await vi.waitFor(() => expect(platform.sessions.size).toBe(0))
+})
+
+test('nobody is sent to the browser where the session could not be kept, and a browser that does not open ends it', async () => {
+  keys.protector.isLocked = true
+  await expect(signInSocial()).rejects.toThrow('Keys can’t be saved on this computer right now. The keyring is locked.')
+  expect(platform.requests).toEqual([])
+  keys.protector.isLocked = false
+  openExternal = async () => false
+  await expect(signInSocial()).rejects.toThrow('The browser could not be opened')
+})
+
+test('a session that another workspace goes on with is forgotten here alone', async () => {
+  platform.sessions.add('shared')
+  setSessionToken(new URL(platform.url).origin, 'shared')
+  const keysDir = path.join(keys.machineDir, 'other')
+  mkdirSync(keysDir)
+  const hold = (origin: string) =>
+    writeFileSync(path.join(keysDir, 'session.enc'), keys.protector.seal(JSON.stringify({ apiBearerTokens: { [origin]: 'shared' } })))
+  otherKeysDirs = [keysDir, '/nowhere']
+  hold(new URL(platform.url).origin)
+  await signOut()
+  expect(getSessionStore().get('apiBearerTokens')).toEqual({})
+  expect(platform.sessions).toContain('shared')
+
+  setSessionToken(new URL(platform.url).origin, 'shared')
+  hold('https://elsewhere.test')
+  await signOut()
+  expect(platform.sessions.size).toBe(0)
+})
+
+test('the callback server answers its own name alone, keeps addresses to itself, and opens the app at a click', async () => {
+  const at = `http://127.0.0.1:${getAuthServerPort()}`
+  const answer = await fetch(`${at}/auth/callback?state=x`)
+  expect(answer.headers.get('referrer-policy')).toBe('no-referrer')
+  expect(answer.headers.get('cache-control')).toBe('no-store')
+  expect((await fetch(`${at}/auth/landing.css`)).headers.get('content-type')).toContain('text/css')
+  expect((await fetch(`${at}/auth/callback`, { method: 'HEAD' })).status).toBe(403)
+
+  const http = await import('node:http')
+  const asOther = await new Promise<number | undefined>((resolve) =>
+    http.get(`${at}/auth/callback`, { headers: { host: `evil.test:${getAuthServerPort()}` } }, (got) => resolve(got.resume().statusCode)),
+  )
+  expect(asOther).toBe(403)
+
+  expect((await visit(`${at}/auth/open`, { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' })).status).toBe(403)
+  expect(comeForward).not.toHaveBeenCalled()
+  const clicked = { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document', 'sec-fetch-user': '?1' }
+  expect((await visit(`${at}/auth/open`, clicked)).text).toContain('You can close this tab.')
+  expect(comeForward).toHaveBeenCalledOnce()
+})

@@ -2,12 +2,14 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { PlatformRefusal } from '@tesselwick/ai-gateway/lib/platform-refusal.ts'
 import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { ModelRoutes } from '@tesselwick/ai-gateway/lib/route-model.ts'
+import type { ExcerptSourceSchema, WebSearchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import {
   getWorkspaceConfig as getCurrent,
   hasWorkspaceConfig,
   setWorkspaceConfig,
   type WorkspaceConfig as LibraryWorkspaceConfig,
 } from '@tesselwick/workspace/lib/workspace-config.ts'
+import type { z } from 'zod'
 
 export { hasWorkspaceConfig, setWorkspaceConfig }
 
@@ -66,8 +68,12 @@ export type WorkspaceServices = {
   getAIProviderConfigs: () => AIProviderConfig[]
   /** Settles once an expired token of that connection was renewed; at once for any other connection. */
   refreshExpiredCredentials: (id: AIProviderConfigId) => Promise<void>
+  /** Hears that the provider refused that connection's credentials: an account may have been signed out elsewhere. */
+  credentialsRefused: (id: AIProviderConfigId) => void
   reportPlatformRefusal: (refusal: PlatformRefusal) => void
   hostedLimiter: HostedLimiter
+  /** Searches the web on the person's account with our platform. */
+  webSearch: PlatformSearch
   modelCache: ModelCache
   modelRoutes: ModelRoutesStore
 }
@@ -77,6 +83,22 @@ export type HostedLimiter = {
   /** Waits for a free place; the answered function gives it back. Rejects when the signal aborts. */
   acquire(request: { key: string; lane?: 'priority'; signal?: AbortSignal }): Promise<(ended?: { refusal?: string }) => void>
 }
+
+export type PlatformSearch = (request: {
+  input: z.infer<typeof WebSearchInputSchema>
+  sessionId: string
+  signal?: AbortSignal
+}) => Promise<PlatformSearchAnswer>
+export type PlatformSearchAnswer =
+  | { ok: true; data: { results: z.infer<typeof ExcerptSourceSchema>[] } }
+  | {
+      ok: false
+      errorType: 'canceled' | 'not-authenticated' | 'request-failed'
+      /** Worded for the agent. */
+      errorMessage: string
+      /** What the platform answered, if it did. */
+      responseBody?: string
+    }
 
 /** The last good model list of each connection, by its `cacheIdentifier`. */
 export type ModelCache = {

@@ -83,4 +83,5 @@ async function setAccountDefaultModel(type: AIProviderType, accountId: string | 
 /** The tiers of a plan's models that suit everyday work, the best suited first. */
 const EVERYDAY_TIERS = ['terra', 'sol', 'luna']
 
-const chatGPTAccountDefaultModel: Choose = (models) => newestOfTiers(models, EVERYDAY_TIERS) ?? taggedDefault(models)
+/** The model of a ChatGPT plan for everyday work. */
+export const chatGPTAccountDefaultModel: Choose = (models) => newestOfTiers(models, EVERYDAY_TIERS) ?? taggedDefault(models)

@@ -5,6 +5,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { credentialsRefused, refreshExpiredCredentials } from '../../providers/accounts/start-accounts.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { diskModelCache } from '../../providers/model-lists/model-cache.ts'
 import { diskModelRoutes } from '../../providers/model-routes.ts'
@@ -56,6 +57,8 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
       unwrap(await system.copyFiles(paths))
     },
     getAIProviderConfigs,
+    refreshExpiredCredentials,
+    credentialsRefused,
     modelCache: diskModelCache,
     modelRoutes: diskModelRoutes,
   }

@@ -44,6 +44,7 @@ async function forward(context: GatewayRequest): Promise<Response> {
   const isResponses = method === 'POST' && path.endsWith('/responses')
   const send = () => (isResponses ? sendResponses(context, config, request) : askProvider({ ...request, body: context.req.raw.body }))
   const response = config.type === 'tesselwick' ? await sendToPlatform(context, request, path, send) : await send()
+  if (response.status === 401) context.var.credentialsRefused?.(config.id)
   const body = response.body && cutWhenItFails(response.body, () => context.env.outgoing.destroy())
   return new Response(body, { status: response.status, statusText: response.statusText, headers: headersForClient(response) })
 }

@@ -12,7 +12,10 @@ export const APP_CLIENT_NAME_OSTREL = 'tesselwick-desktop'
 export type ClientInfo = { clientArch: string; clientName: string; clientPlatform: string; clientVersion: string }
 
 /** What the workspace server puts on each request to a provider. */
-export type GatewayContext = Pick<WorkspaceConfig, 'hostedLimiter' | 'refreshExpiredCredentials' | 'reportPlatformRefusal'> & {
+export type GatewayContext = Pick<
+  WorkspaceConfig,
+  'credentialsRefused' | 'hostedLimiter' | 'refreshExpiredCredentials' | 'reportPlatformRefusal'
+> & {
   captureException: (error: unknown, context?: CaptureContext) => void
   clientInfo: ClientInfo
   getAIProviderConfigs: NonNullable<WorkspaceConfig['getAIProviderConfigs']>
@@ -28,6 +31,7 @@ export function gatewayContext(config: WorkspaceConfig): GatewayContext {
       clientPlatform: os.platform(),
       clientVersion: config.appVersion,
     },
+    credentialsRefused: config.credentialsRefused,
     getAIProviderConfigs: () => config.getAIProviderConfigs?.() ?? [],
     hostedLimiter: config.hostedLimiter,
     refreshExpiredCredentials: config.refreshExpiredCredentials,

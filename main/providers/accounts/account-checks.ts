@@ -1,0 +1,180 @@
+import type { ConnectOutcome, ConnectResult, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getAIProviderConfigs } from '../configurations/configurations.ts'
+import {
+  chatGPTAccountDefaultModel,
+  setChatGPTAccountDefaultModel,
+  setClaudeAccountDefaultModel,
+  setGrokAccountDefaultModel,
+} from '../default-model.ts'
+import { fetchModelResultsForProviders } from '../fetch-model.ts'
+import { diskModelCache } from '../model-lists/model-cache.ts'
+import { checkAccountWithRequest, type AccountCheck } from './account-check.ts'
+import { chatGPTAccountPlan, chatGPTAccountsStatus, firstChatGPTAccount, refreshExpiredTokens } from './chatgpt/accounts.ts'
+import { claudeAccountReads } from './claude-checks.ts'
+import { firstGrokAccount, grokAccountsStatus, refreshExpiredGrokTokens } from './grok/accounts.ts'
+
+// Whether a person's own account can run a model from the app right now, asking its provider as little as possible.
+
+const running = new Map<PlanAccount, AbortController>()
+
+/** Runs a check. The one of the same provider that still runs is given up for it. */
+export async function whileRunning<Value>(
+  provider: PlanAccount,
+  signal: AbortSignal | undefined,
+  run: (signal: AbortSignal) => Promise<Value>,
+): Promise<Value> {
+  running.get(provider)?.abort()
+  const own = new AbortController()
+  running.set(provider, own)
+  try {
+    return await run(signal ? AbortSignal.any([own.signal, signal]) : own.signal)
+  } finally {
+    if (running.get(provider) === own) running.delete(provider)
+  }
+}
+
+/** Waits for a step that takes no signal; once the signal ends, its own answer is dropped. */
+export async function untilAborted<Value>(step: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  // Rejections that nobody waits for any more are no faults.
+  step.catch(() => {})
+  signal.throwIfAborted()
+  const { promise: ended, reject } = Promise.withResolvers<never>()
+  const end = () => reject(signal.reason as Error)
+  signal.addEventListener('abort', end, { once: true })
+  try {
+    return await Promise.race([step, ended])
+  } finally {
+    signal.removeEventListener('abort', end)
+  }
+}
+
+const withPlan = (outcome: ConnectOutcome, plan: string | undefined): ConnectOutcome =>
+  plan !== undefined && (outcome.kind === 'ready' || outcome.kind === 'no-plan') ? { ...outcome, plan } : outcome
+
+export async function checkChatGPT(accountId: string | undefined, signal: AbortSignal): Promise<ConnectOutcome> {
+  const id = accountId ?? firstChatGPTAccount()?.id
+  if (id === undefined) return { kind: 'signed-out' }
+  await untilAborted(refreshExpiredTokens(id), signal)
+  const state = chatGPTAccountsStatus().find((account) => account.id === id)?.state
+  if (state === undefined || state === 'signed-out') return { kind: 'signed-out' }
+  if (state === 'plan-disabled') return { kind: 'declined' }
+  return withPlan(await checkWithModel(id, signal, chatGPTAccountDefaultModel), chatGPTAccountPlan(id))
+}
+
+export async function checkGrok(accountId: string | undefined, signal: AbortSignal): Promise<ConnectOutcome> {
+  const id = accountId ?? firstGrokAccount()?.id
+  if (id === undefined) return { kind: 'signed-out' }
+  await untilAborted(refreshExpiredGrokTokens(id), signal)
+  const account = grokAccountsStatus().find((each) => each.id === id)
+  if (!account || account.state === 'signed-out') return { kind: 'signed-out' }
+  if (account.state === 'no-subscription') return { kind: 'no-plan' }
+  return withPlan(await checkWithModel(id, signal, taggedOrFirst), account.plan)
+}
+
+export async function checkClaude(signal: AbortSignal): Promise<ConnectOutcome> {
+  const { claudeAccountUsage, refreshClaudeAccountStatus } = claudeAccountReads()
+  const status = await untilAborted(refreshClaudeAccountStatus(), signal)
+  if (status.kind === 'not-installed' || status.kind === 'signed-out') return { kind: 'signed-out' }
+  if (status.kind === 'not-a-plan') return { kind: 'no-plan' }
+  const windows = await untilAborted(claudeAccountUsage(), signal).catch(() => {
+    signal.throwIfAborted()
+    return []
+  })
+  const spent = windows.filter(({ used }) => used >= 100)
+  if (spent.length) {
+    const resetsAt = spent
+      .flatMap((window) => window.resetsAt ?? [])
+      .toSorted()
+      .at(-1)
+    return { kind: 'out-of-usage', ...(resetsAt !== undefined && { resetsAt }) }
+  }
+  const config = getAIProviderConfigs().find(({ type }) => type === 'claude-account')
+  if (!config) return { kind: 'signed-out' }
+  return withPlan(await checkWithModel(config.id, signal, taggedOrFirst), status.plan)
+}
+
+type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
+const taggedOrFirst: Choose = (models) => models.find(({ tags }) => tags.includes('default')) ?? models.at(0)
+
+/** Settles it with one short request to one of the connection's models. */
+export async function checkWithModel(configId: string, signal: AbortSignal, choose: Choose): Promise<ConnectOutcome> {
+  const config = getAIProviderConfigs().find(({ id }) => id === configId)
+  if (!config) return { kind: 'signed-out' }
+  const context = { captureException: captureFor('ai-gateway'), modelCache: diskModelCache }
+  const [list] = await untilAborted(fetchModelResultsForProviders([config], context), signal)
+  if (!list?.ok) return { kind: 'failed', message: list?.error.message || "Couldn't read the account's models" }
+  const model = choose(list.value)
+  if (!model) return { kind: 'no-plan' }
+  return fromAccountCheck(await checkAccountWithRequest({ modelURI: model.uri, signal, workspaceConfig: getWorkspaceConfig() }))
+}
+
+export function fromAccountCheck(check: AccountCheck): ConnectOutcome {
+  switch (check.state) {
+    case 'ready':
+      return withPlan({ kind: 'ready' }, check.plan)
+    case 'not-eligible':
+      return withPlan({ kind: 'no-plan' }, check.plan)
+    case 'out-of-usage':
+      return { kind: 'out-of-usage', ...(check.resetsAt !== undefined && { resetsAt: check.resetsAt }) }
+    case 'signed-out':
+      return { kind: 'signed-out' }
+    case 'unknown':
+      return { kind: 'failed', message: check.message }
+  }
+}
+
+/** Makes one of the account's models the default, and answers its name. The provider's first account is meant where none is named. */
+export async function chooseDefaultModel(provider: PlanAccount, accountId?: string): Promise<string | undefined> {
+  if (provider === 'claude') return setClaudeAccountDefaultModel()
+  const id = accountId ?? (provider === 'chatgpt' ? firstChatGPTAccount() : firstGrokAccount())?.id
+  if (id === undefined) return undefined
+  return provider === 'chatgpt' ? setChatGPTAccountDefaultModel({ accountId: id }) : setGrokAccountDefaultModel({ accountId: id })
+}
+
+const CHECKS: Record<PlanAccount, (accountId: string | undefined, signal: AbortSignal) => Promise<ConnectOutcome>> = {
+  chatgpt: checkChatGPT,
+  claude: (_, signal) => checkClaude(signal),
+  grok: checkGrok,
+}
+
+/** What setup remembers of an account that was just signed in to. */
+export type NoteCheck = (provider: PlanAccount, outcome: ConnectOutcome) => void
+let noteCheck: NoteCheck = () => {}
+/** Whoever keeps the answers of setup hears those of sign-ins here. */
+export function onConnectCheck(heard: NoteCheck) {
+  noteCheck = heard
+}
+
+/** The longest that a person waits to hear whether their plan can be used. */
+const CONNECT_TIMEOUT_MS = 90_000
+
+type Connecting = { provider: PlanAccount; accountId?: string | undefined; timeoutMs?: number }
+
+/** Checks an account right after its sign-in. One that answers gives new chats their model. */
+export async function connectAccount(
+  { accountId, provider, timeoutMs = CONNECT_TIMEOUT_MS }: Connecting,
+  signal?: AbortSignal,
+): Promise<ConnectResult> {
+  const limit = AbortSignal.timeout(timeoutMs)
+  let given: AbortSignal | undefined
+  try {
+    const result = await whileRunning(provider, signal, async (unlimited): Promise<ConnectResult> => {
+      given = unlimited
+      const outcome = await CHECKS[provider](accountId, AbortSignal.any([unlimited, limit]))
+      if (outcome.kind !== 'ready') return { outcome }
+      // The account works, whatever becomes of the list that its model is chosen from.
+      const modelName = await untilAborted(chooseDefaultModel(provider, accountId), unlimited).catch(() => undefined)
+      return { outcome, ...(modelName !== undefined && { modelName }) }
+    })
+    noteCheck(provider, result.outcome)
+    return result
+  } catch (error) {
+    if (given?.aborted) return { outcome: { kind: 'canceled' } }
+    if (limit.aborted) return { outcome: { kind: 'timed-out' } }
+    captureFor('ai-gateway')(error)
+    return { outcome: { kind: 'failed', message: error instanceof Error ? error.message : String(error) } }
+  }
+}

@@ -1,0 +1,59 @@
+import { z } from 'zod'
+import { logger } from '../../../base/logger.ts'
+import { FETCH_TIMEOUT_MS } from '../kept/served-setup.ts'
+import { BUILT_IN_GROK_SIGN_IN_SETUP, type GrokSignInSetup } from './setup.ts'
+
+const UserSchema = z.object({ subscriptionTier: z.string().nullish() })
+const SettingsSchema = z.object({ subscription_tier_display: z.string() })
+
+/** `tier`: as xAI names it, null for an account without one. `tierName`: as people read it. */
+export type Subscription = { tier: string | null; tierName?: string | undefined }
+
+const askAs = (accessToken: string, address: string) =>
+  fetch(address, { headers: { authorization: `Bearer ${accessToken}` }, signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) })
+
+/** What an account is subscribed to; nothing where xAI doesn't say. */
+export async function fetchSubscription(accessToken: string, setup: GrokSignInSetup): Promise<Subscription | undefined> {
+  try {
+    const response = await askAs(accessToken, setup.userURL)
+    if (!response.ok) {
+      await response.body?.cancel()
+      logger.warn(`Couldn't read the Grok account's subscription (${response.status})`)
+      return undefined
+    }
+    const body: unknown = await response.json()
+    const user = typeof body === 'object' && body !== null && 'subscriptionTier' in body ? UserSchema.safeParse(body) : undefined
+    if (!user?.success) {
+      logger.warn("xAI's answer about the Grok plan had no subscriptionTier")
+      return undefined
+    }
+    const tier = user.data.subscriptionTier ?? null
+    return { tier, tierName: tier === null ? undefined : await tierDisplayName(accessToken, setup) }
+  } catch (error) {
+    logger.warn("Couldn't read the Grok account's subscription", error)
+    return undefined
+  }
+}
+
+/** xAI's own name of the account's plan. */
+export async function tierDisplayName(accessToken: string, setup: Partial<GrokSignInSetup> = {}): Promise<string | undefined> {
+  const address = setup.settingsURL ?? BUILT_IN_GROK_SIGN_IN_SETUP.settingsURL
+  if (!address) return undefined
+  try {
+    const response = await askAs(accessToken, address)
+    if (response.ok) return SettingsSchema.parse(await response.json()).subscription_tier_display.trim() || undefined
+    await response.body?.cancel()
+  } catch {
+    // A label alone: the plan's tier is spelled instead.
+  }
+  return undefined
+}
+
+/** "SuperGrokHeavy" and "super_grok_heavy" read "Super Grok Heavy". */
+export const spellTier = (tier: string): string =>
+  tier
+    .replace(/([a-z\d])(?=[A-Z])/g, '$1 ')
+    .split(/[\s_-]+/)
+    .filter(Boolean)
+    .map((word) => word[0].toUpperCase() + (word === word.toUpperCase() ? word.slice(1).toLowerCase() : word.slice(1)))
+    .join(' ')

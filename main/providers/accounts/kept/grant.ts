@@ -1,0 +1,220 @@
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { assign, createActor, fromPromise, setup, toPromise, waitFor, type ActorRefFrom } from 'xstate'
+import { withoutTokens, type Registration, type Registrations } from './registrations.ts'
+
+/** How long before its end a token is replaced. */
+export const REFRESH_MARGIN_MS = 5 * 60_000
+export const MAX_REFRESH_BACKOFF_MS = 5 * 60_000
+/** The longest that a request waits for the token that replaces an expired one. */
+export const EXPIRED_REFRESH_WAIT_MS = 15_000
+const LEAST_DELAY_MS = 1000
+/** The system's timers count no further than 24 days. */
+const LONGEST_DELAY_MS = 24 * 60 * 60_000
+
+/**
+ * `replaced`: the account changed while the request was out, and the answer was dropped. `ended`: signing in again is required.
+ * `not-yet`: the provider wants no request before a later time. `failed`: the tokens stay, and it is tried again.
+ */
+export type RefreshOutcome = 'ended' | 'failed' | 'not-yet' | 'refreshed' | 'replaced'
+
+type Refreshed = Pick<Registration, 'expiresAt' | 'refreshToken'> & { earliestRefreshAt?: number | undefined }
+const dueAt = ({ earliestRefreshAt = 0, expiresAt = 0 }: Refreshed) => Math.max(expiresAt - REFRESH_MARGIN_MS, earliestRefreshAt)
+export const isDue = (account: Refreshed, now = Date.now()) => account.refreshToken !== undefined && dueAt(account) <= now
+/** To the very millisecond: a token is good until the time it names. */
+export const isExpired = ({ expiresAt }: Refreshed, now = Date.now()) => expiresAt === undefined || expiresAt <= now
+
+export function refreshDelayMs(account: Refreshed, failures: number, now = Date.now()): number {
+  const backOff = failures === 0 ? 0 : Math.min(1000 * 2 ** failures, MAX_REFRESH_BACKOFF_MS)
+  return Math.max(dueAt(account) - now, LEAST_DELAY_MS, backOff)
+}
+
+type GrantWork = {
+  refreshTokens: (id: AIProviderConfigId) => Promise<RefreshOutcome>
+  /** Forgets the account before it waits for anything. Answers whether the provider has ended the session too. */
+  forgetAndRevoke: (id: AIProviderConfigId) => Promise<{ revoked: boolean }>
+}
+type Context = {
+  id: AIProviderConfigId
+  ended?: Ended
+  /** Refreshes that failed one after another, and when the last one did. */
+  failures: number
+  failedAt: number
+  refused?: string | undefined
+  signIns: number
+}
+type Event =
+  | { type: 'refreshDue' }
+  /** The provider refused this token. */
+  | { type: 'sessionRefused'; accessToken: string }
+  | { type: 'signInStarted' | 'signInEnded' }
+  | { type: 'signOut' }
+type Ended = { revoked: boolean } | { error: unknown }
+
+/** Keeps the tokens of accounts fresh: one refresh of an account runs at a time, and a sign-out ends them all. */
+export function createGrants<Kept extends Registration>(
+  registrations: Pick<Registrations<Kept, unknown>, 'all' | 'find' | 'saveUnlessReplaced'>,
+  { forgetAndRevoke, refreshTokens }: GrantWork,
+) {
+  /** While the person signs in anew, a token is only replaced when it would be missed. */
+  function mayRefresh({ failedAt, id, signIns }: Context): boolean {
+    const account = registrations.find(id)
+    if (!account || !isDue(account)) return false
+    const hasJustFailed = Date.now() - failedAt < LEAST_DELAY_MS
+    return !hasJustFailed && (signIns === 0 || isExpired(account))
+  }
+
+  function endRefusedSession({ id, refused }: Context) {
+    const account = registrations.find(id)
+    if (refused === undefined || account?.accessToken !== refused) return
+    registrations.saveUnlessReplaced({ next: withoutTokens(account), spent: account })
+  }
+
+  const grantMachine = setup({
+    types: { context: {} as Context, events: {} as Event, input: {} as { id: AIProviderConfigId }, output: {} as Ended },
+    actors: {
+      refresh: fromPromise<RefreshOutcome, { id: AIProviderConfigId }>(({ input }) => refreshTokens(input.id)),
+      revoke: fromPromise<{ revoked: boolean }, { id: AIProviderConfigId }>(({ input }) => forgetAndRevoke(input.id)),
+    },
+    delays: {
+      refreshDelay({ context: { failures, id } }) {
+        const account = registrations.find(id)
+        return account ? Math.min(refreshDelayMs(account, failures), LONGEST_DELAY_MS) : MAX_REFRESH_BACKOFF_MS
+      },
+    },
+    guards: {
+      hasSession: ({ context }) => registrations.find(context.id)?.refreshToken !== undefined,
+      isDue: ({ context }) => mayRefresh(context),
+    },
+  }).createMachine({
+    context: ({ input }) => ({ id: input.id, failures: 0, failedAt: 0, signIns: 0 }),
+    initial: 'active',
+    states: {
+      active: {
+        initial: 'waiting',
+        on: {
+          signOut: 'revoking',
+          signInStarted: { actions: assign({ signIns: ({ context }) => context.signIns + 1 }) },
+          signInEnded: { actions: assign({ signIns: ({ context }) => Math.max(0, context.signIns - 1) }) },
+        },
+        states: {
+          waiting: {
+            entry: [({ context }) => endRefusedSession(context), assign({ refused: undefined })],
+            after: {
+              refreshDelay: [
+                { guard: 'isDue', target: 'refreshing' },
+                { guard: 'hasSession', target: 'waiting', reenter: true },
+              ],
+            },
+            on: {
+              refreshDue: { guard: 'isDue', target: 'refreshing' },
+              sessionRefused: { actions: assign({ refused: ({ event }) => event.accessToken }), target: 'waiting', reenter: true },
+              // What the sign-in brought has a time of its own.
+              signInEnded: {
+                actions: assign({ failures: 0, failedAt: 0, signIns: ({ context }) => Math.max(0, context.signIns - 1) }),
+                target: 'waiting',
+                reenter: true,
+              },
+            },
+          },
+          refreshing: {
+            // The answer on its way may be what the refused token lacked: the session ends only if that token is still here afterwards.
+            on: { sessionRefused: { actions: assign({ refused: ({ event }) => event.accessToken }) } },
+            invoke: {
+              src: 'refresh',
+              input: ({ context }) => ({ id: context.id }),
+              onDone: [
+                {
+                  guard: ({ event }) => event.output === 'failed',
+                  actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => Date.now() }),
+                  target: 'waiting',
+                },
+                { actions: assign({ failures: 0 }), target: 'waiting' },
+              ],
+              onError: {
+                actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => Date.now() }),
+                target: 'waiting',
+              },
+            },
+          },
+        },
+      },
+      revoking: {
+        invoke: {
+          src: 'revoke',
+          input: ({ context }) => ({ id: context.id }),
+          onDone: { actions: assign({ ended: ({ event }) => event.output }), target: 'ended' },
+          onError: { actions: assign({ ended: ({ event }) => ({ error: event.error }) }), target: 'ended' },
+        },
+      },
+      ended: { type: 'final' },
+    },
+    output: ({ context }) => context.ended ?? { revoked: false },
+  })
+
+  type Grant = ActorRefFrom<typeof grantMachine>
+  const grants = new Map<string, Grant>()
+
+  function grantOf(id: AIProviderConfigId): Grant {
+    const running = grants.get(id)
+    if (running) return running
+    const grant = createActor(grantMachine, { clock: quietClock, input: { id } })
+    grants.set(id, grant)
+    grant.subscribe({ complete: () => void grants.delete(id) })
+    grant.start()
+    return grant
+  }
+
+  const settled = (grant: Grant, signal?: AbortSignal) =>
+    waitFor(grant, (snapshot) => !snapshot.matches({ active: 'refreshing' }), { signal, timeout: EXPIRED_REFRESH_WAIT_MS }).catch(() => {
+      // The request goes out with what there is; whoever ended the wait knows.
+    })
+
+  return {
+    grantOf,
+    settled,
+    /** Keeps every account fresh from now on, also those that nobody asks. */
+    start() {
+      for (const { id } of registrations.all()) grantOf(id)
+    },
+    stop() {
+      for (const grant of grants.values()) grant.stop()
+      grants.clear()
+    },
+    /** Replaces the expired token of an account, or of all, and waits for it. Any other id waits on nothing. */
+    async refreshExpired(accountId?: string, signal?: AbortSignal): Promise<void> {
+      const named = registrations.all().filter(({ id }) => accountId === undefined || id === accountId)
+      const expired = named.filter((account) => account.refreshToken !== undefined && isExpired(account))
+      await Promise.all(
+        expired.map(({ id }) => {
+          const grant = grantOf(id)
+          grant.send({ type: 'refreshDue' })
+          return settled(grant, signal)
+        }),
+      )
+    },
+    /** Replaces a token that the provider no longer takes, though by this computer's clock it is good. */
+    async renew(id: AIProviderConfigId): Promise<void> {
+      const account = registrations.find(id)
+      if (account?.refreshToken === undefined) return
+      registrations.saveUnlessReplaced({ next: { ...account, expiresAt: 0 }, spent: account })
+      grantOf(id).send({ type: 'refreshDue' })
+      await settled(grantOf(id))
+    },
+    /** Throws where the account could not be forgotten. */
+    async signOut(id: AIProviderConfigId): Promise<{ revoked: boolean }> {
+      const grant = grantOf(id)
+      const ended = toPromise(grant)
+      grant.send({ type: 'signOut' })
+      const output = await ended
+      if ('error' in output) throw output.error
+      return output
+    },
+  }
+}
+export type Grants = ReturnType<typeof createGrants>
+
+/** Timers that don't keep the process from ending. */
+const quietClock = {
+  setTimeout: (run: (...args: unknown[]) => void, ms: number) => setTimeout(run, ms).unref(),
+  clearTimeout: (timer: NodeJS.Timeout) => clearTimeout(timer),
+}

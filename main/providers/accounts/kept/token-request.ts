@@ -1,0 +1,74 @@
+import { z } from 'zod'
+import { readText } from '../../proxy/read-text.ts'
+
+/** The longest that a token endpoint may take. One that never answered would keep an account from ever being refreshed again. */
+export const REFRESH_TIMEOUT_MS = 30_000
+const MAX_ANSWER_BYTES = 1024 * 1024
+
+/** A token endpoint's refusal. */
+export class TokenError extends Error {
+  override name = 'TokenError'
+  readonly status: number
+  readonly code: string | undefined
+  constructor(message: string, { code, status }: { code?: string | undefined; status: number }) {
+    super(message)
+    this.status = status
+    this.code = code
+  }
+}
+
+const RefusalSchema = z.object({ error: z.union([z.string(), z.object({ code: z.string() }).transform(({ code }) => code)]) })
+export const codeOf = (body: unknown): string | undefined => RefusalSchema.safeParse(body).data?.error
+
+/** Which OAuth codes say that a refresh token is spent. */
+export const UNUSABLE_REFRESH_CODES: ReadonlySet<string> = new Set([
+  'invalid_grant',
+  'refresh_token_expired',
+  'refresh_token_invalidated',
+  'refresh_token_reused',
+])
+export const isSpent = (error: unknown) => error instanceof TokenError && error.code !== undefined && UNUSABLE_REFRESH_CODES.has(error.code)
+
+/** Sends a form with secrets in it: only to the address given, never on to where that leads. */
+export async function sendForm(
+  url: string,
+  form: Record<string, string | undefined>,
+  { headers, signal }: { headers?: Record<string, string>; signal?: AbortSignal | undefined } = {},
+): Promise<Response> {
+  const filled = Object.entries(form).filter((field): field is [string, string] => field[1] !== undefined)
+  const limit = AbortSignal.timeout(REFRESH_TIMEOUT_MS)
+  return fetch(url, {
+    method: 'POST',
+    headers: { ...headers, 'content-type': 'application/x-www-form-urlencoded' },
+    body: new URLSearchParams(filled).toString(),
+    redirect: 'error',
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  })
+}
+
+/** An answer's JSON; one that can't be read counts as an empty object. */
+export async function jsonOf(response: Response): Promise<unknown> {
+  const text = await readText(response, MAX_ANSWER_BYTES)
+  try {
+    return JSON.parse(text)
+  } catch {
+    return {}
+  }
+}
+
+/** An address that tokens may be sent to: nobody on the way reads them. */
+export const SafeAddressSchema = z.url().refine((address) => {
+  const { hostname, protocol } = new URL(address)
+  return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(hostname))
+}, 'Not an https address')
+
+/** What a signed token says, unread by anybody: good for labels, never for a decision. */
+export function claimsOf(token: string | undefined): Record<string, unknown> {
+  try {
+    const claims: unknown = JSON.parse(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
+    return typeof claims === 'object' && claims !== null ? (claims as Record<string, unknown>) : {}
+  } catch {
+    // Not every provider's tokens are readable.
+    return {}
+  }
+}

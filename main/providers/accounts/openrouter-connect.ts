@@ -1,0 +1,83 @@
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { z } from 'zod'
+import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../platform/sign-in/callbacks.ts'
+import { createLoopbackSignIn, type CallbackParams } from '../../platform/sign-in/loopback.ts'
+import { BROWSER_TIMEOUT_MS, challengeOf, openInBrowser, randomSecret } from './kept/browser-way.ts'
+import { REFRESH_TIMEOUT_MS } from './kept/token-request.ts'
+
+export const AUTHORIZE_URL = 'https://openrouter.ai/auth'
+export const EXCHANGE_URL = 'https://openrouter.ai/api/v1/auth/keys'
+
+export type OpenRouterOutcome = 'canceled' | 'connected' | 'declined'
+const loopback = createLoopbackSignIn<OpenRouterOutcome>({ timeoutMs: BROWSER_TIMEOUT_MS })
+
+type Keeping = {
+  /** Settles once the key is kept: only then does the browser say so. */
+  save: (key: string) => Promise<void>
+  exchangeURL?: string
+}
+type Connecting = Keeping & { authorizeURL?: string; callbackPort: number; keyLabel?: string | undefined }
+
+/** Has OpenRouter make a key for this app, on a page in the person's browser. A further connection ends the one that waits. */
+export function connectOpenRouter({
+  authorizeURL = AUTHORIZE_URL,
+  callbackPort,
+  keyLabel,
+  ...keeping
+}: Connecting): Promise<OpenRouterOutcome> {
+  const verifier = randomSecret()
+  return loopback.start(async (received, state) => {
+    const page = new URL(authorizeURL)
+    page.search = new URLSearchParams({
+      callback_url: `http://127.0.0.1:${callbackPort}${AUTH_CALLBACK_PATHS.openrouter}`,
+      code_challenge: challengeOf(verifier),
+      code_challenge_method: 'S256',
+      key_label: keyLabel ? `${APP_NAME} (${keyLabel})` : APP_NAME,
+      state,
+    }).toString()
+    await openInBrowser(page.href)
+    return runConnect({ ...keeping, received, verifier })
+  })
+}
+
+const KeySchema = z.object({ key: z.string().min(1) })
+
+/** What follows once the browser was sent off. */
+export async function runConnect({
+  exchangeURL = EXCHANGE_URL,
+  received,
+  save,
+  verifier,
+}: Keeping & { received: Promise<CallbackParams | null>; verifier: string }): Promise<OpenRouterOutcome> {
+  const params = await received
+  if (!params) return 'canceled'
+  if (!params.code) return 'declined'
+  const response = await fetch(exchangeURL, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ code: params.code, code_challenge_method: 'S256', code_verifier: verifier }),
+    redirect: 'error',
+    signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS),
+  })
+  if (!response.ok) {
+    await response.body?.cancel()
+    throw new Error(`OpenRouter didn't create a key (${response.status})`)
+  }
+  await save(KeySchema.parse(await response.json()).key)
+  return 'connected'
+}
+
+export const cancelOpenRouterConnection = () => loopback.supersede()
+
+const SERVICE = { name: 'OpenRouter' }
+
+/** What the browser shows once it has brought the person back. Nothing, if no connection waits for what it brought. */
+export function receiveOpenRouterCallback(params: CallbackParams): Promise<LandingPage> | undefined {
+  return loopback.receive(params)?.then(
+    (outcome): LandingPage => {
+      if (outcome === 'canceled') return { kind: 'expired' }
+      return { kind: outcome, service: SERVICE }
+    },
+    (): LandingPage => ({ kind: 'failed', connecting: SERVICE.name }),
+  )
+}

@@ -1,0 +1,136 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../bounded-fuzzy.ts'
+
+// The models of a person's connections, as lists of rows. What draws them decides nothing.
+
+export type ModelConnection = {
+  id: string
+  name: string
+  /** The connection's kind. */
+  provider: string
+  isOurs: boolean
+}
+
+export type ModelRow = {
+  type: 'model'
+  model: AIGatewayModel
+  /** A second line. */
+  sub?: string
+  /** Where a search matched in the name. */
+  nameRanges?: readonly number[] | null
+}
+export type ModelListRow =
+  | { type: 'auto'; model: AIGatewayModel }
+  /** `provider` where the heading is a connection's name. */
+  | { type: 'header'; label: string; provider?: string }
+  | ModelRow
+  | { type: 'show-all' }
+  | { type: 'show-fewer' }
+
+/** The platform's automatic model. */
+export const isAuto = ({ providerId }: Pick<AIGatewayModel, 'providerId'>): boolean => providerId === OUR_MODELS.text.id
+
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+const nameOf = ({ name }: AIGatewayModel) => name.trim()
+export const sortByName = (models: readonly AIGatewayModel[]) =>
+  models.toSorted((one, other) => collator.compare(nameOf(one), nameOf(other)))
+const byMaker = (models: readonly AIGatewayModel[]) => models.toSorted((one, other) => collator.compare(one.author, other.author))
+const leadingDefault = (models: readonly AIGatewayModel[]) =>
+  models.toSorted((one, other) => Number(other.tags.includes('default')) - Number(one.tags.includes('default')))
+
+/** The connections behind the models: the platform's own first, the others in the order in which they come. */
+export function connectionsOf(models: readonly AIGatewayModel[]): ModelConnection[] {
+  const connections = new Map<string, ModelConnection>()
+  for (const { params, providerName } of models) {
+    if (connections.has(params.providerConfigId)) continue
+    const isOurs = params.provider === OUR_MODELS.providerType
+    connections.set(params.providerConfigId, {
+      id: params.providerConfigId,
+      isOurs,
+      name: providerName.trim(),
+      provider: params.provider,
+    })
+  }
+  return Array.from(connections.values()).toSorted((one, other) => Number(other.isOurs) - Number(one.isOurs))
+}
+
+/** A connection's models, parted. The list folds where a smaller choice stands for the whole. */
+export function groupsOf(models: readonly AIGatewayModel[], connectionId: string) {
+  const own = models.filter(({ params }) => params.providerConfigId === connectionId)
+  const rest = sortByName(own.filter((model) => !isAuto(model)))
+  const isOlder = ({ replacedBy, tags }: AIGatewayModel) => replacedBy !== undefined || tags.includes('legacy')
+  const latest = rest.filter((model) => !isOlder(model))
+  const recommended = latest.filter(({ tags }) => tags.includes('recommended'))
+  const isOursAlone = rest.every(({ author }) => author === OUR_MODELS.author)
+  return {
+    auto: own.find(isAuto),
+    folds: !isOursAlone && recommended.length > 0 && recommended.length < rest.length,
+    latest,
+    older: rest.filter(isOlder),
+    recommended,
+  }
+}
+
+/** A connection's list. Showing all of it only adds rows below those that stand: nothing on the screen moves. */
+export function rowsForConnection({
+  connectionId,
+  models,
+  showAll,
+}: {
+  connectionId: string
+  models: readonly AIGatewayModel[]
+  showAll: boolean
+}): ModelListRow[] {
+  const { auto, folds, latest, older, recommended } = groupsOf(models, connectionId)
+  const own = models.filter(({ params }) => params.providerConfigId === connectionId)
+  const rows = (some: readonly AIGatewayModel[]) => some.map((model) => modelRow(model, own))
+  const section = (label: string, some: readonly AIGatewayModel[]): ModelListRow[] =>
+    some.length ? [{ type: 'header', label }, ...rows(some)] : []
+  const first: ModelListRow[] = auto ? [{ type: 'auto', model: auto }] : []
+  if (!folds) {
+    return [
+      ...first,
+      ...(older.length ? section('Latest', leadingDefault(latest)) : rows(leadingDefault(latest))),
+      ...section('Older versions', older),
+    ]
+  }
+  const shown = [...first, ...section('Recommended', leadingDefault(byMaker(recommended)))]
+  if (!showAll) return [...shown, { type: 'show-all' }]
+  const others = byMaker(latest.filter((model) => !recommended.includes(model)))
+  return [...shown, ...section('Other models', others), ...section('Older versions', older), { type: 'show-fewer' }]
+}
+
+/** `own` are the models of the same connection. */
+export function modelRow(model: AIGatewayModel, own: readonly AIGatewayModel[]): ModelRow {
+  const successor = model.replacedBy && own.find(({ canonicalId }) => canonicalId === model.replacedBy)
+  const sub = successor ? `Replaced by ${nameOf(successor)}` : model.family
+  return { type: 'model', model, ...(sub && { sub }) }
+}
+
+const matcher = boundedFuzzy({ intraMode: 1 })
+
+/** What a search finds over all connections, best first under each one's name. Its name counts where `withConnection` is set. */
+export function searchConnections({
+  models,
+  query,
+  withConnection,
+}: {
+  models: readonly AIGatewayModel[]
+  query: string
+  withConnection: boolean
+}): ModelListRow[] {
+  return connectionsOf(models).flatMap(({ id, name, provider }): ModelListRow[] => {
+    const own = sortByName(models.filter(({ params }) => params.providerConfigId === id))
+    const fields = own.map((model) => joinFuzzyFields(withConnection ? [name, nameOf(model)] : [nameOf(model)]))
+    const texts = fields.map(({ haystack }) => haystack)
+    const found = fuzzyPlaces(matcher, texts, query)
+    if (!found.length) return []
+    const rows = found.map(({ place, ranges }): ModelListRow => {
+      const model = own[place]
+      if (isAuto(model)) return { type: 'auto', model }
+      return { ...modelRow(model, own), nameRanges: fields[place].splitRanges(ranges).at(-1) ?? null }
+    })
+    return [{ type: 'header', label: name, provider }, ...rows]
+  })
+}

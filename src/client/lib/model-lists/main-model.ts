@@ -1,0 +1,65 @@
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { boundedFuzzy, fuzzyPlaces } from '../bounded-fuzzy.ts'
+import { isAuto, sortByName } from './connections.ts'
+
+// The one model that new chats start on, chosen out of many.
+
+export type ModelGroup = { label: string; models: AIGatewayModel[] }
+
+/** Past these, suggestions are a list of their own. */
+export const SUGGESTED_MOST = 5
+
+/** The model that would be the default: the one set already, else the one that the main process would pick. */
+export function recommendedModel(models: readonly AIGatewayModel[], defaultURI: AIGatewayModelURI | undefined): AIGatewayModel | undefined {
+  const defaults = models.filter(({ tags }) => tags.includes('default'))
+  return (
+    models.find(({ uri }) => uri === defaultURI) ??
+    defaults.find(isAuto) ??
+    defaults.find(({ author }) => author === OUR_MODELS.author) ??
+    defaults.find(({ params }) => params.provider === OUR_MODELS.providerType) ??
+    defaults.at(0) ??
+    models.find(({ tags }) => tags.includes('recommended')) ??
+    models.at(0)
+  )
+}
+
+const matcher = boundedFuzzy({ intraMode: 1 })
+const makerOf = ({ author, maker }: AIGatewayModel) => maker?.trim() || generateModelName(author)
+
+/** A long list, parted by connection or, with one connection, by maker; without a search it begins with what suits most people. */
+export function longListGroups({
+  models,
+  query,
+  recommended,
+}: {
+  models: readonly AIGatewayModel[]
+  query: string
+  recommended?: AIGatewayModel
+}): ModelGroup[] {
+  const connections = new Set(models.map(({ params }) => params.providerConfigId))
+  const labelOf = connections.size > 1 ? ({ providerName }: AIGatewayModel) => providerName.trim() : makerOf
+  const words = query.trim()
+  if (words) {
+    const names = models.map(({ name }) => name.trim())
+    return groupedBy(
+      fuzzyPlaces(matcher, names, words).map(({ place }) => models[place]),
+      labelOf,
+    )
+  }
+  const tagged = (tag: AIGatewayModel['tags'][number]) => models.filter(({ tags }) => tags.includes(tag))
+  const suggested = Array.from(new Set([...(recommended ? [recommended] : []), ...tagged('default'), ...tagged('recommended')])).slice(
+    0,
+    SUGGESTED_MOST,
+  )
+  const rest = groupedBy(sortByName(models.filter((model) => !suggested.includes(model))), labelOf)
+  return suggested.length ? [{ label: 'Suggested', models: suggested }, ...rest] : rest
+}
+
+/** One group for each label, by label. */
+export const groupedBy = (models: readonly AIGatewayModel[], labelOf: (model: AIGatewayModel) => string): ModelGroup[] =>
+  Array.from(Map.groupBy(models, labelOf), ([label, own]) => ({ label, models: own })).toSorted((one, other) =>
+    one.label.localeCompare(other.label),
+  )

@@ -1,0 +1,93 @@
+import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { expect, test } from 'vitest'
+import { connectionsOf, rowsForConnection, searchConnections, type ModelListRow } from './connections.ts'
+import { longListGroups, recommendedModel } from './main-model.ts'
+
+const model = (id: string, more: Partial<AIGatewayModel> = {}, config = 'work') => ({ ...listedModel(id, { config }), ...more })
+const ours = (id: string, more: Partial<AIGatewayModel> = {}) => ({
+  ...listedModel(id, { author: OUR_MODELS.author, config: 'ours', provider: 'tesselwick' }),
+  providerName: ' Tesselwick ',
+  ...more,
+})
+const auto = {
+  ...ours('auto'),
+  providerId: OUR_MODELS.text.id as AIGatewayModel['providerId'],
+  name: 'Auto',
+  tags: ['default' as const, 'recommended' as const],
+}
+const words = (row: ModelListRow) =>
+  row.type === 'header'
+    ? `# ${row.label}`
+    : row.type === 'auto'
+      ? 'Auto'
+      : row.type === 'model'
+        ? row.model.name + (row.sub ? ` (${row.sub})` : '')
+        : row.type
+
+const big = [
+  model('zeta 2', { tags: ['recommended'] }),
+  model('beta', { tags: ['recommended', 'default'] }),
+  model('alpha 10', { family: 'Alphas' }),
+  model('alpha 9', { replacedBy: listedModel('alpha 10').canonicalId }),
+  model('old', { tags: ['legacy'] }),
+]
+const list = (models: AIGatewayModel[], showAll = false, connectionId = 'work') =>
+  rowsForConnection({ connectionId, models, showAll }).map(words)
+
+test('a long list folds to what is recommended, and unfolds below it without moving it', () => {
+  const folded = list(big)
+  expect(folded).toEqual(['# Recommended', 'beta', 'zeta 2', 'show-all'])
+  expect(list(big, true)).toEqual([
+    ...folded.slice(0, -1),
+    '# Other models',
+    'alpha 10 (Alphas)',
+    '# Older versions',
+    'alpha 9 (Replaced by alpha 10)',
+    'old',
+    'show-fewer',
+  ])
+})
+
+test.each([
+  ['all are recommended', [model('b', { tags: ['recommended'] }), model('a', { tags: ['recommended'] })], ['a', 'b']],
+  ['none is', [model('b', { tags: ['default'] }), model('a')], ['b', 'a']],
+  ['only older ones are left', [model('old', { tags: ['legacy'] })], ['# Older versions', 'old']],
+  ['there are newer and older ones', [model('old', { tags: ['legacy'] }), model('new')], ['# Latest', 'new', '# Older versions', 'old']],
+])('a list stands whole where %s', (_, models, rows) => expect(list(models)).toEqual(rows))
+
+test('our own connection comes first and is led by its automatic model', () => {
+  const models = [...big, auto, ours('image')]
+  expect(connectionsOf(models).map(({ id, name }) => [id, name])).toEqual([
+    ['ours', 'Tesselwick'],
+    ['work', 'openai'],
+  ])
+  expect(list(models, false, 'ours')).toEqual(['Auto', 'image'])
+})
+
+test('a search goes over all connections, and over their names where there are several', () => {
+  const models = [...big, auto]
+  expect(searchConnections({ models, query: 'alph 10', withConnection: true })).toMatchObject([
+    { type: 'header', label: 'openai', provider: 'openai' },
+    { type: 'model', nameRanges: [0, 4, 6, 8] },
+  ])
+  expect(searchConnections({ models, query: 'tesselwick', withConnection: true }).map(words)).toEqual(['# Tesselwick', 'Auto'])
+  expect(searchConnections({ models, query: 'tesselwick', withConnection: false })).toEqual([])
+})
+
+test('the main model is suggested first: the one set already, else the one that suits most people', () => {
+  expect(recommendedModel(big, big[2].uri)?.name).toBe('alpha 10')
+  expect(recommendedModel([...big, auto], undefined)?.name).toBe('Auto')
+  expect(recommendedModel([], undefined)).toBeUndefined()
+  const groups = (query: string) =>
+    longListGroups({ models: [...big, auto], query, recommended: big[2] }).map(({ label, models }) => [
+      label,
+      ...models.map(({ name }) => name),
+    ])
+  expect(groups(' ')).toEqual([
+    ['Suggested', 'alpha 10', 'beta', 'Auto', 'zeta 2'],
+    ['openai', 'alpha 9', 'old'],
+  ])
+  expect(groups('alpha')).toEqual([['openai', 'alpha 9', 'alpha 10']])
+})

@@ -1,5 +1,217 @@
-import type { OpenConversation } from './conversation.ts'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import type { JSONRPCMessage } from '@modelcontextprotocol/server'
+import { z } from 'zod'
+import { Pushable } from './pushable.ts'
+import { programArguments } from './arguments.ts'
+import { controlRequest } from './control-requests.ts'
+import type { ConversationOptions, OpenConversation } from './conversation.ts'
+import { readLines } from './lines.ts'
+import { ClaudeCodeMessageSchema, type ClaudeCodeMessage } from './messages.ts'
+import { connectServer } from './server-channel.ts'
 
-export const openConversation: OpenConversation = () => {
-  throw new Error('Not here yet')
+const START_LIMIT_MS = 60_000
+/** How long Claude Code may take to end by itself once its input has. It writes the last of its transcript then. */
+const END_BY_ITSELF_MS = 1500
+/** Pictures travel in lines. */
+const MAX_LINE_BYTES = 64 * 1024 * 1024
+/** How much may wait to be read before Claude Code has to wait with writing more. */
+const MAX_UNREAD_CHARACTERS = 32 * 1024 * 1024
+const AFTER_TOOLS = 'after-tools'
+
+/** What Claude Code asks of the app. */
+const RequestSchema = z.object({
+  request_id: z.string(),
+  request: z.discriminatedUnion('subtype', [
+    z.object({ subtype: z.literal('mcp_message'), server_name: z.string(), message: z.custom<JSONRPCMessage>(isRecord) }),
+    z.object({ subtype: z.literal('hook_callback'), callback_id: z.string() }),
+    z.object({ subtype: z.literal('can_use_tool') }),
+  ]),
+})
+const AnswerSchema = z.object({
+  response: z.discriminatedUnion('subtype', [
+    z.object({ subtype: z.literal('success'), request_id: z.string(), response: z.unknown() }),
+    z.object({ subtype: z.literal('error'), request_id: z.string(), error: z.string() }),
+  ]),
+})
+/** Other messages tell nothing that the app reads. */
+const READ_TYPES: ReadonlySet<unknown> = new Set(ClaudeCodeMessageSchema.options.map(({ shape }) => shape.type.value))
+
+/** Starts Claude Code and speaks with it: a line of JSON for each message, over its standard input and output. */
+export const openConversation: OpenConversation = (input, options) => {
+  const ending = new AbortController()
+  const { cwd, environment: env, executable: command, onTrouble, startProcess } = options
+  const { stdin, stdout, stopped } = startProcess({ command, args: programArguments(options), cwd, env, signal: ending.signal })
+  const server = connectServer(options.server.instance)
+  const unread = new Pushable<{ message: ClaudeCodeMessage; length: number }>()
+  const messages = unread[Symbol.asyncIterator]()
+  const asked = new Map<string, PromiseWithResolvers<unknown>>()
+  let unreadLength = 0
+  let isOver = false
+
+  // Claude Code may end while it is written to.
+  stdin.on('error', () => {})
+  stdout.on('error', () => {})
+  stdout.on('end', () => endSoon())
+  readLines(stdout, {
+    maxBytes: MAX_LINE_BYTES,
+    onLine: take,
+    onTooLong: () => giveUp(`Claude Code wrote a line of more than ${MAX_LINE_BYTES / 1024 / 1024} MB.`),
+  })
+  void stopped.then(finish)
+
+  const started = ask({ subtype: 'initialize', ...startOptions(options) })
+  const startLimit = setTimeout(() => giveUp('Claude Code did not start in time.'), START_LIMIT_MS)
+  startLimit.unref()
+  void started.then(
+    () => {
+      clearTimeout(startLimit)
+      return feed()
+    },
+    (error: Error) => giveUp(error.message),
+  )
+
+  function write(message: unknown): boolean {
+    return isOver || !stdin.writable || stdin.write(`${JSON.stringify(message)}\n`)
+  }
+
+  async function feed() {
+    for await (const frame of input) {
+      if (isOver) return
+      if (!write(frame)) await Promise.race([once(stdin, 'drain').catch(() => {}), stopped])
+    }
+  }
+
+  function ask(request: { subtype: string }): Promise<unknown> {
+    const answer = Promise.withResolvers<unknown>()
+    // Nobody may wait for it any more once the conversation ends.
+    answer.promise.catch(() => {})
+    if (isOver) {
+      answer.reject(new Error('Claude Code exited.'))
+      return answer.promise
+    }
+    const id = randomUUID()
+    asked.set(id, answer)
+    write({ type: 'control_request', request_id: id, request })
+    return answer.promise
+  }
+
+  function take(line: string) {
+    if (isOver || !line.trim()) return
+    const message = parsed(line)
+    if (!isRecord(message)) {
+      // Words of a library or a notice pass; a damaged message would leave a hole in the conversation.
+      return line.startsWith('{') ? giveUp('Claude Code wrote a damaged message.') : onTrouble(line.slice(0, 1000))
+    }
+    if (message.type === 'control_request') return void serve(message)
+    if (message.type === 'control_response') return takeAnswer(message)
+    if (!READ_TYPES.has(message.type)) return
+    const read = ClaudeCodeMessageSchema.safeParse(message)
+    if (!read.success) return giveUp(`Claude Code wrote a message of type ${String(message.type)} that this app does not read.`)
+    unreadLength += line.length
+    unread.push({ message: read.data, length: line.length })
+    if (unreadLength > MAX_UNREAD_CHARACTERS) stdout.pause()
+  }
+
+  function takeAnswer(message: unknown) {
+    const answer = AnswerSchema.safeParse(message).data?.response
+    if (!answer) return
+    const waiting = asked.get(answer.request_id)
+    asked.delete(answer.request_id)
+    if (answer.subtype === 'success') waiting?.resolve(answer.response)
+    else waiting?.reject(new Error(answer.error))
+  }
+
+  async function serve(message: Record<string, unknown>) {
+    const id = message.request_id
+    const read = RequestSchema.safeParse(message)
+    try {
+      if (!read.success) throw new Error('This app does not answer that.')
+      const response = await answerTo(read.data.request)
+      write({ type: 'control_response', response: { subtype: 'success', request_id: id, response } })
+    } catch (error) {
+      write({ type: 'control_response', response: { subtype: 'error', request_id: id, error: String(error) } })
+    }
+  }
+
+  async function answerTo(request: z.output<typeof RequestSchema>['request']) {
+    switch (request.subtype) {
+      case 'mcp_message':
+        if (request.server_name !== options.server.name) throw new Error(`There is no server ${request.server_name}.`)
+        return { mcp_response: await server.ask(request.message) }
+      case 'hook_callback':
+        return (request.callback_id === AFTER_TOOLS && options.afterTools()) || {}
+      case 'can_use_tool':
+        return { behavior: 'deny', message: 'This tool is not available.' }
+    }
+  }
+
+  function giveUp(why: string) {
+    if (isOver) return
+    onTrouble(why)
+    finish()
+    ending.abort()
+  }
+
+  /** Whoever reads is told the end at once, also when the process takes its time. */
+  function finish() {
+    isOver = true
+    clearTimeout(startLimit)
+    unread.end()
+    for (const { reject } of asked.values()) reject(new Error('Claude Code exited.'))
+    asked.clear()
+    server.close()
+    stdout.resume()
+  }
+
+  /** Claude Code is done, or should be. */
+  function endSoon() {
+    const limit = setTimeout(() => ending.abort(), END_BY_ITSELF_MS)
+    limit.unref()
+    void stopped.then(() => clearTimeout(limit))
+  }
+
+  return {
+    messages: {
+      async next() {
+        const { done, value } = await messages.next()
+        if (done) return { done, value: undefined }
+        unreadLength -= value.length
+        if (stdout.isPaused() && unreadLength < MAX_UNREAD_CHARACTERS / 2) stdout.resume()
+        return { done: false, value: value.message }
+      },
+    },
+    started,
+    control: (name, ...more) => started.then(() => ask(controlRequest(name, more))),
+    close() {
+      if (isOver) return endSoon()
+      // Answers that were given just now still reach Claude Code.
+      setImmediate(() => {
+        finish()
+        stdin.end()
+        endSoon()
+      })
+    },
+  }
+}
+
+function startOptions({ server, systemPrompt, toolAliases }: ConversationOptions) {
+  return {
+    hooks: { PostToolBatch: [{ hookCallbackIds: [AFTER_TOOLS] }] },
+    sdkMcpServers: [server.name],
+    systemPrompt,
+    toolAliases,
+  }
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return undefined
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -12,7 +12,7 @@ import { toolResultToMCP } from './content/tool-results.ts'
 import { turnContent } from './content/turn-content.ts'
 import { claudeCodeEnvironment } from './environment.ts'
 import type { PromptMessage } from './prompt.ts'
-import { Pushable } from './pushable.ts'
+import { Pushable } from '../driver/pushable.ts'
 import { endTurnOnResults, historyFrameTaken } from './read-messages.ts'
 import { sessionFolder } from './session-folder.ts'
 import type { ClaudeCodeShape, ClaudeCodeTranscript } from './shape.ts'
@@ -25,7 +25,7 @@ const IDLE_MS = 10 * 60_000
 const STDERR_CHUNKS = 20
 const END_TURN_REASON = 'The person said more in the meantime.'
 
-export type PendingResult = { promise: Promise<CallToolResult>; resolve(result: CallToolResult): void }
+export type PendingResult = { promise: Promise<CallToolResult>; resolve: (result: CallToolResult) => void }
 
 /**
  * A running Claude Code and the conversation with it. It serves one step at a time and outlives it: Claude Code keeps what was said,

@@ -1,0 +1,44 @@
+import type { ConversationOptions } from './conversation.ts'
+
+/**
+ * Claude Code's command line. Everyone on the computer can read it, so it holds nothing that was said: the system prompt and the
+ * conversation go over the input. Each value stands with its name, so that none is taken for an argument of its own.
+ */
+export function programArguments({
+  allowedTools,
+  builtInTools,
+  effort,
+  model,
+  server,
+  transcript: { forkSession, persistSession, resume, resumeSessionAt, sessionId },
+}: ConversationOptions): string[] {
+  const values = {
+    'input-format': 'stream-json',
+    'output-format': 'stream-json',
+    model,
+    effort,
+    thinking: 'adaptive',
+    'thinking-display': 'summarized',
+    tools: builtInTools.join(','),
+    allowedTools: allowedTools.join(','),
+    'permission-mode': 'dontAsk',
+    'setting-sources': '',
+    settings: JSON.stringify({ disableClaudeAiConnectors: true }),
+    'mcp-config': JSON.stringify({ mcpServers: { [server.name]: { type: 'sdk', name: server.name } } }),
+    'session-id': sessionId,
+    resume,
+    'resume-session-at': resumeSessionAt,
+  }
+  const switches = {
+    print: true,
+    verbose: true,
+    'include-partial-messages': true,
+    'strict-mcp-config': true,
+    'fork-session': forkSession,
+    'no-session-persistence': persistSession === false,
+  }
+  return [
+    ...Object.entries(switches).flatMap(([name, isOn]) => (isOn ? [`--${name}`] : [])),
+    ...Object.entries(values).flatMap(([name, value]) => (value === undefined ? [] : [`--${name}=${value}`])),
+  ]
+}

@@ -1,0 +1,39 @@
+import type { JSONRPCMessage, Server, Transport } from '@modelcontextprotocol/server'
+
+/** Claude Code's connection to a server in this process. Its messages travel one by one, each with its answer. */
+export type ServerChannel = {
+  /** Answers once the server has; at once to a message that wants no answer. */
+  ask(message: JSONRPCMessage): Promise<JSONRPCMessage>
+  close(): void
+}
+
+export function connectServer(server: Server): ServerChannel {
+  const waiting = new Map<string | number, (answer: JSONRPCMessage) => void>()
+  const transport: Transport = {
+    start: () => Promise.resolve(),
+    // What the server says unasked has no way to Claude Code.
+    send: (message) => {
+      if ('id' in message && message.id !== undefined && !('method' in message)) {
+        waiting.get(message.id)?.(message)
+        waiting.delete(message.id)
+      }
+      return Promise.resolve()
+    },
+    close: () => Promise.resolve(transport.onclose?.()),
+  }
+  const connected = server.connect(transport)
+  return {
+    async ask(message) {
+      await connected
+      if (!('method' in message) || !('id' in message) || message.id === undefined) {
+        transport.onmessage?.(message)
+        return { jsonrpc: '2.0', id: 0, result: {} }
+      }
+      const answer = Promise.withResolvers<JSONRPCMessage>()
+      waiting.set(message.id, answer.resolve)
+      transport.onmessage?.(message)
+      return answer.promise
+    },
+    close: () => void server.close(),
+  }
+}

@@ -36,8 +36,8 @@ export const ClaudeCodeMessageSchema = z.discriminatedUnion('type', [
   /** What came of a tool: `tool_use_result` is the tool's own form of it. */
   z.object({
     type: z.literal('user'),
-    message: z.unknown(),
-    tool_use_result: z.unknown(),
+    message: z.unknown().optional(),
+    tool_use_result: z.unknown().optional(),
     parent_tool_use_id: z.string().nullish(),
     uuid: z.string().optional(),
   }),

@@ -18,8 +18,18 @@ export function useWorkingFloor(isWorking: boolean): RefObject<HTMLDivElement | 
     }
     element.style.transition = ''
     let tallest = 0
+    let width = 0
     const sizes = new ResizeObserver((entries) => {
-      const height = entries.at(-1)?.borderBoxSize[0]?.blockSize ?? 0
+      const size = entries.at(-1)?.borderBoxSize[0]
+      if (!size) return
+      let height = size.blockSize
+      if (size.inlineSize !== width) {
+        // In another width, as after a zoom, its lines break elsewhere: what it took before would be blank room.
+        width = size.inlineSize
+        tallest = 0
+        element.style.minHeight = ''
+        height = element.getBoundingClientRect().height / element.currentCSSZoom
+      }
       if (height <= tallest) return
       tallest = height
       // Not rounded up: that would change the element's size once more within the frame that measures it.

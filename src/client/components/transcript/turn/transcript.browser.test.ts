@@ -45,6 +45,23 @@ test('the work of a finished turn folds away, and what stands under it stays whe
   await page.getByText('Put it into the budget').waitFor()
 })
 
+test('a turn at work leaves no blank room below it once its lines have more room, as after a zoom', async () => {
+  const page = await open('Long')
+  await page.getByText('Answer 299.').waitFor()
+  await page.evaluate(() => window.write(` ${'And more words. '.repeat(60)}The last of them. `))
+  await page.getByText('The last of them.').waitFor()
+  const blank = () =>
+    page
+      .locator('[data-turn-body]')
+      .last()
+      .evaluate((turn) => turn.getBoundingClientRect().bottom - turn.lastElementChild!.getBoundingClientRect().bottom)
+  expect(await blank()).toBeLessThan(1)
+  await page.setViewportSize({ width: 400, height: 700 })
+  await expect.poll(blank).toBeLessThan(1)
+  await page.setViewportSize({ width: 1200, height: 700 })
+  await expect.poll(blank).toBeLessThan(1)
+})
+
 test('more words in the last of 300 turns draw that turn alone', async () => {
   const page = await open('Long')
   await page.getByText('Answer 299.').waitFor()

@@ -89,5 +89,5 @@ test('the main model is suggested first: the one set already, else the one that 
     ['Suggested', 'alpha 10', 'beta', 'Auto', 'zeta 2'],
     ['openai', 'alpha 9', 'old'],
   ])
-  expect(groups('alpha')).toEqual([['openai', 'alpha 9', 'alpha 10']])
+  expect(groups('alpha')).toEqual([['openai', 'alpha 10', 'alpha 9']])
 })

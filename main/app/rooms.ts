@@ -3,6 +3,7 @@ import { agentToolsRoom } from '../agent-tools/room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { filesRoom } from '../files/room.ts'
+import { noticesRoom } from '../notices/room.ts'
 import { platformRoom } from '../platform/room.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
@@ -11,6 +12,7 @@ import { transcriptRoom } from '../transcript/room.ts'
 import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
+import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
@@ -28,6 +30,7 @@ export const ROOMS = [
   diagnosticsRoom,
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   platformRoom(platformFromAbove),
+  noticesRoom(noticesFromAbove),
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),

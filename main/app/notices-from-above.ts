@@ -1,0 +1,17 @@
+import { osConventionsFor } from '../../src/shared/os-conventions.ts'
+import type { NoticesServices } from '../notices/from-above.ts'
+import { getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
+import { getChannel, getMachinePreferences } from './workspaces/preferences.ts'
+import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
+
+/** An AppImage goes without the browser's sandbox where the kernel refuses what that needs. */
+const isBrowserSandboxOff = process.env.APPIMAGE !== undefined && process.argv.includes('--no-sandbox')
+
+export const noticesFromAbove = (): NoticesServices => ({
+  allowsProgramsWithoutSandbox: getMachinePreferences().get('runProgramsWithoutSandbox'),
+  channel: getChannel,
+  isBrowserSandboxOff,
+  isWindowFocused: () => hasAppWindows() && getAppWindows().focused() !== undefined,
+  startedOver: getOpenedWithoutRecords,
+  trashName: osConventionsFor(process.platform).trash,
+})

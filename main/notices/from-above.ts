@@ -1,0 +1,21 @@
+import type { OwnNoticesFacts } from './own-notices.ts'
+
+export type NoticesServices = Pick<
+  OwnNoticesFacts,
+  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'sandboxHelpUrl' | 'trashName'
+> & {
+  /** The release channel that the person chose. */
+  channel: () => string | undefined
+  isWindowFocused: () => boolean
+  /** The open workspace's folder, where a launch found it without its records and began it anew. */
+  startedOver: () => { at: number; path: string } | undefined
+}
+
+let read: (() => NoticesServices) | undefined
+export function installNoticesServices(services: () => NoticesServices) {
+  read = services
+}
+export function noticesServices(): NoticesServices {
+  if (!read) throw new Error('The notices were not told of the app around them')
+  return read()
+}

@@ -1,0 +1,59 @@
+import { modelNameFromURI, readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { platformServices } from '../platform/from-above.ts'
+import { getDefaultModelURI } from '../providers/default-model-preference.ts'
+import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
+import { noticesServices } from './from-above.ts'
+import type { ListedNotice } from './notice.ts'
+import { ownNotices, type OwnNoticesFacts } from './own-notices.ts'
+import { mark } from './record.ts'
+import { getNoticesStore } from './store.ts'
+
+/** The service's word on builds whose own updates have stopped; the app tells of those itself. */
+const STUCK_BUILD_PREFIX = 'stuck-build-'
+const LAUNCHED_AT = Date.now() - Math.round(process.uptime() * 1000)
+
+function currentFacts(): OwnNoticesFacts {
+  const uri = getDefaultModelURI()
+  return {
+    ...noticesServices(),
+    defaultModel: uri && { providerConfigId: readModelURI(uri)?.providerConfigId, name: modelNameFromURI(uri) ?? undefined },
+    launchedAt: LAUNCHED_AT,
+    sandboxOff: nativeSandboxOff(),
+    version: platformServices().appVersion,
+  }
+}
+
+/** What the bell shows, the newest first. */
+export function listNotices(now = Date.now(), facts = currentFacts()): ListedNotice[] {
+  const state = getNoticesStore().all()
+  return [...state.notices.filter(({ id }) => !id.startsWith(STUCK_BUILD_PREFIX)), ...ownNotices(state, facts)]
+    .filter(({ endsAt, id }) => !state.marks[id]?.dismissedAt && !(endsAt && Date.parse(endsAt) <= now))
+    .map((notice) => ({ ...notice, seen: state.marks[notice.id]?.seenAt !== undefined }))
+    .toSorted((one, other) => Date.parse(other.publishedAt) - Date.parse(one.publishedAt))
+}
+
+let toastedThisLaunch = false
+
+/** Whether a window may show that notice as a toast now. Each shows once, and one in a launch, unless it is critical. */
+export function claimNoticeToast(id: string, listed = listNotices()): boolean {
+  const notice = listed.find((one) => one.id === id)
+  const marks = getNoticesStore().get('marks')[id]
+  if (!notice || notice.severity === 'info' || marks?.toastedAt || marks?.dismissedAt) return false
+  if (toastedThisLaunch && notice.severity !== 'critical') return false
+  toastedThisLaunch = true
+  mark([id], 'toastedAt')
+  return true
+}
+
+/** What a report on a condition that the app found carries. */
+export function describeCondition(condition: 'sandbox-off'): { fingerprint: string; lines: string[] } {
+  const reason = nativeSandboxOff() ?? 'none'
+  return {
+    fingerprint: `condition:${condition}:${reason}`,
+    lines: [
+      `sandboxOff: ${reason}`,
+      `runProgramsWithoutSandbox: ${noticesServices().allowsProgramsWithoutSandbox}`,
+      ...(process.platform === 'linux' ? [`appImage: ${process.env.APPIMAGE !== undefined}`] : []),
+    ],
+  }
+}

@@ -1,0 +1,129 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { installPlatformServices } from '../platform/from-above.ts'
+import { fetchNotices } from './fetch-notices.ts'
+import { installNoticesServices } from './from-above.ts'
+import { claimNoticeToast, listNotices } from './list-notices.ts'
+import type { Notice } from './notice.ts'
+import type { OwnNoticesFacts } from './own-notices.ts'
+import { mark, noteChatsLeftBehind, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
+import { getNoticesStore, openNoticesStore } from './store.ts'
+
+const NOW = Date.parse('2026-06-01T12:00:00Z')
+const facts: OwnNoticesFacts = {
+  allowsProgramsWithoutSandbox: false,
+  isBrowserSandboxOff: false,
+  launchedAt: NOW,
+  sandboxOff: undefined,
+  trashName: 'Trash',
+  version: '2.0.0',
+}
+const listed = (more: Partial<OwnNoticesFacts> = {}) => listNotices(NOW, { ...facts, ...more })
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'notices-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  openNoticesStore(folder)
+  installNoticesServices(() => ({ ...facts, channel: () => 'beta', isWindowFocused: () => false, startedOver: () => undefined }))
+})
+
+test('an account that lost its sign-in is told of once for each time, louder where the default model waits for it', () => {
+  recordSignedOut('grok-account', [{ providerConfigId: 'g' }], 1)
+  recordSignedOut('claude-account', [{ label: 'ida@example.org', providerConfigId: 'c' }], 2)
+  const before = readFileSync(getNoticesStore().file, 'utf8')
+  recordSignedOut('claude-account', [{ label: 'ida@example.org', providerConfigId: 'c' }], 3)
+  expect(readFileSync(getNoticesStore().file, 'utf8')).toBe(before)
+  expect(listed({ defaultModel: { name: 'Claude Opus 5', providerConfigId: 'c' } })).toMatchObject([
+    { body: 'Sign in to ida@example.org again to keep using Claude Opus 5.', id: 'signed-out-c-2', severity: 'critical' },
+    { body: "Sign in again to use Grok's models.", severity: 'info', title: "You're signed out of Grok" },
+  ])
+  mark(['signed-out-c-2'], 'dismissedAt', NOW)
+  recordSignedOut('claude-account', [])
+  recordSignedOut('claude-account', [{ providerConfigId: 'c' }], 4)
+  expect(listed().map(({ id }) => id)).toEqual(['signed-out-c-4', 'signed-out-g-1'])
+})
+
+test('what was dismissed comes back with the next version while its cause is there', () => {
+  const [notice] = listed({ sandboxOff: 'no-bubblewrap' })
+  expect(notice.severity).toBe('critical')
+  mark([notice.id], 'dismissedAt', NOW)
+  expect(listed({ sandboxOff: 'no-bubblewrap' })).toEqual([])
+  expect(listed({ sandboxOff: 'no-bubblewrap', version: '2.0.1' })).toHaveLength(1)
+  expect(listed({ allowsProgramsWithoutSandbox: true, sandboxOff: 'no-bubblewrap' })).toMatchObject([{ severity: 'info' }])
+})
+
+test('an update that nobody read of is told with the next one, which ends the word of a failed install', () => {
+  noteInstallFailed({ from: '1.0.0', to: '1.1.0' }, 1)
+  noteUpdate({ from: '1.0.0', to: '1.1.0' }, 2)
+  noteUpdate({ asked: true, from: '1.1.0', to: '2.0.0' }, 3)
+  expect(listed()).toMatchObject([
+    { action: { href: '/release-notes?since=1.0.0' }, severity: 'important', title: 'Tesselwick updated to 2.0.0' },
+  ])
+  expect(getNoticesStore().get('installFailed')).toBeUndefined()
+  expect(listed({ version: '2.1.0' })).toEqual([])
+})
+
+test('one notice shows as a toast in a launch, and a critical one all the same; each once', () => {
+  const one = (id: string, severity: Notice['severity']) => ({
+    body: '',
+    id,
+    kind: 'security' as const,
+    publishedAt: '',
+    seen: false,
+    severity,
+    title: '',
+  })
+  const all = [one('info', 'info'), one('a', 'important'), one('b', 'important'), one('c', 'critical')]
+  expect(['info', 'a', 'a', 'b', 'c', 'c', 'gone'].map((id) => claimNoticeToast(id, all))).toEqual([
+    false,
+    true,
+    false,
+    false,
+    true,
+    false,
+    false,
+  ])
+})
+
+test('the service is asked with what it gave before, and a failure or an odd entry takes nothing away', async () => {
+  const asked: (string | undefined)[] = []
+  const answers: ((response: ServerResponse) => void)[] = []
+  const server = createServer((request: IncomingMessage, response) => {
+    asked.push(`${new URL(request.url ?? '', 'http://x').searchParams.get('channel')} ${request.headers['if-none-match']}`)
+    answers.shift()?.(response)
+  }).listen(0, '127.0.0.1')
+  await new Promise((resolve) => server.once('listening', resolve))
+  onTestFinished(() => void server.close())
+  installPlatformServices({ apiBaseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`, appVersion: '2.0.0' })
+  const base = { body: 'B', kind: 'announcement', publishedAt: '2026-05-01T00:00:00Z', severity: 'info', title: 'T' }
+  const send = (headers: Record<string, string>, notices: unknown[]) => (response: ServerResponse) =>
+    void response.writeHead(200, headers).end(JSON.stringify({ notices, pollAfter: 60 }))
+  answers.push(
+    send({ etag: '"one"' }, [
+      { ...base, action: { label: 'New', kind: 'odd' }, id: 'kept' },
+      { id: 'odd' },
+      { ...base, endsAt: '2026-05-02T00:00:00Z', id: 'over' },
+    ]),
+    (response) => void response.writeHead(304).end(),
+    (response) => void response.writeHead(500).end(),
+    send({}, []),
+    send({}, []),
+  )
+  for (const ids of [['kept'], ['kept'], ['kept'], [], []]) {
+    await Promise.all([fetchNotices(), fetchNotices()])
+    expect(listed().map(({ id }) => id)).toEqual(ids)
+  }
+  expect(asked).toEqual(['beta undefined', 'beta "one"', 'beta "one"', 'beta "one"', 'beta undefined'])
+})
+
+test('a damaged slot reads as none, and the rest stands', () => {
+  noteChatsLeftBehind(2, 5)
+  const { file } = getNoticesStore()
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), signedOut: 7, startedOver: 'x' }))
+  openNoticesStore(folder)
+  expect(listed()).toMatchObject([{ id: 'chats-left-behind-2-5', title: 'Some chats are still being brought over' }])
+})

@@ -1,0 +1,146 @@
+import path from 'node:path'
+import type { SandboxOff } from '../shell/sandbox/wrap.ts'
+import type { Notice, NoticesState, SignedOutRecord } from './notice.ts'
+
+// The notices that the app makes itself, of what it knows of this computer.
+
+/** The answers that decide which of them there are. */
+export type OwnNoticesFacts = {
+  version: string
+  launchedAt: number
+  /** Why no sandbox holds programs here. */
+  sandboxOff: SandboxOff | undefined
+  /** The person lets programs run without one. */
+  allowsProgramsWithoutSandbox: boolean
+  /** Pages of the web run without the browser's own sandbox. */
+  isBrowserSandboxOff: boolean
+  /** A page that tells where to get a build that keeps it; absent where there is none. */
+  sandboxHelpUrl?: string
+  /** The connection of the default model, and that model's name. */
+  defaultModel?: { providerConfigId?: string; name?: string }
+  /** What this system calls the place of deleted files. */
+  trashName: string
+}
+
+export const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': 'Claude', 'grok-account': 'Grok' } as const
+
+const iso = (time: number) => new Date(time).toISOString()
+
+export function ownNotices(
+  { chatsLeftBehind, installFailed, signedOut, startedOver, updated }: NoticesState,
+  facts: OwnNoticesFacts,
+): Notice[] {
+  const { sandboxOff, version } = facts
+  return [
+    ...(updated?.to === version ? [updatedNotice(updated)] : []),
+    ...(installFailed?.from === version ? [installFailedNotice(installFailed)] : []),
+    ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
+    ...(facts.isBrowserSandboxOff ? [browserSandboxOffNotice(facts)] : []),
+    ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
+    ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
+    ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
+  ]
+}
+
+type Update = NonNullable<NoticesState['updated']>
+/** With the time in it, the same version installed once more is news again. */
+export const updateNoticeId = ({ at, to }: Update) => `updated-${to}-${at}`
+
+function updatedNotice(update: Update): Notice {
+  const { asked, at, from, restarted, to } = update
+  return {
+    id: updateNoticeId(update),
+    kind: 'update',
+    severity: asked || restarted ? 'important' : 'info',
+    title: restarted ? 'Tesselwick restarted to finish updating' : `Tesselwick updated to ${to}`,
+    body: restarted ? `You're on version ${to} now.` : `See what's changed since version ${from}.`,
+    publishedAt: iso(at),
+    action: { label: "What's new", href: `/release-notes?since=${encodeURIComponent(from)}` },
+  }
+}
+
+const installFailedNotice = ({ at, from, to }: NonNullable<NoticesState['installFailed']>): Notice => ({
+  id: `install-failed-${to}-${at}`,
+  kind: 'update',
+  severity: 'important',
+  title: `Tesselwick couldn’t update to ${to}`,
+  body: `You’re still on version ${from}. Tesselwick tries again with the next update.`,
+  publishedAt: iso(at),
+})
+
+const OPEN_PERMISSIONS = { label: 'Open Settings', settings: 'Permissions' } as const
+
+function sandboxOffNotice(reason: SandboxOff, { allowsProgramsWithoutSandbox: isAllowed, launchedAt, version }: OwnNoticesFacts): Notice {
+  return {
+    id: `sandbox-off-${reason}-${isAllowed ? 'allowed' : 'refused'}-${version}`,
+    kind: 'security',
+    severity: isAllowed ? 'info' : 'critical',
+    title: isAllowed ? 'Programs run without a sandbox' : 'Agents can’t run programs',
+    body: isAllowed
+      ? 'Nothing on this computer keeps the programs that agents run to the folders you allow.'
+      : 'Nothing on this computer keeps them to the folders you allow. You can let them run all the same.',
+    publishedAt: iso(launchedAt),
+    action: OPEN_PERMISSIONS,
+  }
+}
+
+const windowsSandboxOffNotice = ({ launchedAt, version }: OwnNoticesFacts): Notice => ({
+  id: `sandbox-off-windows-${version}`,
+  kind: 'security',
+  severity: 'critical',
+  title: 'Programs aren’t kept to your folders',
+  body: 'On Windows, Tesselwick can’t keep the programs that agents run to the folders you allow.',
+  publishedAt: iso(launchedAt),
+  action: OPEN_PERMISSIONS,
+})
+
+const browserSandboxOffNotice = ({ launchedAt, sandboxHelpUrl, version }: OwnNoticesFacts): Notice => ({
+  id: `browser-sandbox-off-${version}`,
+  kind: 'security',
+  severity: 'important',
+  title: 'Web pages run with less protection',
+  body: 'This computer keeps the browser’s own sandbox from working in this build of Tesselwick.',
+  publishedAt: iso(launchedAt),
+  ...(sandboxHelpUrl && { action: { label: 'Learn more', url: sandboxHelpUrl } }),
+})
+
+const chatsLeftBehindNotice = ({ at, count }: NonNullable<NoticesState['chatsLeftBehind']>): Notice => ({
+  id: `chats-left-behind-${count}-${at}`,
+  kind: 'announcement',
+  severity: 'important',
+  title: count > 1 ? 'Some chats are still being brought over' : 'One chat is still being brought over',
+  body:
+    count > 1
+      ? `Tesselwick couldn't finish bringing ${count} of your chats over, so they aren't in your list yet. Their conversations are safe where they are, and Tesselwick tries again the next time it starts.`
+      : "Tesselwick couldn't finish bringing one of your chats over, so it isn't in your list yet. The conversation is safe where it is, and Tesselwick tries again the next time it starts.",
+  publishedAt: iso(at),
+})
+
+const startedOverNotice = ({ at, path: folder }: NonNullable<NoticesState['startedOver']>, { trashName }: OwnNoticesFacts): Notice => ({
+  id: `started-over-${at}`,
+  kind: 'announcement',
+  severity: 'important',
+  title: "Your chats weren't in your folder",
+  body: `Tesselwick couldn't find your chats in “${path.basename(folder)}”, so it started fresh there. If you deleted its .tesselwick folder by mistake, quit Tesselwick, put the folder back from the ${trashName}, and open Tesselwick again.`,
+  publishedAt: iso(at),
+})
+
+function signedOutNotice(id: string, { at, label, type }: SignedOutRecord, { defaultModel }: OwnNoticesFacts): Notice {
+  const name = SIGN_IN_NAMES[type]
+  const isWaitedFor = defaultModel?.providerConfigId === id
+  const phrase = label ? `Sign in to ${label} again` : 'Sign in again'
+  const models = `${name}'s models`
+  return {
+    id: `signed-out-${id}-${at}`,
+    kind: 'account',
+    severity: isWaitedFor ? 'critical' : 'info',
+    title: `You're signed out of ${name}`,
+    body: isWaitedFor
+      ? `${phrase} to keep using ${defaultModel?.name ?? models}.`
+      : label
+        ? `${phrase} to use its models.`
+        : `${phrase} to use ${models}.`,
+    publishedAt: iso(at),
+    action: { label: 'Sign in again', settings: 'Providers', setting: type },
+  }
+}

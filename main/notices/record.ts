@@ -1,0 +1,56 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { AccountKind } from '../providers/configurations/account-configurations.ts'
+import type { NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
+import { updateNoticeId } from './own-notices.ts'
+import type { SignedOutAccount } from './signed-out.ts'
+import { getNoticesStore } from './store.ts'
+
+// What the app has to say of this computer. Each is one slot: the newest stands.
+
+/** How long it is remembered what was done with a notice. */
+const FORGET_AFTER_MS = 183 * 24 * 3600 * 1000
+
+export function mark(ids: readonly string[], key: NoticeMark, now = Date.now()): void {
+  const kept = Object.entries(getNoticesStore().get('marks')).filter(([, marks]) =>
+    Object.values(marks).some((time) => time !== undefined && time > now - FORGET_AFTER_MS),
+  )
+  const marks = Object.fromEntries(kept)
+  for (const id of ids) marks[id] = { ...marks[id], [key]: now }
+  getNoticesStore().set('marks', marks)
+}
+
+/** The accounts of one kind that lost their sign-in. Told again, nothing changes: a notice that was dismissed stays away. */
+export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutAccount[], now = Date.now()): void {
+  if (type === 'tesselwick') return
+  const before = getNoticesStore().get('signedOut')
+  const others = Object.entries(before).filter(([, account]) => account.type !== type)
+  const own = accounts.map(({ label, providerConfigId }): [string, SignedOutRecord] => [
+    providerConfigId,
+    { at: before[providerConfigId]?.at ?? now, type, ...(label !== undefined && { label }) },
+  ])
+  const signedOut = Object.fromEntries([...others, ...own])
+  if (!isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', signedOut)
+}
+
+/** `count` chats still wait to be taken over. */
+export function noteChatsLeftBehind(count: number, now = Date.now()): void {
+  const before = getNoticesStore().get('chatsLeftBehind')
+  if (count <= 0) {
+    if (before) getNoticesStore().delete('chatsLeftBehind')
+  } else if (before?.count !== count) getNoticesStore().set('chatsLeftBehind', { at: now, count })
+}
+
+export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
+
+type Update = Omit<NonNullable<NoticesState['updated']>, 'at'>
+
+/** The app has come up as a newer version. Where nobody read of the update before it, this one tells of both. */
+export function noteUpdate(update: Update, now = Date.now()): void {
+  const { marks, updated: before } = getNoticesStore().all()
+  const read = before && marks[updateNoticeId(before)]
+  const isUnread = before !== undefined && !read?.seenAt && !read?.dismissedAt
+  getNoticesStore().change({ installFailed: undefined, updated: { ...update, at: now, from: isUnread ? before.from : update.from } })
+}
+
+export const noteInstallFailed = ({ from, to }: { from: string; to: string }, now = Date.now()) =>
+  getNoticesStore().set('installFailed', { at: now, from, to })

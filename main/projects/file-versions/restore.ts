@@ -11,6 +11,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { currentHash, keepVersion, rememberedHash, type KeptVersion } from './keep-version.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
+import type { VersionEntry } from './originals.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
 
 /** Why a file was not restored, in words for the person. */
@@ -49,9 +50,10 @@ export type Restored = {
 /** Puts a kept version back over its file. What the file held is kept first, and whatever fails leaves it as it was. */
 export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Restored> =>
   inTurn(`restore ${chatId}`, async () => {
-    const restored = await putBack(await openChat(chatId), version)
+    const put = await putBack(await openChat(chatId), version)
+    await writeDown(chatId, [put])
     await trimVersions(versionsFoldersIn(workDir(chatId)))
-    return restored
+    return { modifiedAt: put.modifiedAt, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
   })
 
 /** What putting files back has to know of their chat; read once for many. */
@@ -62,7 +64,10 @@ const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   records: await versionRecords(chatId),
 })
 
-async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Version): Promise<Restored> {
+/** A file that was put back, which no record tells of yet. */
+type PutBack = { file: string; modifiedAt: number; replaced?: KeptVersion | undefined; isNew: boolean; restored: VersionEntry[] }
+
+async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Version): Promise<PutBack> {
   const version = records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
   if (!version) throw new RestoreRefusal(UNKNOWN)
   const before = await lstat(file).catch(() => undefined)
@@ -71,7 +76,6 @@ async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Vers
 
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file, folder)
-  const entryOf = (each: KeptVersion) => ({ ...each, hostPath: file, path: path.basename(file) })
   let replaced: KeptVersion | undefined
   let isNew = false
   let isPut = false
@@ -84,24 +88,41 @@ async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Vers
     const { mtimeMs } = await stat(file)
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
     const restored = await keepVersion({ file, folder, fresh: true, ...known, kept })
-    await saveOnLastReply(chatId, [
-      ...(isNew && replaced ? [{ entry: entryOf(replaced), kind: 'before-restore' as const }] : []),
-      ...(restored ? [{ entry: { ...entryOf(restored), from: version.number }, kind: 'restored' as const }] : []),
-    ])
-    return { modifiedAt: mtimeMs, ...(replaced?.copy && { replaced: replaced.copy }) }
+    return { file, isNew, modifiedAt: mtimeMs, replaced, restored: restored ? [{ ...entryOf(file, restored), from: version.number }] : [] }
   } catch (error) {
-    // Nobody would find the way back to what it held without the records.
-    if (isPut) await takeBack(file, replaced)
-    // While the file holds what it held, nobody needs the copy that was made of it for this.
-    if (isNew && replaced?.copy && (await currentHash(file)) === replaced.hash) await rm(replaced.copy, { force: true })
+    if (isPut) await takeBack({ file, isNew, replaced })
+    else await dropUnneeded({ file, isNew, replaced })
     throw (await refusalFor(error, file)) ?? error
   }
 }
 
+const entryOf = (file: string, version: KeptVersion): VersionEntry => ({ ...version, hostPath: file, path: path.basename(file) })
+
+/** Tells of files that were put back. Nobody would find the way back to what they held without it: where it fails, they go back. */
+async function writeDown(chatId: ChatId, put: readonly PutBack[]): Promise<void> {
+  try {
+    await saveOnLastReply(chatId, [
+      { files: put.flatMap(({ file, isNew, replaced }) => (isNew && replaced ? [entryOf(file, replaced)] : [])), kind: 'before-restore' },
+      { files: put.flatMap(({ restored }) => restored), kind: 'restored' },
+    ])
+  } catch (error) {
+    for (const each of put) await takeBack(each)
+    throw (await refusalFor(error, put[0]?.file ?? '')) ?? error
+  }
+}
+
+type Replaced = Pick<PutBack, 'file' | 'isNew' | 'replaced'>
+
 /** Where even this fails, the copy of what the file held stays. */
-async function takeBack(file: string, replaced: KeptVersion | undefined): Promise<void> {
+async function takeBack({ file, isNew, replaced }: Replaced): Promise<void> {
   if (replaced?.copy) await putOver(file, replaced.copy).catch(captureFor('file-versions'))
   else await rm(file, { force: true })
+  await dropUnneeded({ file, isNew, replaced })
+}
+
+/** While the file holds what it held, nobody needs the copy that was made of it for this. */
+async function dropUnneeded({ file, isNew, replaced }: Replaced): Promise<void> {
+  if (isNew && replaced?.copy && (await currentHash(file)) === replaced.hash) await rm(replaced.copy, { force: true })
 }
 
 /** Before anything is kept. */
@@ -141,7 +162,7 @@ export type UndoableReply = {
   changedSince: string[]
 }
 
-const READ_AT_ONCE = 8
+const FILES_AT_ONCE = 8
 
 /** The replies whose changes can be taken back on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
@@ -153,7 +174,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
   const undoable: UndoableReply[] = []
   for (const [messageId, own] of replies) {
     const files = new Set(own.map(({ file }) => file))
-    const decided = await fewAtOnce(files, READ_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own) }))
+    const decided = await fewAtOnce(files, FILES_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own) }))
     const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
     const back = decided.flatMap(({ back: to, file }) => (typeof to === 'object' ? [{ copy: to.copy, file }] : []))
     if (!back.length) continue
@@ -185,6 +206,9 @@ export type UndoneReply = {
   refused: { name: string; reason: string }[]
 }
 
+/** So many files are told of at once: each record takes its time to land, and what is not told of yet can't be put forward again. */
+const TOLD_AT_ONCE = 25
+
 /** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
 export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
@@ -192,15 +216,21 @@ export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageI
     const undone: UndoneReply = { restored: [], refused: [] }
     if (!reply) return undone
     const chat = await openChat(chatId)
-    for (const version of reply.back) {
-      const name = path.basename(version.file)
-      try {
-        await putBack(chat, version)
-        undone.restored.push(name)
-      } catch (error) {
-        if (!(error instanceof RestoreRefusal)) throw error
-        undone.refused.push({ name, reason: error.message })
-      }
+    const refuse = (files: readonly string[], error: unknown) => {
+      if (!(error instanceof RestoreRefusal)) captureFor('file-versions')(error)
+      const reason = error instanceof RestoreRefusal ? error.message : CLOSED
+      undone.refused.push(...files.map((file) => ({ name: path.basename(file), reason })))
+    }
+    for (let start = 0; start < reply.back.length; start += TOLD_AT_ONCE) {
+      const tried = await fewAtOnce(reply.back.slice(start, start + TOLD_AT_ONCE), FILES_AT_ONCE, (version) =>
+        putBack(chat, version).catch((error: unknown) => refuse([version.file], error)),
+      )
+      const put = tried.filter((each) => each !== undefined)
+      const files = put.map(({ file }) => file)
+      await writeDown(chatId, put).then(
+        () => undone.restored.push(...files.map((file) => path.basename(file))),
+        (error: unknown) => refuse(files, error),
+      )
     }
     await trimVersions(versionsFoldersIn(workDir(chatId)))
     const [first] = undone.refused

@@ -183,11 +183,11 @@ export async function saveVersions({ chatId, messageId, sessionId }: OnReply, { 
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
 }
 
-/** Writes versions onto the chat's last reply, each as a part of its own. */
-export async function saveOnLastReply(chatId: ChatId, parts: readonly { entry: VersionEntry; kind: Written['kind'] }[]): Promise<void> {
+/** Writes versions onto the chat's last reply, those of a kind as one part. */
+export async function saveOnLastReply(chatId: ChatId, parts: readonly Written[]): Promise<void> {
   const sessionId = sessionOfChat(chatId)
   if (!sessionId) return
   const reply = unwrap(await ChatReads.transcript({ chatId, sessionId })).findLast(({ role }) => role === 'assistant')
   if (!reply) return
-  for (const { entry, kind } of parts) await saveVersions({ chatId, messageId: reply.id, sessionId }, { files: [entry], kind })
+  for (const part of parts) if (part.files.length) await saveVersions({ chatId, messageId: reply.id, sessionId }, part)
 }

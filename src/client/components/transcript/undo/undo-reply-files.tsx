@@ -79,10 +79,13 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
     if (!undone) return
     onDone()
     const { refused, restored } = undone
-    const kept = since.length ? [`Changed since, and left as they are: ${since.join(', ')}`] : []
-    const why = refused.map(({ name, reason }) => `${name}: ${reason}`)
+    const kept = since.length ? [`Changed since, and left as they are: ${namesOf(since)}`] : []
+    const why = Array.from(
+      Map.groupBy(refused, ({ reason }) => reason),
+      ([reason, files]) => `${namesOf(files.map(({ name }) => name))}: ${reason}`,
+    )
     const description = [...why, ...kept].join('\n') || undefined
-    if (restored.length) toast.success(`Put back ${restored.join(', ')}`, { description })
+    if (restored.length) toast.success(`Put back ${namesOf(restored)}`, { description })
     else toast.info('Those files already match how they were before this reply.', { description })
   }
 
@@ -108,7 +111,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
         <p className="border-t border-border px-3.5 py-2 text-xs text-pretty text-muted-foreground">
           {since.length === 1
             ? `${since[0]} has changed since, and stays as it is.`
-            : `These have changed since, and stay as they are: ${since.join(', ')}`}
+            : `These have changed since, and stay as they are: ${namesOf(since)}`}
         </p>
       )}
       <div className="flex justify-end border-t border-border p-2">
@@ -120,6 +123,12 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
     </>
   )
 }
+
+const MOST_NAMED = 12
+
+/** A turn can change hundreds of files. */
+const namesOf = (names: readonly string[]) =>
+  names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED - 2).join(', ')} and ${names.length - MOST_NAMED + 2} more` : names.join(', ')
 
 async function putBack(chatId: ChatId, replies: readonly UndoableReply[]) {
   const all: Awaited<ReturnType<typeof undoReplyFiles.call>> = { refused: [], restored: [] }
@@ -141,7 +150,14 @@ export function Thumb({ hostPath, version }: { hostPath: string; version?: numbe
       <FileTypeIcon className="size-5" fileName={nameOf(hostPath)} />
       {src && failed !== src && (
         // Nothing of it is drawn before it is there.
-        <img alt="" className="absolute inset-px bg-card object-contain" draggable={false} onError={() => setFailed(src)} src={src} />
+        <img
+          alt=""
+          className="absolute inset-px bg-card object-contain"
+          draggable={false}
+          loading="lazy"
+          onError={() => setFailed(src)}
+          src={src}
+        />
       )}
     </span>
   )

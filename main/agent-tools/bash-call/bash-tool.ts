@@ -102,10 +102,10 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     fileTouches(watch, command, output)
       .catch((error: unknown) => {
         captureFor('file-touches')(error)
-        return { files: [] }
+        return { files: [], made: [] }
       })
-      .then(async (touched) => {
-        await ahead?.settle(touched.files).catch(captureFor('file-versions'))
+      .then(async ({ made, ...touched }) => {
+        await ahead?.settle(made).catch(captureFor('file-versions'))
         return settleStepFacts(partId, touched)
       })
 

@@ -56,6 +56,9 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   await run('echo two | cat > made.txt')
   expect(kept.get(`${folder}/made.txt`)).toBeUndefined()
   expect(kept.has(`${folder}/made.txt`)).toBe(true)
+  // Also where it made more than a step tells of.
+  for (const word of ['one', 'two']) await run(`python3 -c "[open(f'new{n}.txt','w').write('${word}') for n in range(150)]"`)
+  expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
 })
 
 function readIfThere(file: string) {

@@ -1,4 +1,3 @@
-import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { forEachCommandName } from '../../shell/commands/path-programs/command-names.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
@@ -12,8 +11,8 @@ import { wordText } from './word-text.ts'
 // have it back: the files that the command names, and those in the folders that it names or works in.
 
 export type OriginalsAhead = {
-  /** Hands over what the command changed, once it has ended. */
-  settle: (touched: readonly FileTouch[]) => Promise<void>
+  /** Hands over what the command changed, once it has ended. `made` are the files that it made. */
+  settle: (made: readonly string[]) => Promise<void>
 }
 
 export async function holdOriginals(
@@ -31,10 +30,10 @@ export async function holdOriginals(
   }
   const changedSince = await holdFiles([...named, ...folders])
   return {
-    async settle(touched) {
+    async settle(made) {
       for (const { bytes, file } of await changedSince()) if (mayRead(file)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
-      for (const { change, path } of touched) if (change === 'created') await keep(undefined, path)
+      for (const file of made) await keep(undefined, file)
     },
   }
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -78,10 +79,11 @@ function madeIn(messages: readonly SessionMessage[], before: Setup, now: readonl
   return made.length ? made.filter(({ name }) => isNamedIn(messages, name)) : []
 }
 
-/** Nor does a look at files tell of a memory whose file a step took away. */
+/** Nor does a look at files always tell of a memory whose file a step took away, alone or with the whole folder. */
 async function forgottenIn(messages: readonly SessionMessage[], before: Setup): Promise<string[]> {
   const now = new Set((await listMemories(memoryFolder())).map(({ name }) => name))
-  return [...before.memories.keys()].filter((name) => !now.has(name) && isNamedIn(messages, name))
+  const isFolderGone = !existsSync(memoryFolder()) && isNamedIn(messages, MEMORY_FOLDER_NAME)
+  return [...before.memories.keys()].filter((name) => !now.has(name) && (isFolderGone || isNamedIn(messages, name)))
 }
 
 /** Whether one of the turn's steps was asked for something of that name. */

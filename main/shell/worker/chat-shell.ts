@@ -2,6 +2,7 @@ import { withinCall } from '../../base/call-context.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatCommands } from '../commands/chat-commands.ts'
+import { ensureFilesFolder } from '../../permissions/places/output-folder.ts'
 import type { ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
@@ -35,6 +36,7 @@ export async function createChatShell(
   { chatId, layout, projectDir, skillDir }: ShellOptions,
   { answerScript, commands = [], keep }: ChatShellParts = {},
 ): Promise<ChatShell> {
+  await ensureFilesFolder()
   const { fs, refusals } = await shellFs(layout, keep ? { keep } : {})
   const nativeReach = getWorkspaceConfig().nativeSandbox ? nativeReachFor(layout.rules, layout) : undefined
   const own = new Map<string, ShellCommand>()

@@ -8,6 +8,7 @@ import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.t
 import { filedProjectFolder } from '../../../permissions/grants/project-folders.ts'
 import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { filesFolderPath } from '../../../permissions/places/output-folder.ts'
+import { memoryFolder } from '../../../projects/memories/memories.ts'
 import { changesBetween, isSince, snapshotPlaces, statsOf, type Look } from './look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
@@ -36,7 +37,8 @@ export async function watchChatFolders(chatId: ChatId, command: string, mayRead?
     [FOLDER_VARIABLES.files]: files,
     ...(project && { [FOLDER_VARIABLES.project]: project }),
   }
-  return watchCall(command, { home: os.homedir(), shared: project ? [files, project] : [files], variables, work, mayRead })
+  const shared = [files, memoryFolder(), ...(project ? [project] : [])]
+  return watchCall(command, { home: os.homedir(), shared, variables, work, mayRead })
 }
 
 export async function watchCall(
@@ -48,8 +50,17 @@ export async function watchCall(
   return { ...from, before, mayRead, places, startedAt: Date.now() }
 }
 
-/** What the call touched, the disk's word first; `moreFiles` are those left out. */
-export async function fileTouches(watch: Watch, command: string, output: string): Promise<{ files: FileTouch[]; moreFiles?: number }> {
+export type FileTouches = {
+  /** The disk's word first. */
+  files: FileTouch[]
+  /** How many are left out. */
+  moreFiles?: number
+  /** Every file that the call made, also those left out. */
+  made: string[]
+}
+
+/** What the call touched. */
+export async function fileTouches(watch: Watch, command: string, output: string): Promise<FileTouches> {
   const versions = VERSIONS_FOLDERS.map((name) => path.join(watch.work, name))
   const onDisk = changesBetween(watch.before, await snapshotPlaces(watch.places), watch.startedAt).filter(
     (touch) => !versions.some((folder) => isAtOrIn(folder, touch.path)),
@@ -67,7 +78,11 @@ export async function fileTouches(watch: Watch, command: string, output: string)
   for (const touch of changed) known.add(touch.path)
   const read = await readsNamedIn(untouched(wordsOfReaders(command)), watch.mayRead)
   const all = [...onDisk, ...changed, ...read]
-  return { files: all.slice(0, FILES_KEPT), ...(all.length > FILES_KEPT && { moreFiles: all.length - FILES_KEPT }) }
+  return {
+    files: all.slice(0, FILES_KEPT),
+    ...(all.length > FILES_KEPT && { moreFiles: all.length - FILES_KEPT }),
+    made: all.flatMap(({ change, path: file }) => (change === 'created' ? [file] : [])),
+  }
 }
 
 /** Finds what a script wrote outside the chat's folders. */

@@ -75,6 +75,8 @@ test('an earlier version of a file is read beside the file as it is now, and put
   await row.getByRole('button', { name: 'Restore' }).waitFor()
   const over = window.locator('[data-version-over]')
   await over.getByText('We leave on Monday').waitFor()
+  const along = window.getByRole('group', { name: 'Goes with the message' })
+  await expect.poll(() => along.textContent()).toBe('plan.txtv1')
   await row.getByRole('button', { name: 'Beside the file as it is now' }).press('Enter')
   await window.getByText('As it is now').waitFor()
   expect(await window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)
@@ -93,7 +95,7 @@ test('a project and a memory that an agent made go again with one press each', a
   mkdirSync(path.join(app.workspaceFolder, 'Memory'), { recursive: true })
   writeFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'Drives everywhere.\n')
   provider.answer(
-    { parts: [bash('mkdir -p "$TESSELWICK_FILES/../Projects/Trips"; rm "$TESSELWICK_FILES/../Memory/cars.md"')] },
+    { parts: [bash('cd "$TESSELWICK_FILES/.." && mkdir Projects/Trips && rm Memory/*')] },
     { parts: [bash(`tesselwick memory save trains <<'EOF'\nTakes the train where there is one.\nEOF`)] },
     'Both are there.',
   )

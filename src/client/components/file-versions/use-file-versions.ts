@@ -30,8 +30,8 @@ export function useFileVersions(chatId: ChatId, path: string) {
 }
 
 /** The name of the file that a kept copy is of, and its number. Nothing is asked about any other path. */
-export function useVersionNamed(chatId: ChatId, path: string): { name: string; number: number } | undefined {
-  const input = isInVersionsFolder(path) ? { id: chatId, path } : skipToken
+export function useVersionNamed(chatId: ChatId | undefined, path = ''): { name: string; number: number } | undefined {
+  const input = chatId && isInVersionsFolder(path) ? { id: chatId, path } : skipToken
   const { data } = useQuery(fileVersions.queryOptions({ input }))
   return data?.viewing && { name: nameOfPath(data.file), number: data.viewing.number }
 }

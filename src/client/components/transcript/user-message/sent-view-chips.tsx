@@ -1,8 +1,11 @@
 import { AppWindow, Globe, MessageCircle } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SentChip } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
 import { chatHref } from '../../../../shared/screen-routes.ts'
+import { useVersionNamed } from '../../file-versions/use-file-versions.ts'
+import { VersionTag } from '../../file-versions/version-marks.tsx'
 import { useOpenGestures, type OpenTarget } from '../../links/open-gestures.ts'
 import { ChatName } from '../notes/chat-name.tsx'
 import { PathIcon } from './path-chip.tsx'
@@ -21,7 +24,7 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
               target={{ kind: 'path', path: written, chatId }}
               title={path}
             >
-              {folderLabel(path)}
+              <PathName chatId={chatId} path={path} />
             </Chip>
           )
         })
@@ -49,6 +52,17 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
         )
     }
   })
+
+/** A copy that the chat kept goes by its file's name, and by its number. */
+function PathName({ chatId, path }: { chatId: string; path: string }) {
+  const version = useVersionNamed(ChatIdSchema.safeParse(chatId).data, path)
+  if (!version) return folderLabel(path)
+  return (
+    <>
+      {version.name} <VersionTag number={version.number} />
+    </>
+  )
+}
 
 const CHIP = 'inline-flex h-7 max-w-60 items-center gap-1.75 rounded-md bg-card px-2 text-sm inset-ring inset-ring-border'
 

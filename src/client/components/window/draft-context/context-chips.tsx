@@ -4,9 +4,12 @@ import { AnimatePresence, motion, useIsPresent } from 'motion/react'
 import { useState, type ReactNode } from 'react'
 import { displayPath, folderLabel } from '../../../../shared/host-path.ts'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
+import { useVersionNamed } from '../../file-versions/use-file-versions.ts'
+import { VersionTag } from '../../file-versions/version-marks.tsx'
 import { MiddleTruncate } from '../../name-fit/middle-truncate.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
@@ -102,8 +105,17 @@ export function ChatChip({ chat, ...chip }: ChipProps & { chat: string }) {
 }
 
 function IncludedChip({ item, ...chip }: ChipProps & { isSelected: boolean; item: TabItem }) {
+  const named = useItemNamed(item)
+  return <ContextChip mark={<TabItemMark item={item} />} paths={item.items?.map(({ path }) => path)} {...named} {...chip} />
+}
+
+type ItemNamed = { name: string; /** Of a kept copy. */ version?: number }
+
+function useItemNamed(item: TabItem): ItemNamed {
   const name = nameOfItem(item, { taskTitles: useTaskTitles() })
-  return <ContextChip mark={<TabItemMark item={item} />} name={name} paths={item.items?.map(({ path }) => path)} {...chip} />
+  const copy = item.items?.length === 1 ? item.items[0].path : undefined
+  const version = useVersionNamed(chatOfGroup(item.tab.group ?? ''), copy)
+  return version ? { name: version.name, version: version.number } : { name }
 }
 
 function nameOfItem(item: TabItem, names: ScreenNames): string {
@@ -116,9 +128,9 @@ function nameOfItem(item: TabItem, names: ScreenNames): string {
 
 const TabItemMark = ({ item: { items, tab } }: { item: TabItem }) => (items?.length ? <ItemMark item={items[0]} /> : <HeldMark tab={tab} />)
 
-type ContextChipProps = ChipProps & { isSelected?: boolean; mark: ReactNode; name: string; paths?: readonly string[] }
+type ContextChipProps = ChipProps & ItemNamed & { isSelected?: boolean; mark: ReactNode; paths?: readonly string[] }
 
-function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths }: ContextChipProps) {
+function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths, version }: ContextChipProps) {
   const Label = onShow ? 'button' : 'span'
   return (
     <span
@@ -136,6 +148,7 @@ function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths
           >
             {mark}
             <MiddleTruncate extension text={name} />
+            {version !== undefined && <VersionTag number={version} />}
           </Label>
         </TooltipTrigger>
         <ChipLabel paths={paths} said={GOES_ALONG} />
@@ -157,7 +170,7 @@ function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths
 
 /** What the window shows, which a press takes along. */
 function OfferedChip({ item, onTake }: { item: TabItem; onTake: () => void }) {
-  const name = nameOfItem(item, { taskTitles: useTaskTitles() })
+  const { name, version } = useItemNamed(item)
   return (
     <Tooltip>
       <TooltipTrigger asChild>
@@ -173,6 +186,7 @@ function OfferedChip({ item, onTake }: { item: TabItem; onTake: () => void }) {
         >
           <Plus className="shrink-0" size={14} />
           <MiddleTruncate extension text={name} />
+          {version !== undefined && <VersionTag number={version} />}
         </button>
       </TooltipTrigger>
       <ChipLabel paths={item.items?.map(({ path }) => path)} said="Take it along with your message" />

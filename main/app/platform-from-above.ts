@@ -1,7 +1,9 @@
 import path from 'node:path'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import type { PlatformServices } from '../platform/from-above.ts'
+import { getDesktop } from './desktop.ts'
 import { APP_VERSION, DEFAULT_PLATFORM_API, IS_DEVELOPMENT } from './launch/build.ts'
 import { platformApiBaseUrl, websiteBaseUrl } from './launch/platform-api.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
@@ -20,6 +22,10 @@ export const platformFromAbove: PlatformServices = {
   isPackaged: !IS_DEVELOPMENT,
   openExternal,
   systemCountry: () => systemRegion(),
+  async openSystemSettings(address) {
+    const { system } = getDesktop().capabilities
+    if (system) unwrap(await system.openAddress(address))
+  },
   comeForward() {
     if (hasAppWindows()) getAppWindows().comeForward().catch(captureFor('windows'))
   },

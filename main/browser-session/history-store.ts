@@ -8,7 +8,7 @@ import { captureServerException } from '../base/capture-exception.ts'
 type FileOpening = { path: string; at: number; via: string; app?: string }
 /** A file that the person opened, with the last time they did, in milliseconds. It may be gone. */
 type OpenedPath = { path: string; openedAt: number }
-type HistoryTopics = { files: null }
+type HistoryTopics = { files: null; pages: null }
 
 export type HistoryStore = {
   addFileOpen: (opening: FileOpening) => void
@@ -16,6 +16,10 @@ export type HistoryStore = {
   openedFiles: (limit: number, after?: number) => OpenedPath[]
   /** Has what is known of a file, or of all in a folder, follow a move. Answers how many files that were. */
   moveFiles: (from: string, to: string) => number
+  /** The title that a page is known by here, also where its address is written with or without a slash at the end. */
+  titleOf: (url: string) => string | undefined
+  /** Keeps the title that a page gave when it was asked for it. */
+  setFetchedTitle: (url: string, title: string, at: number) => void
   /** Calls back after each change until the answered function is called. */
   subscribe: (topic: keyof HistoryTopics, onChange: () => void) => () => void
 }
@@ -36,6 +40,7 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
       via TEXT NOT NULL,
       app TEXT
     ) STRICT;
+    CREATE TABLE IF NOT EXISTS fetched_titles (url TEXT PRIMARY KEY, title TEXT NOT NULL, at INTEGER NOT NULL) STRICT;
     CREATE INDEX IF NOT EXISTS files_by_last_open ON files (last_open);
     CREATE INDEX IF NOT EXISTS file_opens_by_file ON file_opens (file_id);
     CREATE INDEX IF NOT EXISTS file_opens_by_time ON file_opens (at);
@@ -49,6 +54,8 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
   const filesWithin = database.prepare('SELECT id, path FROM files WHERE path = :folder OR substr(path, 1, length(:inside)) = :inside')
   const removeFile = database.prepare('DELETE FROM files WHERE path = ? AND id <> ?')
   const moveFile = database.prepare('UPDATE files SET path = ? WHERE id = ?')
+  const fetchedTitle = database.prepare('SELECT title FROM fetched_titles WHERE url IN (:url, :twin) ORDER BY url = :url DESC LIMIT 1')
+  const keepTitle = database.prepare('INSERT OR REPLACE INTO fetched_titles (url, title, at) VALUES (?, ?, ?)')
   const changes = createPublisher<HistoryTopics>((error) => captureServerException(error, { area: 'history' }))
 
   return {
@@ -73,6 +80,14 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
       })
       changes.publish('files', null)
       return moved.length
+    },
+    titleOf(url) {
+      const twin = url.endsWith('/') ? url.slice(0, -1) : `${url}/`
+      return fetchedTitle.get({ url, twin })?.title as string | undefined
+    },
+    setFetchedTitle(url, title, at) {
+      keepTitle.run(url, title, at)
+      changes.publish('pages', null)
     },
     subscribe: (topic, onChange) => changes.subscribe(topic, onChange),
   }

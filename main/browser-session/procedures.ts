@@ -56,6 +56,16 @@ export function createHistoryProcedures(getHistoryStore: () => HistoryStore, vie
             }),
           ),
         ),
+      /** The title of a page, for a link that is written as its bare address; null while none is known. */
+      title: procedure.input(z.object({ url: z.string() })).handler(({ input, signal }) =>
+        distinct(
+          liveRead({
+            changes: [(onChange) => getHistoryStore().subscribe('pages', onChange)],
+            read: () => getHistoryStore().titleOf(input.url) ?? null,
+            signal,
+          }),
+        ),
+      ),
     },
     /** `via` says how: "external" for another program, which `app` names. */
     noteFileOpened: procedure

@@ -2,6 +2,7 @@ import { followMoves } from '../files/actions/path-followers.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import type { Room } from '../room.ts'
 import { openHistoryStore, type HistoryStore } from './history-store.ts'
+import { createLinkTitles } from './link-titles.ts'
 import { createHistoryProcedures } from './procedures.ts'
 
 type FromAbove = {
@@ -17,6 +18,9 @@ export function browserSessionRoom({ browserDir, viewRule }: FromAbove) {
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   return {
     procedures: { history: createHistoryProcedures(getHistoryStore, viewRule) },
+    opens(config) {
+      config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
+    },
     follows: () => followMoves((from, to) => getHistoryStore().moveFiles(from, to)),
   } satisfies Room
 }

@@ -10,6 +10,10 @@ export type PlatformServices = {
   openExternal: (address: string) => Promise<boolean>
   /** The region that the computer is set to, such as "DE". */
   systemCountry: () => string | undefined
+  /** What the system says of the microphone; absent where it can't tell. */
+  microphone?: { status: () => string; request: () => Promise<unknown> }
+  /** Opens a page of the system's own settings. */
+  openSystemSettings: (address: string) => Promise<void>
   /** Brings the app's window to the front. */
   comeForward: () => void
   /** The keys folders of this computer's other workspaces. */
@@ -24,6 +28,7 @@ const nowhere: PlatformServices = {
   isPackaged: true,
   openExternal: () => Promise.reject(new Error('Nothing on this computer opens addresses for the app.')),
   systemCountry: () => undefined,
+  openSystemSettings: async () => {},
   comeForward() {},
   otherKeysDirs: () => [],
 }

@@ -1,6 +1,7 @@
 import { platformConfigurations, registerAccountConfigurations } from '../providers/configurations/account-configurations.ts'
 import type { Room } from '../room.ts'
 import { start as startCallbackServer, stop as stopCallbackServer } from './callback-server/callback-server.ts'
+import { dictation } from './dictation/procedures.ts'
 import { installPlatformServices, platformServices, type PlatformServices } from './from-above.ts'
 import { auth, user } from './procedures.ts'
 import { getToken } from './session/session-store.ts'
@@ -15,7 +16,7 @@ export function platformRoom(services: PlatformServices) {
   )
   registerAuthCallback('tesselwick', receiveDesktopSignIn)
   return {
-    procedures: { auth, user },
+    procedures: { auth, dictation, user },
     async starts() {
       await startCallbackServer()
     },

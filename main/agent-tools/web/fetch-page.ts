@@ -33,7 +33,7 @@ const DEFAULT_TEXT_CHARACTERS = 40_000
 export const MAX_REDIRECTS = 10
 export const MAX_RESPONSE_BYTES = 5 * 1024 * 1024
 
-const BROWSER_USER_AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/146.0.0.0 Safari/537.36'
+export const BROWSER_USER_AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/146.0.0.0 Safari/537.36'
 /** Some guards let through who says openly that no browser asks. */
 const CHALLENGE_USER_AGENT = 'Tesselwick/1.0'
 const headersWith = (userAgent: string) => ({

@@ -10,6 +10,7 @@ import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
+import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
 import type { LeavingStep, Room } from '../../room.ts'
@@ -227,7 +228,13 @@ export function openApp(services: AppServices): App {
     else launch.openWindows()
     // The keyring's own code takes a moment to load: by then the browser has been asked for the windows.
     setImmediate(installKeys)
-    startNetworkStatus({ onBackOnline() {} })
+    startNetworkStatus({
+      onBackOnline() {},
+      followPlatform(onChange) {
+        startPlatformApiReachability({ onChange })
+        return () => !isPlatformApiUnreachable()
+      },
+    })
     await workspaceOpened
     void settledWithin(windows.list().length ? FIRST_WINDOW_MS : 0, firstAnswer).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))

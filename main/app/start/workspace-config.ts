@@ -6,6 +6,7 @@ import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { credentialsRefused, refreshExpiredCredentials } from '../../providers/accounts/start-accounts.ts'
+import { platformWorkspaceServices } from '../../platform/workspace-services.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { diskModelCache } from '../../providers/model-lists/model-cache.ts'
 import { diskModelRoutes } from '../../providers/model-routes.ts'
@@ -61,5 +62,6 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     credentialsRefused,
     modelCache: diskModelCache,
     modelRoutes: diskModelRoutes,
+    ...platformWorkspaceServices,
   }
 }

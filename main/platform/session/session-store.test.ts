@@ -71,9 +71,9 @@ test('another workspace without a session, or with a damaged one, has no tokens,
 })
 
 test('a refusal ends the session that it was about, and is told; one that comes late ends no newer one', () => {
-  const told = vi.fn()
+  const told = vi.fn<Parameters<typeof onSignedOut>[0]>()
   onSignedOut(told)
-  const changed = vi.fn()
+  const changed = vi.fn<() => void>()
   const stop = publisher.subscribe('session.apiBearerToken.updated', changed)
   setSessionToken(DEFAULT, 'newer')
   expect(forgetRefusedToken('Bearer older')).toBe(false)

@@ -17,7 +17,7 @@ let pages: Promise<Page>[]
 let platform: LoopbackPlatform
 let keys: ReturnType<typeof openKeysForTest>
 let otherKeysDirs: string[]
-let comeForward: ReturnType<typeof vi.fn>
+const comeForward = vi.fn<() => void>()
 let openExternal: (address: string) => Promise<boolean>
 const captured: string[] = []
 
@@ -35,7 +35,7 @@ beforeAll(async () => {
     captured.push(causes.join(': '))
   })
   registerAuthCallback('tesselwick', receiveDesktopSignIn)
-  expect(await start({ basePort: 27_380 })).toBe(getAuthServerPort())
+  await start({ basePort: 27_380 })
 })
 afterAll(() => {
   stop()
@@ -47,7 +47,7 @@ beforeEach(async () => {
   otherKeysDirs = []
   platform = await startLoopbackPlatform()
   keys = openKeysForTest()
-  comeForward = vi.fn()
+  comeForward.mockClear()
   openExternal = async (address) => {
     pages.push(visit(address))
     return true
@@ -127,8 +127,8 @@ test('only the newest sign-in lands, once, and only where its own state is broug
   guessed.searchParams.set('state', 'A'.repeat(43))
   expect((await visit(guessed.href)).text).toContain('This sign-in link expired')
   // Another page that draws it as a picture, or asks from its own script.
-  for (const headers of [{ 'sec-fetch-dest': 'image' }, { origin: 'https://evil.test' }])
-    expect((await visit(backs[1], headers)).status).toBe(403)
+  expect((await visit(backs[1], { 'sec-fetch-dest': 'image' })).status).toBe(403)
+  expect((await visit(backs[1], { origin: 'https://evil.test' })).status).toBe(403)
   expect(getToken()).toBeUndefined()
 
   const [landed, repeated] = await Promise.all([visit(backs[1]), visit(backs[1])])

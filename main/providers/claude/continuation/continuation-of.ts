@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { PromptMessage, ToolResultPart } from '../session/prompt.ts'
 import type { Continuation, Restart } from './plan.ts'
 import { fingerprintOf, isSaid, type RequestView } from './request-view.ts'
@@ -99,5 +99,5 @@ function pastReply({ awaitingToolCallIds, replyPrint, seen }: HeldConversation, 
 
 /** A fingerprint of a reply's texts. Spaces don't count, since what keeps a reply may trim it. */
 export function replyPrintOf(texts: readonly string[]): string {
-  return createHash('sha256').update(texts.join('').replaceAll(/\s+/g, '')).digest('base64url')
+  return hash('sha256', texts.join('').replaceAll(/\s+/g, ''), 'base64url')
 }

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { Prompt, PromptMessage } from '../session/prompt.ts'
 
 type ProviderOptions = NonNullable<PromptMessage['providerOptions']>
 
-/** Tells that a message is meant for the one request that it comes with. Other providers read nothing in it. */
-export const TRANSIENT: ProviderOptions = { tesselwick: { transient: true } }
+/** Marks a message that is meant for the one request that it comes with. Other providers read nothing in it. */
+export const TRANSIENT: ProviderOptions = { 'claude-account': { transient: true } }
 
 /** What a step plans from: the messages of its request after the leading system messages. */
 export type RequestView = {
@@ -21,7 +21,7 @@ export function requestView(rest: Prompt): RequestView {
   return { kept, keptPrints: kept.map(fingerprintOf), transient: rest.filter(isTransient) }
 }
 
-const isTransient = ({ providerOptions }: PromptMessage) => providerOptions?.tesselwick?.transient === true
+const isTransient = ({ providerOptions }: PromptMessage) => providerOptions?.['claude-account']?.transient === true
 
 /** A message that is on the user's side. */
 export function isSaid({ role }: PromptMessage): boolean {
@@ -32,13 +32,16 @@ export function isSaid({ role }: PromptMessage): boolean {
  * The same for two messages that say the same, whatever else providers are told with them: where a cache may begin moves from
  * request to request.
  */
-export function fingerprintOf({ role, content }: PromptMessage): string {
-  const hash = createHash('sha256')
-  const told = JSON.stringify([role, content], (key: string, value: unknown) => {
-    if (key === 'providerOptions') return undefined
-    if (!(value instanceof Uint8Array)) return value
-    hash.update(value)
-    return value.length
-  })
-  return hash.update(told).digest('base64url')
+export function fingerprintOf({ content, role }: PromptMessage): string {
+  return hash('sha256', JSON.stringify([role, withoutOptions(content)]), 'base64url')
+}
+
+/** Bytes as their own fingerprint: as numbers in JSON a picture would take a second. */
+function withoutOptions(value: unknown): unknown {
+  if (value instanceof Uint8Array) return hash('sha256', value, 'base64url')
+  if (Array.isArray(value)) return value.map(withoutOptions)
+  if (typeof value !== 'object' || value === null || value instanceof URL) return value
+  return Object.fromEntries(
+    Object.entries(value).flatMap(([key, each]) => (key === 'providerOptions' ? [] : [[key, withoutOptions(each)]])),
+  )
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -52,7 +53,18 @@ async function reply(session: ClaudeCodeSession): Promise<string> {
     if (message.type === 'stream_event' && message.event.type === 'message_stop') return text
   }
 }
-const textOf = ({ message }: Extract<ClaudeCodeMessage, { type: 'assistant' }>) => message.content.map(({ text }) => text ?? '').join('')
+const textOf = ({ message }: Extract<ClaudeCodeMessage, { type: 'assistant' }>) =>
+  message.content.map(({ text }) => (typeof text === 'string' ? text : '')).join('')
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    // A killed orphan stays as a zombie where nothing reaps it.
+    return process.platform !== 'linux' || !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(' Z ')
+  } catch {
+    return false
+  }
+}
 
 async function endOfTurn(session: ClaudeCodeSession) {
   while ((await nextMessage(session)).type !== 'result');
@@ -151,7 +163,15 @@ test('a program that hangs is ended once it was silent for long, even if no sign
   session.send([{ type: 'text', text: 'Hello' }])
   await expect(endOfTurn(session)).rejects.toThrow('Claude Code exited.')
   await session.exited
-  expect(() => process.kill(program.notesOf('start')[0].pid, 0)).toThrow('ESRCH')
+  expect(isRunning(program.notesOf('start')[0].pid)).toBe(false)
+})
+
+test('a program that hangs ends with an app that is killed', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
+  const program = createFakeProgram(folder, { isStubborn: true, replies: [{ trouble: 'hangs' }] })
+  const app = spawnSync(process.execPath, [path.join(import.meta.dirname, 'killed-app.fixture.ts'), program.executablePath, folder])
+  expect(app.signal).toBe('SIGKILL')
+  await expect.poll(() => isRunning(program.notesOf('start')[0].pid)).toBe(false)
 })
 
 test('a program that floods waits until what it wrote is read', async () => {

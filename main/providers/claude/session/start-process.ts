@@ -46,7 +46,7 @@ export function startProcess({ args, command, cwd, env, signal }: ProcessStart, 
 }
 
 /** Its input closes without a word only when the app was killed. */
-const GUARD = 'read -r word || { kill -TERM -- "-$1"; sleep 2; kill -KILL -- "-$1"; } 2>/dev/null'
+const GUARD = 'read -r word || { kill -s TERM -- "-$1"; sleep 2; kill -s KILL -- "-$1"; } 2>/dev/null'
 
 function startGuard(pid: number, PATH = '/usr/bin:/bin'): ChildProcess | undefined {
   // On Windows Claude Code is left to end by itself once its input closes.

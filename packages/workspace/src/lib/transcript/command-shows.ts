@@ -2,8 +2,8 @@ import { commandsIn } from './command-line.ts'
 
 /** A browser page that a command drives. */
 export type ShownPage = { kind: 'page'; changesPage: boolean; url?: string }
-/** What a command says of the task that it starts. */
-export type TaskCall = { name?: string }
+/** What a command says of the tasks that it starts: a name for each, empty where it tells none. */
+export type TaskCall = { names: string[] }
 
 /** The subcommands of `agent-browser` that move a page or change what is on it; the others only look. */
 const CHANGES_THE_PAGE = new Set(
@@ -27,14 +27,20 @@ export function commandShows(command: string): ShownPage | undefined {
   return { kind: 'page', changesPage, ...(url === undefined ? {} : { url }) }
 }
 
-/** What a command says about the task that it starts, or nothing when it starts none. */
+/** What a command says about the tasks that it starts, or nothing when it starts none. */
 export function taskCallOf(command: string): TaskCall | undefined {
-  const words = commandsIn(command).find(startsATask)
-  if (!words) return undefined
-  const at = words.findIndex((word) => word === '--name' || word.startsWith('--name='))
-  const name = at < 0 ? undefined : words[at] === '--name' ? words[at + 1] : words[at].slice('--name='.length)
-  return name?.trim() ? { name: name.trim() } : {}
+  const names = commandsIn(command).filter(startsATask).map(taskName)
+  return names.length ? { names } : undefined
 }
+
+function taskName(words: string[]): string {
+  const at = words.findIndex((word) => word === '--name' || word.startsWith('--name='))
+  const name = at < 0 ? '' : words[at] === '--name' ? (words[at + 1] ?? '') : words[at].slice('--name='.length)
+  return FILLED_IN_LATER.test(name) ? '' : name.trim()
+}
+
+/** A variable or a command in a word: the shell puts something else there. */
+const FILLED_IN_LATER = /\$[a-z_{(]|`/i
 
 function startsATask(words: string[]): boolean {
   const [task, does] = wordsAfter(words, 'tesselwick') ?? []

@@ -95,11 +95,12 @@ test.each([
   ["tesselwick task new --name 'Prices' <<'EOF'\nopen it\nEOF\nagent-browser open x", undefined],
 ])('the command %j shows %j', (command, shown) => expect(commandShows(command)).toEqual(shown && { kind: 'page', ...shown }))
 
-test('a command names the task that it starts', () => {
-  expect(taskCallOf("tesselwick task new --name 'Compare prices' <<'EOF'\nx\nEOF")).toEqual({ name: 'Compare prices' })
-  expect(taskCallOf('tesselwick task new go')).toEqual({})
-  expect(taskCallOf("cat <<'EOF'\ntesselwick task new\nEOF")).toBeUndefined()
-})
+test.each([
+  ["tesselwick task new --name 'Compare prices' <<'EOF'\nx\nEOF\ntesselwick task new --name=Hotels go", ['Compare prices', 'Hotels']],
+  ['tesselwick task new go', ['']],
+  ['for town in Ghent Bruges; do tesselwick task new --name "Halls in $town" find; done', ['']],
+  ["cat <<'EOF'\ntesselwick task new\nEOF", undefined],
+])('the command %j starts the tasks %j', (command, names) => expect(taskCallOf(command)).toEqual(names && { names }))
 
 test.each([
   ['one long line', 'x'],

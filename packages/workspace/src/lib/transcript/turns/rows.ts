@@ -113,7 +113,7 @@ function addOnce(list: string[], values: readonly string[]): void {
   }
 }
 
-/** The tasks that a call handed work to; while it is still at it, the one that it is starting. */
+/** The tasks that a call handed work to; while it is still at it, those that it is starting. */
 function tasksOf({ metadata, sentTasks = [], startedTasks = [], startsTask, status }: StepPart): TaskRow[] {
   const { id, createdAt } = metadata
   const row = (index: number, more: Partial<TaskRow>): TaskRow => ({
@@ -124,11 +124,12 @@ function tasksOf({ metadata, sentTasks = [], startedTasks = [], startsTask, stat
     startedAt: createdAt,
     ...more,
   })
-  const named = startsTask?.name === undefined ? {} : { name: startsTask.name }
-  const started = startedTasks.map((sessionId, index) => row(index, { sessionId, ...(index === 0 ? named : {}) }))
+  const names = startsTask?.names ?? []
+  const named = (index: number) => (names[index] ? { name: names[index] } : {})
+  const started = startedTasks.map((sessionId, index) => row(index, { sessionId, ...named(index) }))
   const sent = sentTasks.map(({ messageId, sessionId }, index) => row(started.length + index, { from: messageId, sessionId }))
   if (started.length || sent.length) return [...started, ...sent]
-  return startsTask && (status === 'running' || status === 'queued') ? [row(0, named)] : []
+  return status === 'running' || status === 'queued' ? names.map((_, index) => row(index, named(index))) : []
 }
 
 /**

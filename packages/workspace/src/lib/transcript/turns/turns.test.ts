@@ -132,11 +132,12 @@ test('a message in the middle of a turn cuts it short: it is neither interrupted
 test('a turn under way says what it is doing', () => {
   const live = (...parts: Parameters<Session['agent']>[0] & object[]) =>
     written(({ agent, user }) => [user('Go'), agent(parts, { finishedAt: undefined })], true)[0]
-  const starting = call('bash', { command: 'tesselwick task new --name Prices a' }, { state: 'input-available' })
+  const command = 'tesselwick task new --name Prices a\ntesselwick task new b'
+  const starting = call('bash', { command }, { state: 'input-available' })
   expect(live(thought('Let me see', 'streaming'))).toMatchObject({ rows: [], live: { kind: 'thinking', thought: 'Let me see' } })
   expect(live(thought('Hm'), work())).toMatchObject({ phase: 'working', rows: [{ steps: { length: 2 } }], live: { kind: 'activity' } })
   expect(live(work(), text('So', 'streaming')).live).toEqual({ kind: 'writing' })
-  expect(live(starting)).toMatchObject({ rows: [{ kind: 'task', name: 'Prices' }] })
+  expect(live(starting)).toMatchObject({ rows: [{ kind: 'task', name: 'Prices' }, { kind: 'task' }] })
   expect(live(starting)).not.toHaveProperty('live')
   expect(live(work())).not.toHaveProperty('endedAt')
 })

@@ -4,6 +4,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolSet } from 'ai'
+import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
 import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
@@ -68,7 +69,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const retold = history.filter(({ parts, role }) => role !== 'assistant' || isSaid(parts))
     const told = notesToRecord(own, retold, sessionId)
     const request = addCacheControlToMessages({ messages: [...messages, ...told.map(noteMessage)], model })
-    if (closing) request.push(noteMessage(closing))
+    if (closing) request.push({ ...noteMessage(closing), providerOptions: TRANSIENT })
     return ok({
       heard: new Set(read.value.map(({ id }) => id)),
       ...(media && { media }),

@@ -262,7 +262,7 @@ test('what stands at the very end of a request, and standing notes, follow the w
     unwrap(await fitted({ ...of, agent: createAgent(), model: claude, readOnly: false, signal: new AbortController().signal }))
   const first = await ask()
   expect(first.notesToRecord.map(({ kind }) => kind)).toEqual(['rollover', 'budget'])
-  expect(first.messages.at(-1)).toEqual({ role: 'user', content: [{ type: 'text', text: budget.text }] })
+  expect(first.messages.at(-1)).toMatchObject({ role: 'user', content: [{ type: 'text', text: budget.text }] })
   await write(of, 'assistant', [...first.notesToRecord.map((note) => data('requestNote', note)), call('bash')])
   const second = await ask()
   expect(second.notesToRecord).toEqual([])

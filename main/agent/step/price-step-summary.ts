@@ -1,6 +1,7 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { generateText, type LanguageModelUsage, type ModelMessage } from 'ai'
 import type { ModelTelemetry, Summary, TurnRequest } from '../contracts.ts'
+import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
 import type { ModelClient } from '../../providers/clients/client-maker.ts'
 
 export const SUMMARY_MAX_OUTPUT_TOKENS = 8000
@@ -42,7 +43,7 @@ export async function summarizeBeforePriceStep({
       allowSystemInMessages: true,
       maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS,
       maxRetries: 0,
-      messages: [...messages, { role: 'user', content: instruction }],
+      messages: [...messages, { role: 'user', content: instruction, providerOptions: TRANSIENT }],
       telemetry: activity,
     })
   try {

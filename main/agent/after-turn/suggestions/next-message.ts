@@ -9,6 +9,7 @@ import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { requestTelemetry } from '../../../base/request-telemetry.ts'
+import { TRANSIENT } from '../../../providers/claude/continuation/request-view.ts'
 import type { OfSession, TurnStages } from '../../contracts.ts'
 import { findModel, modelClientOf } from '../../step/model-client.ts'
 import { suggestionsFrom } from './suggestions-from.ts'
@@ -105,7 +106,7 @@ async function askForSuggestions(of: OfSession, { agent, prepareModelMessages, t
     headers,
     maxOutputTokens: SUGGESTION_MAX_OUTPUT_TOKENS,
     // It comes after the cache markers: nothing later begins with it.
-    messages: [...prepared.value.messages, { role: 'user', content: NEXT_MESSAGE_INSTRUCTION }],
+    messages: [...prepared.value.messages, { role: 'user', content: NEXT_MESSAGE_INSTRUCTION, providerOptions: TRANSIENT }],
     model: client.value,
     providerOptions,
     telemetry: requestTelemetry({ ...of, model: model.value, purpose: 'next-message' }),

@@ -24,7 +24,10 @@ import { transcriptReads } from './start/transcript-reads.ts'
 import { pathKey } from './workspaces/folder-checks/path-key.ts'
 import { workspaceBrowserDir } from './workspaces/run.ts'
 
-/** What this program consists of. Its start, its quit and the router for windows go over this list. */
+/**
+ * What this program consists of. Its start, its quit and the router for windows go over this list. It is constant, so that no room's
+ * procedures are lost to the type of another that asks for less.
+ */
 export const ROOMS = [
   appRoom,
   diagnosticsRoom,
@@ -44,4 +47,4 @@ export const ROOMS = [
     viewRule: currentViewRule,
   }),
   browserSessionRoom({ browserDir: workspaceBrowserDir, viewRule: currentViewRule }),
-]
+] as const

@@ -5,7 +5,10 @@ import { useNetworkStatus } from '../../hooks/use-network-status.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuButton } from '../command-menu/command-menu.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+import { late } from '../late.tsx'
 import { ActivityButton } from './activity-button.tsx'
+
+const NotificationsBell = late(async () => (await import('./notices/notifications-bell.tsx')).NotificationsBell)
 
 /** What stands at the end of the window's bar. */
 export const WindowCorner = () => (
@@ -13,6 +16,7 @@ export const WindowCorner = () => (
     <NetworkStatusIndicator />
     <CommandMenuButton />
     {SHOWN_PARTS.activity && <ActivityButton />}
+    <NotificationsBell />
   </>
 )
 

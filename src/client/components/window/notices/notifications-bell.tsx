@@ -1,0 +1,103 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { Bell } from 'lucide-react'
+import { useCallback, useState } from 'react'
+import type { ListedNotice } from '../../../../../main/notices/notice.ts'
+import { openSettings } from '../../../atoms/settings-modal.ts'
+import { cn } from '../../../lib/cn.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { Button } from '../../ui/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+import { Toaster, toast } from '../../ui/toast/index.ts'
+import { useWindow } from '../context.ts'
+import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
+import { BellRow, formatWhen, noticeLook } from './notice-row.tsx'
+
+const NONE: ListedNotice[] = []
+
+/** What the app and its makers have to tell the person. It is there while there is something. */
+export function NotificationsBell() {
+  const { data: notices = NONE } = useQuery(liveOptions(rpcClient.notices.live.list)())
+  const [isOpen, setOpen] = useState(false)
+  const act = useNoticeAction()
+  useToastLoudNotices(notices, act)
+  const unseen = notices.filter(({ seen }) => !seen)
+  const isUrgent = notices.some(({ severity }) => severity === 'critical')
+
+  const onOpenChange = (next: boolean) => {
+    setOpen(next)
+    // They are news for as long as they are first looked at.
+    if (!next && unseen.length) rpcClient.notices.markSeen.call({ ids: unseen.map(({ id }) => id) }).catch(() => {})
+  }
+  return (
+    <>
+      {(notices.length > 0 || isOpen) && (
+        <Popover onOpenChange={onOpenChange} open={isOpen}>
+          <PopoverTrigger asChild>
+            <Button
+              aria-label={unseen.length ? `Notifications, ${unseen.length} new` : 'Notifications'}
+              className="relative [app-region:no-drag]"
+              size="icon"
+              type="button"
+              variant="ghost-toolbar"
+            >
+              <Bell />
+              {(isUrgent || unseen.length > 0) && (
+                <span className={cn('absolute top-1 right-1 size-1.75 rounded-full', isUrgent ? 'bg-destructive' : 'bg-presence')} />
+              )}
+            </Button>
+          </PopoverTrigger>
+          <PopoverContent align="end" aria-label="Notifications" className="w-90 divide-y divide-border p-0" maxHeight="28rem">
+            {notices.length ? (
+              notices.map((notice) => (
+                <NoticeItem
+                  key={notice.id}
+                  notice={notice}
+                  onAction={() => {
+                    onOpenChange(false)
+                    act(notice)
+                  }}
+                />
+              ))
+            ) : (
+              <p className="p-4 text-center text-muted-foreground">Nothing new</p>
+            )}
+          </PopoverContent>
+        </Popover>
+      )}
+      <Toaster corner="top-right" id={BELL_TOASTER} />
+    </>
+  )
+}
+
+/** What a notice's button does. */
+function useNoticeAction() {
+  const { openPage, openScreen } = useWindow()
+  return useCallback(
+    ({ action }: ListedNotice) => {
+      if (!action) return
+      if ('url' in action) openPage(action.url)
+      else if ('href' in action) openScreen(action.href)
+      else if (action.setting) openSettings({ kind: 'row', mark: action.setting, tab: action.settings })
+      else openSettings({ kind: 'page', tab: action.settings })
+    },
+    [openPage, openScreen],
+  )
+}
+
+export function NoticeItem({ notice, onAction }: { notice: ListedNotice; onAction: () => void }) {
+  const { action, body, id, publishedAt, seen, title } = notice
+  const dismissing = useMutation(
+    rpcClient.notices.dismiss.mutationOptions({ onError: (cause) => toast.error('Couldn’t dismiss the notice', { cause }) }),
+  )
+  return (
+    <BellRow
+      {...noticeLook(notice)}
+      action={action && { label: action.label, run: onAction }}
+      body={body}
+      close={{ isBusy: dismissing.isPending, label: `Dismiss “${title}”`, run: () => dismissing.mutate({ id }) }}
+      isUnseen={!seen}
+      title={title}
+      when={formatWhen(Date.parse(publishedAt))}
+    />
+  )
+}

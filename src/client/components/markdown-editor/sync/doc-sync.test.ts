@@ -126,6 +126,13 @@ describe('saving', () => {
       () => editor.view.dispatch(editor.view.state.tr.addMark(3, 6, editor.view.state.schema.marks.strong.create())),
       'ab(**c**)d\n',
     ],
+    [
+      'a mark over a line break behind a full stop',
+      'end.\nnext one\n',
+      () => editor.view.dispatch(editor.view.state.tr.addMark(4, 10, editor.view.state.schema.marks.strong.create())),
+      'end.\n**next** one\n',
+    ],
+    ['words behind the words of an empty box', '-\n\n[x] a\n', () => type('b', '[x] a'), '-\n\n[x] ab\n'],
     ['a word that is the name of its link', 'a [site] [b]\n\n[site]: x\n', () => type('s', 'site'), 'a [sites][site] [b]\n\n[site]: x\n'],
     [
       'words right above a definition',
@@ -136,6 +143,12 @@ describe('saving', () => {
     ['code that comes to stand below a note', '[^1]: n\n\na[^1]\n\n    b\n', () => remove(1), '[^1]: n\n\n```\nb\n```\n'],
     ['white space at the ends of lines', 'a\nb\n\nc\n', () => (type(' ', 'a'), change('c', ' d')), 'a\nb\n\nd\n'],
     ['a split item', '+ ab\n+ c\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '+ a\n+ b\n+ c\n'],
+    [
+      'code that comes to stand below a list, and that list as it was',
+      '+ a\\_b\n\nb\n\n    c\n',
+      () => remove(1),
+      '+ a\\_b\n\n```\nc\n```\n',
+    ],
     ['a removed block between two lists', '- a\n\nb\n\n- c\n', () => remove(1), '- a\n\n* c\n'],
     ['a removed block with a definition behind it', 'a [r]\n\nb\n\n[r]: x\n', () => remove(1), 'a [r]\n\n[r]: x\n'],
     ['words in an empty file', '', () => editor.view.dispatch(editor.view.state.tr.insertText('a', 1)), 'a\n'],
@@ -151,6 +164,18 @@ describe('saving', () => {
     edit()
     expect(file.saved()).toBe(saved)
   })
+})
+
+it('numbers an item again that was dragged out of its list and back, with a save between', () => {
+  const { disk, saved, sync } = open('1. a\n2. b\n\nc\n')
+  const { doc } = editor.view.state
+  const [start, end] = [placeOf('b', 'before') - 2, placeOf('b') + 2]
+  const item = doc.slice(start, end)
+  editor.view.dispatch(editor.view.state.tr.delete(start, end))
+  const without = saved()
+  expect(without).toBe('1. a\n\nc\n')
+  editor.view.dispatch(editor.view.state.tr.replace(start, start, item))
+  expect(saved(sync.diskAfterSave(disk, without, '2'))).toBe('1. a\n2. b\n\nc\n')
 })
 
 function remove(index: number) {
@@ -255,6 +280,20 @@ describe('merging', () => {
     const after = saved(merged.next)
     expect(sync.loadDisk(after, '3').nodes.map((block) => block.node.textContent)).toEqual(blocks)
     expect(after === theirs).toBe(!conflicts && !result.includes('unsaved'))
+  })
+
+  it.each([
+    ['a table with rows of different lengths', '|a|b|\n|-|-|\n|c|\n|d|e|f|\n'],
+    ['a table without rows', '|a|b|\n|-|-|\n'],
+    ['quotes and lists in each other, thousands deep', `${'> '.repeat(4000)}a\n\n${'- '.repeat(4000)}b\n`],
+    ['thousands of marks in one line', `${'['.repeat(30_000)}\n\n${'*a '.repeat(10_000)}b\n`],
+  ])('takes in %s without writing it in another way', (_, theirs) => {
+    const { disk, saved, sync } = open(FILE)
+    const text = FILE.replace('three', theirs)
+    const { next } = sync.merge(disk, text, '2', () => {})
+    expect(saved(next)).toBe(text)
+    type('!', 'five')
+    expect(saved(next)).toBe(text.replace('five', 'five!'))
   })
 
   it('changes no more than the words that differ, and tells where', () => {

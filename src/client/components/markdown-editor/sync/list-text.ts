@@ -13,7 +13,8 @@ interface EditedList {
   text: string
   items: readonly Span[] | undefined
   write: (blocks: readonly Node[]) => string
-  carry: typeof carryOver
+  /** Without it the items that changed are written anew. */
+  carry: typeof carryOver | undefined
 }
 
 const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/
@@ -36,7 +37,7 @@ export function splicedList({ block, old, text, items, write, carry }: EditedLis
 
   // Numbers that count up go on doing so.
   const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
-  const isCounting = numbers.length > 1 && numbers.every((number, i) => number === numbers[0] + i)
+  const isCounting = numbers.every((number, i) => number === numbers[0] + i)
   const numbered = (item: string, i: number) =>
     isCounting ? item.replace(/^(\s*)\d+/, (_, space: string) => `${space}${numbers[0] + i}`) : item
 
@@ -45,12 +46,13 @@ export function splicedList({ block, old, text, items, write, carry }: EditedLis
   edited.forEach((item, i) => {
     const from = matches[i] >= 0 ? matches[i] : (pairs.get(i) ?? -1)
     if (i) result += from === last + 1 && last >= 0 ? text.slice(spans[last].end, lineStart(text, spans[from].start)) : gap
-    if (from < 0) {
+    const isKept = matches[i] >= 0
+    if (from < 0 || !(isKept || carry)) {
       const written = alone(item).replace(MARKER, (marker) => marker.slice(0, -1) + model.slice(-1))
       result += numbered(written.replace(/^(?=.)/gm, ' '.repeat(indent)), i)
     } else {
       const source = text.slice(lineStart(text, spans[from].start), spans[from].end)
-      result += numbered(matches[i] >= 0 ? source : carry(alone(before[from]), alone(item), source), i)
+      result += numbered(isKept || !carry ? source : carry(alone(before[from]), alone(item), source), i)
     }
     last = from
   })

@@ -11,6 +11,9 @@ import { lineStart, type Reader } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
 import { writtenBlock } from './written-blocks.ts'
 
+/** How many neighbours of what was changed are tried without writing them as well. Each try reads what lies around all of them. */
+const NEIGHBOURS_SPARED = 12
+
 /** How the last text to save came about. */
 export interface SpliceRecord {
   note: string
@@ -58,6 +61,9 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
       yield plain
       if (plain !== carried) yield minimized(carried, [block], disk.context)
     }
+    const writeItem = (blocks: readonly Node[]) => minimized(write(blocks), blocks, disk.context)
+    const anew = splicedList({ block, old, text, items: group.items, write: writeItem, carry: undefined })
+    if (anew !== undefined) yield anew
     return undefined
   }
 
@@ -123,13 +129,23 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
       [parts[i - 1], parts[i + 1]].some((next) => next?.text !== undefined) ||
       (i > 0 && isNew(parts[i], parts[i - 1])) ||
       (i < parts.length - 1 && isNew(parts[i + 1], parts[i]))
-    parts = parts.map((part, i) => {
+    const kept = parts
+    const neighbours = new Map<number, Part>()
+    parts.forEach((part, i) => {
       const [node] = part.nodes
-      return part.text === undefined && part.nodes.length === 1 && isEdge(i)
-        ? { ...part, text: inFile(minimized(write([node]), [node], disk.context)) + tailOf(disk, part.group) }
-        : part
+      if (part.text !== undefined || part.nodes.length !== 1 || !isEdge(i)) return
+      neighbours.set(i, { ...part, text: inFile(minimized(write([node]), [node], disk.context)) + tailOf(disk, part.group) })
     })
-    const analysis = settle(disk, joined(disk, parts, lineBreak, true))
+    const settled = () => settle(disk, joined(disk, (parts = kept.map((part, i) => neighbours.get(i) ?? part)), lineBreak, true))
+    let analysis = settled()
+    // Mostly a single one of them is in the way, as code is that is only indented: the others keep their source.
+    for (const [i, neighbour] of analysis && neighbours.size > 1 ? Array.from(neighbours).slice(0, NEIGHBOURS_SPARED) : []) {
+      neighbours.delete(i)
+      const without = settled()
+      if (without) analysis = without
+      else neighbours.set(i, neighbour)
+    }
+    parts = kept.map((part, i) => neighbours.get(i) ?? part)
     return analysis
       ? { analysis, record: record('spliced with neighbours') }
       : { analysis: readBody(disk, roomy.body), record: record('reads differently') }

@@ -1,6 +1,6 @@
 import { createHash, generateKeyPairSync, randomUUID, sign } from 'node:crypto'
 import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform, type PlatformAnswer } from '../../platform/platform.fixture.ts'
+import { startLoopbackPlatform, type PlatformAnswer, type PlatformRequest } from '../../platform/platform.fixture.ts'
 import { receiveChatGPTCallback } from './chatgpt/sign-in.ts'
 
 type Held = 'code' | 'refresh' | 'revoke'
@@ -67,6 +67,11 @@ export async function startIssuer() {
       return gate
     },
     isLate: false,
+    /** What xAI's token endpoint says once the person has entered the code. */
+    tokenAnswer({ body }: PlatformRequest): PlatformAnswer | Promise<PlatformAnswer> {
+      const form = Object.fromEntries(new URLSearchParams(body))
+      return form.device_code ? issue({ client_id: form.client_id, sub: issuer.person }) : token(body)
+    },
   }
   const gates = new Map<Held, Gate>()
   const codes = new Map<string, { challenge: string; client_id: string; nonce: string; redirect_uri: string; sub: typeof issuer.person }>()
@@ -124,10 +129,7 @@ export async function startIssuer() {
   server.answer('/xai/device/code', {
     body: { device_code: 'device-1', user_code: 'ABCD-EFGH', verification_uri: `${url}/xai/device`, expires_in: 600, interval: 0.01 },
   })
-  server.answer('/xai/token', ({ body }) => {
-    const form = Object.fromEntries(new URLSearchParams(body))
-    return form.device_code ? issue({ client_id: form.client_id, sub: issuer.person }) : token(body)
-  })
+  server.answer('/xai/token', issuer.tokenAnswer)
   server.answer('/xai/user', { body: { subscriptionTier: 'SuperGrok' } })
   server.answer('/xai/settings', { body: { subscription_tier_display: ' SuperGrok Monthly ' } })
   server.answer('/v1/models', ({ headers }) => ({ body: { models: [{ slug: 'gpt-9-terra' }] }, status: headers.authorization ? 200 : 401 }))

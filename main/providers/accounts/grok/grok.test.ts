@@ -1,0 +1,165 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
+import { openKeysForTest } from '../../configurations/key-protector.fixture.ts'
+import { startIssuer } from '../issuer.fixture.ts'
+import { MAX_REFRESH_BACKOFF_MS, refreshDelayMs } from '../kept/grant.ts'
+import {
+  checkGrokSubscriptions,
+  grokAccountProviderConfigs,
+  grokAccountsStatus,
+  grokRegistrations,
+  refreshExpiredGrokTokens,
+  verifyGrokAccount,
+} from './accounts.ts'
+import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './sign-in.ts'
+import { spellTier } from './subscription.ts'
+
+let issuer: Awaited<ReturnType<typeof startIssuer>>
+let signedOut: readonly SignedOutAccount[]
+beforeEach(async () => {
+  issuer = await startIssuer()
+  openKeysForTest()
+  onSignedOut((type, accounts) => type === 'grok-account' && (signedOut = accounts))
+})
+afterEach(() => issuer.close())
+
+const first = () => grokRegistrations.all()[0]
+function change(changes: object) {
+  const account = first()
+  grokRegistrations.saveUnlessReplaced({ next: { ...account, ...changes }, spent: account })
+}
+const pending = (error: string) => ({ status: 400, body: { error } })
+
+test('the code is shown while the person enters it, and the account comes with its plan', async () => {
+  const { promise: entered, resolve: enter } = Promise.withResolvers<void>()
+  let asked = 0
+  const whenEntered = issuer.tokenAnswer
+  issuer.answer('/xai/token', async (request) => {
+    if (++asked < 3) return pending('authorization_pending')
+    await entered
+    return whenEntered(request)
+  })
+  const ended = signInToGrok()
+  await vi.waitFor(() => expect(asked).toBe(3))
+  expect(liveGrokStatus()).toEqual({ accounts: [], pending: { userCode: 'ABCD-EFGH' } })
+  expect(issuer.opened.map(({ pathname }) => pathname)).toEqual(['/xai/device'])
+  enter()
+  const account = {
+    id: expect.any(String),
+    email: 'robin@example.com',
+    label: 'robin@example.com',
+    plan: 'SuperGrok Monthly',
+    state: 'signed-in',
+  }
+  expect(await ended).toEqual({ outcome: 'signed-in', account })
+  expect(liveGrokStatus()).toEqual({ accounts: [account] })
+  expect(grokAccountProviderConfigs()).toMatchObject([{ baseURL: `${issuer.url}/v1`, displayName: 'Grok', type: 'grok-account' }])
+})
+
+test.each<{ name: string; given: () => unknown; ends: object }>([
+  { name: 'turned down', given: () => issuer.answer('/xai/token', pending('access_denied')), ends: { outcome: 'declined' } },
+  { name: 'left too long', given: () => issuer.answer('/xai/token', pending('expired_token')), ends: { error: 'Sign-in timed out' } },
+  {
+    name: 'given up while it waits',
+    given: () => issuer.answer('/xai/token', () => (cancelGrokSignIn(), pending('authorization_pending'))),
+    ends: { outcome: 'canceled' },
+  },
+  {
+    name: 'given up once it was approved',
+    given: () => issuer.answer('/xai/user', () => (cancelGrokSignIn(), { body: { subscriptionTier: null } })),
+    ends: { outcome: 'canceled' },
+  },
+  {
+    name: 'without a code',
+    given: () => issuer.answer('/xai/device/code', { status: 503 }),
+    ends: { error: 'Grok token request failed (503)' },
+  },
+  {
+    name: 'with the platform down',
+    given: () => issuer.answer('/grok/sign-in-setup', { status: 500 }),
+    ends: { error: expect.stringContaining('right now') },
+  },
+])('a sign-in $name ends once, with words, and leaves nothing behind', async ({ ends, given }) => {
+  given()
+  expect(await signInToGrok()).toMatchObject({ outcome: 'error' in ends ? 'failed' : '', ...ends })
+  expect(liveGrokStatus()).toEqual({ accounts: [] })
+})
+
+test('a second sign-in ends the first, and a sign-out the one that was approved before it', async () => {
+  const { answer, tokenAnswer } = issuer
+  answer('/xai/token', pending('authorization_pending'))
+  const waiting = signInToGrok()
+  await vi.waitFor(() => expect(issuer.asked('/xai/token').length).toBeGreaterThan(0))
+  answer('/xai/token', tokenAnswer)
+  expect(await Promise.all([waiting, signInToGrok()])).toMatchObject([{ outcome: 'canceled' }, { outcome: 'signed-in' }])
+  const gate = Promise.withResolvers<void>()
+  answer('/xai/user', async () => (await gate.promise, { body: { subscriptionTier: 'SuperGrok' } }))
+  const late = signInToGrok()
+  await vi.waitFor(() => expect(issuer.asked('/xai/user')).toHaveLength(2))
+  expect(await signOutOfGrok(first().id)).toEqual({ revoked: false })
+  gate.resolve()
+  expect(await late).toEqual({ outcome: 'canceled' })
+  expect(grokAccountsStatus()).toEqual([])
+})
+
+test('an account without a plan has no models until xAI names one; an answer that says nothing changes nothing', async () => {
+  issuer.answer('/xai/user', { body: { subscriptionTier: null } })
+  expect(await signInToGrok()).toMatchObject({ outcome: 'signed-in', account: { state: 'no-subscription' } })
+  expect(grokAccountProviderConfigs()).toEqual([])
+  issuer.answer('/xai/user', { body: { subscriptionTier: 'SuperGrok' } })
+  issuer.answer('/xai/settings', { status: 404 })
+  await checkGrokSubscriptions()
+  expect(grokAccountsStatus()).toMatchObject([{ plan: 'Super Grok', state: 'signed-in' }])
+  for (const answer of [{ body: {} }, { body: [] }, { status: 500 }, { body: 'a page' }]) {
+    issuer.answer('/xai/user', answer)
+    await checkGrokSubscriptions({ accountId: first().id })
+  }
+  expect(grokAccountsStatus()).toMatchObject([{ plan: 'Super Grok', state: 'signed-in' }])
+  const asked = issuer.asked('/xai/user').length
+  await checkGrokSubscriptions({ recent: true })
+  expect(issuer.asked('/xai/user')).toHaveLength(asked)
+})
+
+test('a plan that is read while a token is replaced is kept, and so is the token', async () => {
+  await signInToGrok()
+  change({ expiresAt: 0 })
+  const gate = issuer.hold('refresh')
+  const refreshed = refreshExpiredGrokTokens()
+  await gate.arrived.promise
+  issuer.answer('/xai/user', { body: { subscriptionTier: 'Heavy' } })
+  await checkGrokSubscriptions()
+  gate.open.resolve()
+  await refreshed
+  expect(first().tier).toBe('Heavy')
+  expect(issuer.live.has(first().refreshToken ?? '')).toBe(true)
+})
+
+test('an account that was signed out elsewhere reads as signed out after one refused request', async () => {
+  await signInToGrok()
+  issuer.live.clear()
+  await verifyGrokAccount(first().id)
+  expect(grokAccountsStatus()).toMatchObject([{ state: 'signed-out' }])
+  expect(signedOut).toEqual([{ providerConfigId: first().id, label: 'robin@example.com' }])
+})
+
+test('accounts without an e-mail are told apart, and a token without an end lasts an hour', async () => {
+  issuer.claims = { email: undefined, name: undefined }
+  issuer.tokens = { expires_in: undefined }
+  const before = Date.now()
+  await signInToGrok()
+  issuer.person = { ...issuer.person, sub: 'person-2' }
+  await signInToGrok()
+  expect(grokAccountsStatus().map(({ label }) => label)).toEqual(['Grok account', 'Grok account (2)'])
+  expect(Math.round(((first().expiresAt ?? 0) - before) / 60_000)).toBe(60)
+})
+
+test('after failures a refresh waits longer each time, and never less than a second', () => {
+  const delays = [0, 1, 2, 3, 40].map((failures) => refreshDelayMs({ expiresAt: 0 }, failures))
+  expect(delays).toEqual([1000, 2000, 4000, 8000, MAX_REFRESH_BACKOFF_MS])
+})
+
+test.each([
+  ['SuperGrokHeavy', 'Super Grok Heavy'],
+  ['super_grok', 'Super Grok'],
+  ['PREMIUM', 'Premium'],
+])('%s reads %s', (tier, name) => expect(spellTier(tier)).toBe(name))

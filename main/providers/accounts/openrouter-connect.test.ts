@@ -1,0 +1,67 @@
+import { createHash } from 'node:crypto'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { installPlatformServices } from '../../platform/from-above.ts'
+import { startLoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { cancelOpenRouterConnection, connectOpenRouter, receiveOpenRouterCallback } from './openrouter-connect.ts'
+
+let openRouter: Awaited<ReturnType<typeof startLoopbackPlatform>>
+let opened: URLSearchParams[]
+let saved: string[]
+beforeEach(async () => {
+  openRouter = await startLoopbackPlatform({ '/keys': { body: { key: 'sk-or-1' } } })
+  opened = []
+  saved = []
+  installPlatformServices({ openExternal: async (address) => opened.push(new URL(address).searchParams) > 0 })
+})
+afterEach(() => openRouter.close())
+
+const save = async (key: string) => void saved.push(key)
+const connect = (given: { keyLabel?: string; save?: typeof save } = {}) =>
+  connectOpenRouter({ authorizeURL: `${openRouter.url}/auth`, callbackPort: 4711, exchangeURL: `${openRouter.url}/keys`, save, ...given })
+const pageOpens = (number: number) => vi.waitFor(() => expect(opened).toHaveLength(number))
+const comeBack = (params: Record<string, string>) => receiveOpenRouterCallback({ state: opened.at(-1)?.get('state') ?? '', ...params })
+
+test('the key is kept before the browser says that it is, and only who asked can have it made', async () => {
+  const first = connect()
+  await pageOpens(1)
+  const second = connect({ keyLabel: 'desk' })
+  await pageOpens(2)
+  expect(await first).toBe('canceled')
+  expect(opened.map((query) => query.get('key_label'))).toEqual(['Tesselwick', 'Tesselwick (desk)'])
+  expect(opened[1].get('callback_url')).toBe('http://127.0.0.1:4711/auth/openrouter/callback')
+  expect(receiveOpenRouterCallback({ code: 'c', state: opened[0].get('state') ?? '' })).toBeUndefined()
+  expect(await comeBack({ code: 'c' })).toEqual({ kind: 'connected', service: { name: 'OpenRouter' } })
+  expect(await second).toBe('connected')
+  expect(saved).toEqual(['sk-or-1'])
+  const { code, code_verifier } = JSON.parse(openRouter.asked('/keys')[0].body) as Record<string, string>
+  expect({ code, challenge: createHash('sha256').update(code_verifier).digest('base64url') }).toEqual({
+    code: 'c',
+    challenge: opened[1].get('code_challenge'),
+  })
+  expect(comeBack({ code: 'c' })).toBeUndefined()
+})
+
+test('without a key the browser says so, and nothing is kept', async () => {
+  const declined = connect()
+  await pageOpens(1)
+  expect(await comeBack({})).toMatchObject({ kind: 'declined' })
+  expect(await declined).toBe('declined')
+  expect(openRouter.asked('/keys')).toEqual([])
+
+  const failed = connect({ save: () => Promise.reject(new Error('No room')) }).catch(String)
+  await pageOpens(2)
+  expect(await comeBack({ code: 'c' })).toMatchObject({ kind: 'failed' })
+  expect(await failed).toBe('Error: No room')
+
+  openRouter.answer('/keys', { status: 400 })
+  const refused = connect().catch(String)
+  await pageOpens(3)
+  await comeBack({ code: 'c' })
+  expect(await refused).toBe("Error: OpenRouter didn't create a key (400)")
+
+  const left = connect()
+  await pageOpens(4)
+  cancelOpenRouterConnection()
+  expect(await left).toBe('canceled')
+  expect(saved).toEqual([])
+})

@@ -25,6 +25,8 @@ export function NotificationsBell() {
 
   const onOpenChange = (next: boolean) => {
     setOpen(next)
+    // The list tells what their toasts do.
+    if (next) for (const { id } of notices) toast.dismiss(id)
     // They are news for as long as they are first looked at.
     if (!next && unseen.length) rpcClient.notices.markSeen.call({ ids: unseen.map(({ id }) => id) }).catch(() => {})
   }

@@ -296,6 +296,19 @@ describe('merging', () => {
     expect(saved(next)).toBe(text.replace('five', 'five!'))
   })
 
+  it.each([
+    ['gets another address', 'see [site][r] more\n\na\n\n[r]: a.md\n', 'a.md', 'b.md'],
+    ['goes', 'see [site][r] more\n\na\n\n[r]: a.md\n', '\n[r]: a.md\n', ''],
+    ['comes', '* see[^1] more\n* b\n\nc\n', 'c\n', 'c\n\n[^1]: Note.\n'],
+  ])('leaves a reference as it is written in a paragraph that the person is in, when its definition %s', (_, text, from, to) => {
+    const { disk, saved, sync } = open(text)
+    type('!', 'more')
+    const theirs = text.replace(from, to)
+    const { conflicts, next } = sync.merge(disk, theirs, '2', () => {})
+    expect(saved(next)).toBe(theirs.replace('more', 'more!'))
+    expect(conflicts).toBe(0)
+  })
+
   it('changes no more than the words that differ, and tells where', () => {
     const { sync, disk } = open(FILE)
     const tagged: unknown[] = []

@@ -1,5 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { sameKeys } from './block-keys.ts'
 import type { BodyAnalysis, DiskState } from './disk-state.ts'
 import { type MergeResult, mergeInto, type TagMerge } from './merge.ts'
 import { createReader } from './source-groups.ts'
@@ -59,6 +60,25 @@ export function createDocSync(editor: SyncEditor): DocSync {
     return stateOf(reader.patchBody(disk, body) ?? reader.analyzeBody(body), text, fm, version)
   }
 
+  /**
+   * Has the links and notes in the document follow a change of their definitions, also where the person has typed around them: else
+   * the change would look like another writer's version of the same words. Answers the state that the document then comes from.
+   */
+  function redefined(disk: DiskState, context: string, tag: TagMerge): DiskState {
+    if (context === disk.context) return disk
+    editor.flushTyping()
+    const { children } = editor.view().state.doc
+    const names = reader.changedNames(disk.context, context)
+    const isEdited = !sameKeys(
+      children,
+      disk.nodes.map(({ node }) => node),
+    )
+    if (!names.size || !isEdited) return disk
+    const mine = stateOf(splice(disk, children).analysis, disk.text, disk.fm, disk.version)
+    mergeInto(editor, mine, reader.inContext(mine, names, context), tag)
+    return reader.inContext(disk, names, context)
+  }
+
   return {
     loadDisk,
     patchDisk,
@@ -79,7 +99,10 @@ export function createDocSync(editor: SyncEditor): DocSync {
     },
     lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
     minimizeEscapes: minimized,
-    merge: (disk, text, version, tag) => mergeInto(editor, disk, patchDisk(disk, text, version), tag),
+    merge(disk, text, version, tag) {
+      const next = patchDisk(disk, text, version)
+      return mergeInto(editor, redefined(disk, next.context, tag), next, tag)
+    },
     sourceLines,
   }
 }

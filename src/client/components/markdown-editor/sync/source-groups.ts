@@ -175,10 +175,27 @@ export function createReader(editor: SyncEditor) {
     return patched && context !== undefined && context !== state.context ? redefined(patched, context) : patched
   }
 
+  /** The names that two contexts give another meaning. */
+  function changedNames(one: string, other: string): Set<string> {
+    const [before, after] = [termsIn(one), termsIn(other)]
+    return new Set([...before.keys(), ...after.keys()].filter((name) => before.get(name) !== after.get(name)))
+  }
+
+  /** A state whose blocks have those of these names mean what they do in another context, with its source as it was. */
+  function inContext<State extends BodyAnalysis>(state: State, names: ReadonlySet<string>, context: string): State {
+    const nodes = state.nodes.map((block): DiskBlock => {
+      const { group } = block
+      if (group?.size !== 1) return block
+      const source = state.body.slice(lineStart(state.body, group.start), group.ownEnd)
+      const [node, more] = (refersTo(source, names) && nodesForSlice(source, context)) || []
+      return node && !more ? { node, group } : block
+    })
+    return { ...state, nodes }
+  }
+
   /** Reads those blocks anew that refer to what other definitions there are now. */
   function redefined(state: BodyAnalysis, context: string): BodyAnalysis | undefined {
-    const [before, after] = [termsIn(state.context), termsIn(context)]
-    const names = new Set([...before.keys(), ...after.keys()].filter((name) => before.get(name) !== after.get(name)))
+    const names = changedNames(state.context, context)
     const hunks = state.groups
       .filter(({ end, start }) => refersTo(state.body.slice(start, end), names))
       .map(({ end, start }): Hunk => ({ os: start, oe: end, ns: start, ne: end }))
@@ -235,7 +252,7 @@ export function createReader(editor: SyncEditor) {
     return next.nodes.length ? next : undefined
   }
 
-  return { analyzeBody, nodesForSlice, patchBody, read }
+  return { analyzeBody, changedNames, inContext, nodesForSlice, patchBody, read }
 }
 
 function append(next: BodyAnalysis, groups: SourceGroup[], state: BodyAnalysis, moved: number) {

@@ -1,4 +1,5 @@
-import { chatOfHref, folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
+import { chatOfHref, folderHref, INBOX_HREF, matchScreen } from '../../../../shared/screen-routes.ts'
+import { anotherNewChatAtom } from '../new-chat/boxes.ts'
 import { openLinkAddress } from '../tab-model/open-address.ts'
 import { placeHrefOf, type Place } from '../tab-model/places.ts'
 import * as strip from '../tab-model/strip-model.ts'
@@ -57,7 +58,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     if (href === undefined) return
     const tab = tabUp()
     if (!tab) return open(href)
-    if (hrefUp() === href) return
+    if (hrefUp() === href) return href === INBOX_HREF ? store.set(anotherNewChatAtom, { tabId: tab.id }) : undefined
     const router = getTabRouter(tab.id)
     if (!replace) walkTab(store, tab, href)
     else if (router) router.history.replace(href)

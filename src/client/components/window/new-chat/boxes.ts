@@ -13,6 +13,9 @@ export type NewChatBox = {
 /** By the strip tab. */
 export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
 
+/** The strip tab that was asked for a new chat while its address was that of one: its words may not have a draft yet. */
+export const anotherNewChatAtom = atom<{ tabId: string } | undefined>(undefined)
+
 /** What composers last held for a draft, by its id: more than its file keeps, such as pictures that were pasted. */
 export const draftSnapshotsAtom = atom<Readonly<Record<string, ComposerSnapshot>>>({})
 

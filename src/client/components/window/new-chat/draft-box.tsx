@@ -16,7 +16,7 @@ import { DraftProject } from '../projects/late-projects.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
 import { keyOf } from '../tab-model/window-tab.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
-import { newChatBoxesAtom } from './boxes.ts'
+import { anotherNewChatAtom, newChatBoxesAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
 import { createNewChatBox, isForNewChat } from './new-chat-box.ts'
 import { useStartChat } from './start-chat.ts'
@@ -45,6 +45,15 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
     const shown = box.follow(draftId)
     if (shown) composer.current?.swapIn(shown)
   }, [box, draftId, drafts, tabsShown])
+
+  const store = useStore()
+  useEffect(
+    () =>
+      store.sub(anotherNewChatAtom, () => {
+        if (store.get(anotherNewChatAtom)?.tabId === tabId) composer.current?.swapIn(box.beginAnother())
+      }),
+    [box, store, tabId],
+  )
 
   const usual = useDefaultModelURI()
   const [chosen, setChosen] = useState<AIGatewayModelURI>()

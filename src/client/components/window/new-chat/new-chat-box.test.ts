@@ -67,6 +67,16 @@ test('a tab that goes elsewhere leaves its words in their draft, written or not,
   expect(look()).toBe('First, longer')
 })
 
+test('words that were typed a moment ago stay behind where another new chat is begun', async () => {
+  const { box, drafts, look, type } = openBox()
+  type('First')
+  expect(box.beginAnother().prompt).toBe('')
+  type('Second')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(look()).toBe('Second')
+  expect(drafts().map(([, words]) => words)).toEqual(['First', 'Second'])
+})
+
 test('what two windows write into one draft in the same moment is all kept', async () => {
   const { drafts, look, store, type } = openBox()
   type('Hello')

@@ -123,6 +123,12 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
       addressed = addressedNow ?? null
       return show(draftOf(addressedNow))
     },
+    /** Leaves what is written to its draft, also where the address does not name that yet, and shows an empty box. */
+    beginAnother(): ComposerSnapshot {
+      leave()
+      addressed = null
+      return show(undefined)
+    },
     /** Takes in what the box holds after a change. */
     keep: (content: DraftContent): void => {
       const id = bound()

@@ -6,7 +6,7 @@ import { createActor } from 'xstate'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
+import { start as startCallbackServer, stop as stopCallbackServer } from '../../platform/callback-server/callback-server.ts'
 import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
 import { openKeysForTest } from '../configurations/key-protector.fixture.ts'
@@ -16,7 +16,7 @@ import { createAIGatewayApp } from '../proxy/gateway-app.ts'
 import { workspaceServerLogic } from '../server/workspace-server.ts'
 import { readAccountCheckFailure } from './account-check.ts'
 import { checkClaude, connectAccount, untilAborted } from './account-checks.ts'
-import { chatGPTRegistrations } from './chatgpt/accounts.ts'
+import { chatGPTAccountsStatus, chatGPTRegistrations } from './chatgpt/accounts.ts'
 import { registerClaudeAccountReads } from './claude-checks.ts'
 import { startIssuer } from './issuer.fixture.ts'
 import { accountCheck, chatgptAccount, grokAccount } from './procedures.ts'
@@ -41,7 +41,7 @@ const config = (machineDir: string) =>
 
 beforeAll(async () => {
   joinAccounts()
-  setAuthServerPort(4711)
+  await startCallbackServer({ basePort: 20_000 + (process.pid % 20_000) })
   const reports: unknown[] = []
   const parentRef = { send: (report: unknown) => void reports.push(report) }
   const actor = createActor(workspaceServerLogic, {
@@ -51,7 +51,10 @@ beforeAll(async () => {
   stopServer = () => actor.stop()
   await vi.waitUntil(() => reports.length)
 })
-afterAll(() => stopServer())
+afterAll(() => {
+  stopServer()
+  stopCallbackServer()
+})
 
 beforeEach(async () => {
   issuer = await startIssuer()
@@ -87,6 +90,23 @@ test('an account that answers gives new chats its everyday model; its expired to
   const asked = await provider.request(0)
   expect(asked.headers.authorization).toBe(`Bearer ${chatGPTRegistrations.all()[0].accessToken}`)
   expect(asked.headers.authorization).not.toBe(`Bearer ${account.accessToken}`)
+})
+
+test('the browser comes back to the app by itself; an account that was signed out elsewhere is found out by its first request', async () => {
+  const pages: Promise<string>[] = []
+  issuer.browse = (page) => {
+    const back = new URLSearchParams(issuer.approve(page))
+    pages.push(fetch(`${page.searchParams.get('redirect_uri')}?${back}`).then((answer) => answer.text()))
+  }
+  issuer.setup.resource = `${issuer.url}/v1`
+  const named = await signIn()
+  expect(await Promise.all(pages)).toEqual([expect.stringContaining('robin@example.com')])
+  issuer.answer('/v1/responses', () => {
+    issuer.answer('/v1/models', { status: 401 })
+    return { status: 401, body: { error: { message: 'Session ended' } } }
+  })
+  expect(await connectAccount(named)).toEqual({ outcome: { kind: 'signed-out' } })
+  await vi.waitFor(() => expect(chatGPTAccountsStatus()).toMatchObject([{ state: 'signed-out' }]))
 })
 
 test('Grok: the account is asked on its default model', async () => {

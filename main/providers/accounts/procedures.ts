@@ -1,5 +1,5 @@
 import { PLAN_ACCOUNTS, type ChatGPTAccountStatus, type GrokAccountsStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { AIProviderConfigIdSchema, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { z } from 'zod'
 import { captureFor } from '../../base/capture-exception.ts'
 import { liveRead } from '../../base/live-read.ts'
@@ -7,7 +7,7 @@ import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { addProviderConfig, duplicateNameMessage } from '../configurations/add-provider-config.ts'
-import { storedConnections } from '../configurations/provider-configs-store.ts'
+import { disabledConnections, setConnectionEnabled, storedConnections } from '../configurations/provider-configs-store.ts'
 import { settleDefaultModel } from '../default-model.ts'
 import { connectAccount } from './account-checks.ts'
 import { chatGPTAccountsStatus, chatGPTRegistrations, verifyAccount } from './chatgpt/accounts.ts'
@@ -49,7 +49,7 @@ export const chatgptAccount = {
   /** `revoked`: whether ChatGPT has ended the session too. */
   signOut: procedure.input(named).handler(async ({ input }) => {
     const ended = await signOutOfChatGPT(input.accountId)
-    settleSoon()
+    afterSignOut(input.accountId)
     return ended
   }),
   live: { status: procedure.handler(({ signal }) => chatGPTStatus(signal)) },
@@ -62,7 +62,7 @@ export const grokAccount = {
   /** Never `revoked`: xAI keeps the session until it lapses. */
   signOut: procedure.input(named).handler(async ({ input }) => {
     const ended = await signOutOfGrok(input.accountId)
-    settleSoon()
+    afterSignOut(input.accountId)
     return ended
   }),
   /** Asks which plan an account has, or all of them; `recent`: an answer of the last half minute will do. */
@@ -72,6 +72,11 @@ export const grokAccount = {
   live: { status: procedure.handler(({ signal }) => grokStatus(signal)) },
 }
 
+function afterSignOut(id: AIProviderConfigId) {
+  // Whether it was switched off is forgotten with it.
+  if (disabledConnections().includes(id)) setConnectionEnabled(id, true)
+  settleSoon()
+}
 const settleSoon = () => void settleDefaultModel().catch(captureFor('ai-gateway'))
 
 export const accountCheck = {

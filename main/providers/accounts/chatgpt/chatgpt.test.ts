@@ -1,4 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto'
+import { inspect } from 'node:util'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { addLogTransport } from '../../../base/logger.ts'
 import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
@@ -25,7 +26,11 @@ beforeEach(async () => {
   issuer = await startIssuer()
   keys = openKeysForTest()
   log = ''
-  stopLog = addLogTransport({ name: 'test', level: 'debug', write: ({ data }) => void (log += data.map(String).join(' ') + '\n') })
+  stopLog = addLogTransport({
+    name: 'test',
+    level: 'debug',
+    write: ({ data }) => void (log += inspect(data, { depth: 9, showHidden: true })),
+  })
   onSignedOut((type, accounts) => type === 'chatgpt-account' && (signedOut = accounts))
 })
 afterEach(async () => {

@@ -10,6 +10,7 @@ import {
   type WorkspaceConfig as LibraryWorkspaceConfig,
 } from '@tesselwick/workspace/lib/workspace-config.ts'
 import type { z } from 'zod'
+import type { AppsConfig } from './apps-config.ts'
 
 export { hasWorkspaceConfig, setWorkspaceConfig }
 
@@ -74,6 +75,8 @@ export type WorkspaceServices = {
   hostedLimiter: HostedLimiter
   /** Searches the web on the person's account with our platform. */
   webSearch: PlatformSearch
+  /** What this computer keeps of the workspace's apps. */
+  apps: AppsConfig
   modelCache: ModelCache
   modelRoutes: ModelRoutesStore
 }

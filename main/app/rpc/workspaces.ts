@@ -2,11 +2,13 @@ import { lstatSync, mkdirSync, rmdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { copiedSignIns } from '../../platform/session/session-store.ts'
+import { KeysNotSavableError } from '../../providers/configurations/key-protector.ts'
 import { APP_NAME } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { getRelaunch } from '../quit/relaunch.ts'
@@ -81,9 +83,22 @@ export const workspaces = {
   checkPick: procedure.input(ofPath).handler(({ input }) => checkFolderPick({ ...checks(), name: APP_NAME, picked: input.path })),
   create: procedure
     .input(z.object({ color: z.string(), copySignIns: z.boolean().default(false), name: z.string().trim().min(1) }))
-    .handler(({ input: { color, name } }) =>
-      createWorkspace({ color, developerMode: getWorkspacePreferences().get('developerMode'), name, userDataDir: getUserDataDir() }),
-    ),
+    .handler(({ errors, input: { color, copySignIns, name } }) => {
+      const developerMode = getWorkspacePreferences().get('developerMode')
+      try {
+        const giveSignIns = copySignIns ? copiedSignIns() : undefined
+        return createWorkspace({
+          color,
+          copySignIns: (machineDir) => giveSignIns?.(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.keys)),
+          developerMode,
+          name,
+          userDataDir: getUserDataDir(),
+        })
+      } catch (error) {
+        if (error instanceof KeysNotSavableError) throw errors.UNAUTHORIZED({ message: error.message, cause: error })
+        throw error
+      }
+    }),
   current: procedure.handler(() => {
     const { id, isDefault, path: folder, pinned } = getResolvedWorkspace()
     return { id, identity: readWorkspaceIdentity(folder), isDefault, path: folder, pinned }

@@ -3,6 +3,7 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
+import { createAppsConfig } from '../../apps/stores/apps-config.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { credentialsRefused, refreshExpiredCredentials } from '../../providers/accounts/start-accounts.ts'
@@ -63,5 +64,6 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     modelCache: diskModelCache,
     modelRoutes: diskModelRoutes,
     ...platformWorkspaceServices,
+    apps: createAppsConfig(),
   }
 }

@@ -6,7 +6,7 @@ import { onSignedOut } from '../../notices/signed-out.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { installPlatformServices } from '../from-above.ts'
 import { forgetRefusedToken } from './forget-refused-token.ts'
-import { getToken, hasToken, readBearerTokensIn, setSessionToken } from './session-store.ts'
+import { copiedSignIns, getToken, hasToken, readBearerTokensIn, setSessionToken } from './session-store.ts'
 
 const DEFAULT = 'https://api.default.test'
 let keys: ReturnType<typeof openKeysForTest>
@@ -85,4 +85,15 @@ test('a refusal ends the session that it was about, and is told; one that comes 
   expect(told).toHaveBeenCalledWith('tesselwick', [{ providerConfigId: 'tesselwick' }])
   expect(changed).toHaveBeenCalledTimes(2)
   stop()
+})
+
+test('a workspace made with a copy of the sign-ins has the platform sessions, unless they cannot be read now', () => {
+  const other = path.join(keys.machineDir, 'other')
+  copiedSignIns()(other)
+  expect(existsSync(other)).toBe(false)
+  setSessionToken(DEFAULT, 'shared')
+  copiedSignIns()(other)
+  expect(readBearerTokensIn(other)).toEqual({ [DEFAULT]: 'shared' })
+  keys.protector.isLocked = true
+  expect(copiedSignIns).toThrow('The keyring is locked.')
 })

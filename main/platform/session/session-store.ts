@@ -6,8 +6,8 @@ import { publisher } from '../../base/publisher.ts'
 import type { SettingsStore } from '../../base/settings-store.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { KEY_STORE_NAMES, keyFileName, openKeyStore, workspaceKeysDir } from '../../providers/configurations/key-file.ts'
-import { canSaveKeys, keyProtector } from '../../providers/configurations/key-protector.ts'
+import { KEY_STORE_NAMES, keyFileName, keyFileSerializer, openKeyStore, workspaceKeysDir } from '../../providers/configurations/key-file.ts'
+import { canSaveKeys, keyProtector, requireSavableKeys } from '../../providers/configurations/key-protector.ts'
 import { originOf, platformOrigin, platformServices } from '../from-above.ts'
 
 const StoredSchema = z.object({
@@ -90,6 +90,17 @@ export function readBearerTokensIn(keysDir: string): Record<string, string> {
     // None was ever kept there, or none that can be read: there is nothing to end on a server.
     return {}
   }
+}
+
+/**
+ * Reads the platform sessions of the open workspace, and answers what gives them, and no other sign-in, to the workspace with that keys
+ * folder. Throws while they can't be read: a workspace would be made without them.
+ */
+export function copiedSignIns(): (keysDir: string) => void {
+  if (!hasWorkspaceConfig() || !existsSync(getSessionStore().file)) return () => {}
+  requireSavableKeys()
+  const sealed = keyFileSerializer(KEY_STORE_NAMES.session)(JSON.stringify(getSessionStore().all(), null, 2))
+  return (keysDir) => writeWholeFile(path.join(keysDir, keyFileName(KEY_STORE_NAMES.session)), sealed)
 }
 
 /** The session with the server that this process talks to; nothing while signed out. */

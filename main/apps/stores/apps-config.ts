@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs'
+import type { AppOAuthStore, AppsConfig } from '../../base/apps-config.ts'
+import { platformServices } from '../../platform/from-above.ts'
+import { AUTH_CALLBACK_PATHS, getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
+import { requireSavableKeys } from '../../providers/configurations/key-protector.ts'
+import {
+  getAppConnectionsStore,
+  getAppCredentialsStore,
+  getAppOAuthStore,
+  omitFlowKeys,
+  ownEntry,
+  withoutEntry,
+  type AppOAuthFlow,
+} from './apps-stores.ts'
+
+/** What every other room knows of this computer's apps: the connections, their keys and their sign-ins. */
+export function createAppsConfig(): AppsConfig {
+  return {
+    connections: {
+      get: (slug) => ownEntry(getAppConnectionsStore().get('connections'), slug),
+      set: (slug, connection) =>
+        getAppConnectionsStore().set('connections', { ...getAppConnectionsStore().get('connections'), [slug]: connection }),
+      list: () => getAppConnectionsStore().get('connections'),
+    },
+    getCredential: (slug) => ownEntry(getAppCredentialsStore().get('credentials'), slug),
+    setCredential: (slug, credential) =>
+      getAppCredentialsStore().set('credentials', { ...getAppCredentialsStore().get('credentials'), [slug]: credential }),
+    disconnect(slug) {
+      const [credentials, flows, connections] = [getAppCredentialsStore(), getAppOAuthStore(), getAppConnectionsStore()]
+      // Behind a locked keyring an app reads as one without a key, which would come back with the keyring.
+      if (existsSync(credentials.file) || existsSync(flows.file)) requireSavableKeys({ removes: true })
+      credentials.set('credentials', withoutEntry(credentials.get('credentials'), slug))
+      flows.set('flows', withoutEntry(flows.get('flows'), slug))
+      connections.set('connections', withoutEntry(connections.get('connections'), slug))
+    },
+    oauth: {
+      redirectUrl() {
+        const port = getAuthServerPort()
+        if (port === null) throw new Error('Auth server port is not set')
+        return `http://127.0.0.1:${port}${AUTH_CALLBACK_PATHS.app}`
+      },
+      relayRedirectUrl: (service) => relayUrl(service, 'callback'),
+      relayTokenUrl: (service) => relayUrl(service, 'token'),
+      store: oauthStore,
+    },
+  }
+}
+
+const relayUrl = (service: string, route: string) =>
+  `${platformServices().apiBaseUrl()}/apps/sign-in/${encodeURIComponent(service)}/${route}`
+
+const flowOf = (slug: string): AppOAuthFlow => ownEntry(getAppOAuthStore().get('flows'), slug) ?? {}
+const change = (slug: string, fields: AppOAuthFlow) =>
+  getAppOAuthStore().set('flows', { ...getAppOAuthStore().get('flows'), [slug]: { ...flowOf(slug), ...fields } })
+
+const oauthStore: AppOAuthStore = {
+  saveState: (slug, state) => change(slug, { state }),
+  getState: (slug) => flowOf(slug).state,
+  saveCodeVerifier: (slug, codeVerifier) => change(slug, { codeVerifier }),
+  getCodeVerifier: (slug) => flowOf(slug).codeVerifier,
+  clearTransient: (slug) => omitFlowKeys(slug, ['state', 'codeVerifier']),
+  getTokens: (slug) => flowOf(slug).tokens,
+  saveTokens: (slug, tokens) => change(slug, { tokens }),
+  getClient: (slug) => flowOf(slug).client,
+  saveClient: (slug, client) => change(slug, { client }),
+}

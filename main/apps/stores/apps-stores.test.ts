@@ -1,0 +1,76 @@
+import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { logger } from '../../base/logger.ts'
+import { installPlatformServices } from '../../platform/from-above.ts'
+import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
+import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { createAppsConfig } from './apps-config.ts'
+import { getAppOAuthStore, omitFlowKeys } from './apps-stores.ts'
+
+let keys: ReturnType<typeof openKeysForTest>
+const apps = createAppsConfig()
+const file = (name: string) => path.join(keys.machineDir, 'keys', name)
+beforeEach(() => {
+  keys = openKeysForTest()
+  mkdirSync(path.join(keys.machineDir, 'keys'))
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  setAuthServerPort(null)
+})
+const connected = { status: 'connected', manifestHash: 'a', updatedAt: 1 } as const
+const tokens = { origin: 'https://mail.test', value: { access_token: 'secret', scope: 'all' } }
+
+function connect(slug: string) {
+  apps.connections.set(slug, connected)
+  apps.setCredential(slug, { origin: 'https://mail.test', value: 'secret' })
+  apps.oauth?.store.saveTokens(slug, tokens)
+  apps.oauth?.store.saveState(slug, 'state')
+  apps.oauth?.store.saveCodeVerifier(slug, 'verifier')
+}
+
+test('an app that is disconnected leaves nothing behind, and others stay as they are', () => {
+  for (const slug of ['mail', 'calendar']) connect(slug)
+  for (const name of ['app-credentials.enc', 'app-oauth.enc']) expect(readFileSync(file(name), 'utf8')).not.toContain('secret')
+  apps.disconnect('mail')
+  expect([apps.connections.get('mail'), apps.getCredential('mail'), apps.oauth?.store.getTokens('mail')]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
+  expect(apps.connections.list()).toEqual({ calendar: connected })
+  expect(apps.getCredential('constructor')).toBeUndefined()
+  apps.oauth?.store.clearTransient('calendar')
+  expect(getAppOAuthStore().get('flows')).toEqual({ calendar: { tokens } })
+})
+
+test('behind a locked keyring nothing is half disconnected', () => {
+  connect('mail')
+  keys.protector.isLocked = true
+  expect(() => apps.disconnect('mail')).toThrow('Saved keys can’t be changed right now.')
+  expect(apps.connections.get('mail')).toEqual(connected)
+  expect(() => omitFlowKeys('mail', ['state'])).toThrow('The keyring is locked.')
+  keys.protector.isLocked = false
+  expect(apps.oauth?.store.getState('mail')).toBe('state')
+  expect(apps.getCredential('mail')?.value).toBe('secret')
+})
+
+test('connections that do not fit read as none, are told, and are kept when others come', () => {
+  const told = vi.spyOn(logger, 'error').mockReturnValue()
+  const foreign = JSON.stringify({ connections: { mail: connected, notes: { status: 'dreaming', updatedAt: 1 } } })
+  writeFileSync(file('app-connections.json'), foreign)
+  expect(apps.connections.list()).toEqual({})
+  expect(told).toHaveBeenCalledWith('Failed to parse app connections', expect.anything())
+  apps.connections.set('mail', connected)
+  const aside = readdirSync(path.join(keys.machineDir, 'keys')).find((name) => name.includes('unreadable'))
+  expect(readFileSync(file(aside ?? ''), 'utf8')).toBe(foreign)
+})
+
+test('sign-ins come back to this computer, or over the platform for services that know it', () => {
+  installPlatformServices({ apiBaseUrl: () => 'https://api.test' })
+  expect(() => apps.oauth?.redirectUrl()).toThrow('Auth server port is not set')
+  setAuthServerPort(17_380)
+  expect(apps.oauth?.redirectUrl()).toBe('http://127.0.0.1:17380/auth/app/callback')
+  expect(apps.oauth?.relayTokenUrl('a b')).toBe('https://api.test/apps/sign-in/a%20b/token')
+})

@@ -1,0 +1,73 @@
+import { z } from 'zod'
+import { AppConnectionSchema, type AppTokens, type BoundToOrigin } from '../../base/apps-config.ts'
+import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
+import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../providers/configurations/key-file.ts'
+import { requireSavableKeys } from '../../providers/configurations/key-protector.ts'
+
+// What the open workspace keeps of its apps on this computer. The stores answer at once, so that whoever changes one app's entry
+// between reading and writing has nobody come in between.
+
+const ConnectionsSchema = z.object({ connections: z.record(z.string(), AppConnectionSchema).default({}) })
+const CredentialsSchema = z.object({
+  credentials: z.record(z.string(), z.object({ origin: z.string(), value: z.string() })).default({}),
+})
+
+/** All that an app's sign-in holds, by the names of its fields. */
+export type AppOAuthFlow = {
+  tokens?: BoundToOrigin<AppTokens>
+  state?: string
+  codeVerifier?: string
+  client?: Record<string, unknown>
+}
+const FlowsSchema = z.object({
+  flows: z
+    .record(
+      z.string(),
+      z.custom<AppOAuthFlow>((flow) => typeof flow === 'object'),
+    )
+    .default({}),
+})
+
+/** The store of the open workspace, opened on first use. */
+function ofWorkspace<Value extends object>(open: (folder: string) => SettingsStore<Value>) {
+  let opened: { folder: string; store: SettingsStore<Value> } | undefined
+  return () => {
+    const folder = workspaceKeysDir()
+    if (opened?.folder !== folder) opened = { folder, store: open(folder) }
+    return opened.store
+  }
+}
+
+export const getAppConnectionsStore = ofWorkspace((folder) =>
+  createSettingsStore({ folder, name: 'app-connections', schema: ConnectionsSchema, title: 'app connections' }),
+)
+export const getAppCredentialsStore = ofWorkspace((folder) =>
+  openKeyStore({
+    folder,
+    name: KEY_STORE_NAMES.appCredentials,
+    title: 'the app credential store',
+    lost: 'the keys saved for apps',
+    schema: CredentialsSchema,
+  }),
+)
+export const getAppOAuthStore = ofWorkspace((folder) =>
+  openKeyStore({ folder, name: KEY_STORE_NAMES.appOAuth, title: 'the app OAuth store', lost: "the apps' sign-ins", schema: FlowsSchema }),
+)
+
+export const ownEntry = <Value>(entries: Readonly<Record<string, Value>>, slug: string): Value | undefined =>
+  Object.hasOwn(entries, slug) ? entries[slug] : undefined
+
+export function withoutEntry<Value>(entries: Readonly<Record<string, Value>>, slug: string): Record<string, Value> {
+  const { [slug]: _, ...others } = entries
+  return others
+}
+
+/** Takes fields out of what an app's sign-in holds. */
+export function omitFlowKeys(slug: string, keys: readonly (keyof AppOAuthFlow)[]): void {
+  const flows = getAppOAuthStore().get('flows')
+  const flow = ownEntry(flows, slug)
+  if (!flow) return
+  requireSavableKeys({ removes: true })
+  const left = Object.fromEntries(Object.entries(flow).filter(([key]) => !keys.some((omitted) => omitted === key)))
+  getAppOAuthStore().set('flows', { ...flows, [slug]: left })
+}

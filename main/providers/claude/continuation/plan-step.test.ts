@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { PromptMessage } from '../session/prompt.ts'
-import { replyPrintOf, type LiveConversation } from './continuation-of.ts'
+import { replyPrintOf } from './continuation-of.ts'
 import { coldStartReason, planStep, withResumeFrames } from './plan-step.ts'
 import { fingerprintOf, requestView, TRANSIENT } from './request-view.ts'
 import { readResumeRecord, recordName, writeResumeRecord, type ReadRecord, type ResumeRecord } from './resume-record.ts'
@@ -40,7 +40,7 @@ const recordAfter = (...of: Parameters<typeof heldAfter>): ResumeRecord => ({ cl
 
 type Sources = { live?: ReturnType<typeof heldAfter> & { notes?: PromptMessage[] }; record?: ReadRecord; parent?: ReadRecord }
 const plan = ({ live, parent, record = NO_RECORD }: Sources, ...messages: PromptMessage[]) => {
-  const process: LiveConversation | undefined = live && { ...live, notesGiven: new Set(live.notes?.map(fingerprintOf)) }
+  const process = live && { ...live, notesGiven: new Set(live.notes?.map(fingerprintOf)), close() {} }
   const from = { live: process, readRecord: () => Promise.resolve(record), readParentRecord: () => Promise.resolve(parent) }
   return planStep(from, requestView(messages)).then(withResumeFrames)
 }
@@ -241,7 +241,7 @@ test('records that nobody wrote for a month go with their transcripts, but for t
 test('a transcript is removed only after its process has ended', async () => {
   const { configDir, transcript } = folderWith([entry('leaf'), ''])
   const { promise: exited, resolve } = Promise.withResolvers<void>()
-  noteTranscriptWriter(ID, { exited })
+  noteTranscriptWriter(ID, { closed: true, exited })
   const dropped = dropTranscript(configDir, ID)
   await new Promise((later) => setTimeout(later, 50))
   expect(readdirSync(path.dirname(transcript))).toHaveLength(1)

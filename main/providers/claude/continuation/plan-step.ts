@@ -7,7 +7,7 @@ import { isSaid, type RequestView } from './request-view.ts'
 import type { ReadRecord, ResumeRecord } from './resume-record.ts'
 
 export type StepSources<Process> = {
-  /** The slot's live process, if there is one that is free. */
+  /** The slot's live process, if there is one that is free. It is closed when it cannot go on. */
   live: Process | undefined
   readRecord: () => Promise<ReadRecord>
   /** Of the parent session. Answers nothing where there is none. */
@@ -20,7 +20,7 @@ const cold = (tag: ColdStartTag, detail: string): ColdPlan => ({ type: 'cold', w
  * Where a step starts: with the slot's live process, else with its recorded conversation, else with its parent's, else anew. A record
  * is read only once all before it have failed.
  */
-export async function planStep<Process extends LiveConversation>(
+export async function planStep<Process extends LiveConversation & { close(): void }>(
   from: StepSources<Process>,
   prompt: RequestView,
 ): Promise<StepPlan<Process>> {
@@ -30,6 +30,8 @@ export async function planStep<Process extends LiveConversation>(
     const continuation = continuationOf(live, prompt)
     if (continuation.type !== 'restart') return { type: 'live', process: live, continuation }
     restart = continuation.reason
+    // What it holds is read from its transcript, which it completes as it ends.
+    live.close()
   }
   const { missing, record } = await from.readRecord()
   if (record) return planResume(record, prompt, restart)

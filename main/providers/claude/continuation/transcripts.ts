@@ -1,6 +1,7 @@
 import { createReadStream, realpathSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { sessionFolder } from '../session/session-folder.ts'
@@ -72,7 +73,9 @@ function parsed(line: string): unknown {
   }
 }
 
-type Writer = { readonly exited: Promise<void> }
+type Writer = { readonly closed: boolean; readonly exited: Promise<void> }
+/** Claude Code writes a step's entries a little after it has told them. */
+const WRITTEN_AFTER_MS = 400
 const writers = new Map<string, Writer>()
 
 /** Remembers which process writes a conversation's transcript, until it has ended. */
@@ -83,15 +86,16 @@ export function noteTranscriptWriter(claudeSessionId: string, writer: Writer): v
   })
 }
 
-/** Answers once no process writes that transcript. */
+/** Answers once no process writes that transcript. One that waits for its next request writes nothing; one that ends does. */
 export async function transcriptSettled(claudeSessionId: string): Promise<void> {
-  await writers.get(claudeSessionId)?.exited
+  const writer = writers.get(claudeSessionId)
+  if (writer) await (writer.closed ? writer.exited : Promise.race([writer.exited, pause(WRITTEN_AFTER_MS)]))
 }
 
 /** Removes a conversation that nothing will go on with, once its process has ended. */
 export async function dropTranscript(configDir: string, claudeSessionId: string): Promise<void> {
   try {
-    await transcriptSettled(claudeSessionId)
+    await writers.get(claudeSessionId)?.exited
     await removeTranscript(configDir, claudeSessionId)
   } catch (error) {
     logger.warn(`[claude-account] could not remove transcript ${claudeSessionId}: ${String(error)}`)

@@ -55,6 +55,9 @@ export class ClaudeCodeSession {
   closed = false
   rateLimit: RateLimitReport | undefined
 
+  /** The transcript's entry after which the reply of the current step begins. */
+  stepBeganAt: string | undefined
+
   /** Fingerprints of the messages that led to the last reply. The step that reads a reply keeps these three. */
   seen: readonly string[] = []
   /** The calls of the last reply whose results are still to come. */
@@ -125,9 +128,11 @@ export class ClaudeCodeSession {
     this.idleTimer.unref()
   }
 
-  /** Starts a turn. `uuid` names its entry in the transcript. */
-  send(content: readonly HistoryBlock[], uuid: string = randomUUID()): void {
+  /** Starts a turn. */
+  send(content: readonly HistoryBlock[]): void {
     this.touch()
+    const uuid = randomUUID()
+    this.stepBeganAt = uuid
     this.input.push({ type: 'user', message: { role: 'user', content: [...content] }, parent_tool_use_id: null, uuid })
   }
 
@@ -222,7 +227,11 @@ export class ClaudeCodeSession {
   private async read(): Promise<IteratorResult<ClaudeCodeMessage, void>> {
     const read = await this.conversation.messages.next()
     this.touch()
-    if (!read.done && (read.value.type === 'assistant' || read.value.type === 'stream_event')) this.replied = true
+    if (read.done) return read
+    const { type } = read.value
+    if (type === 'assistant' || type === 'stream_event') this.replied = true
+    // The results of tools, to which the next reply is.
+    if (read.value.type === 'user' && read.value.uuid) this.stepBeganAt = read.value.uuid
     return read
   }
 

@@ -28,10 +28,13 @@ async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSi
 
 export const auth = {
   /** The platform's own sign-in, in the person's browser. A window that closes, or gives its call up, ends it. */
-  signInSocial: procedure.handler(async ({ signal }): Promise<PlatformSignIn> => {
+  signInSocial: procedure.handler(async ({ errors, signal }): Promise<PlatformSignIn> => {
     signal?.addEventListener('abort', cancelSignIn, { once: true })
     try {
       return await signInSocial()
+    } catch (cause) {
+      // The person reads why.
+      throw errors.UNKNOWN({ message: cause instanceof Error ? cause.message : String(cause), cause })
     } finally {
       signal?.removeEventListener('abort', cancelSignIn)
     }
@@ -43,5 +46,16 @@ export const auth = {
 }
 
 export const user = {
-  live: { me: procedure.handler(({ signal }) => live(() => readSignedInUser(signal), signal)) },
+  live: {
+    /** Who is signed in, or null. It ends with an error while the platform can't tell. */
+    me: procedure.handler(({ errors, signal }) =>
+      live(async () => {
+        try {
+          return await readSignedInUser(signal)
+        } catch (cause) {
+          throw errors.GATEWAY_FETCH_ERROR({ message: 'Your account can’t be loaded right now.', cause })
+        }
+      }, signal),
+    ),
+  },
 }

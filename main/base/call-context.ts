@@ -40,6 +40,8 @@ export type Call = {
   raisedAsks?: Set<string>
   /** Tasks that it started or wrote to. */
   handOffs?: HandOff[]
+  /** Hears of those that came once the call had been answered. */
+  lateHandOff?: { current?: () => void }
   guideHandOffs?: AppGuideHandOff[]
   /** What its browser commands leave to be read once the command has ended; the browser's room owns the shape. */
   browserFollowUp?: { current?: unknown }

@@ -237,6 +237,37 @@ test('a message for the session ends the wait and not the command; a stop ends t
   await vi.waitFor(() => expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false]), 5000)
 }, 30_000)
 
+test('a call that went on in the background tells of the tasks that it starts from there', async () => {
+  const { call } = openChat()
+  const before = [...CAPABILITIES]
+  onTestFinished(() => installCapabilities(before))
+  const started = Array.from({ length: 2 }, () => StoreId.newSessionId())
+  const coming = [...started]
+  installCapabilities([
+    defineCapability({
+      name: 'chats.greet',
+      summary: 'Greets.',
+      input: z.object({}),
+      run: async () => recordHandOff({ kind: 'created', sessionId: coming.shift()! }),
+      text: () => '',
+      surfaces: { cli: { words: ['chats', 'greet'] } },
+    }),
+  ])
+  const stored = { type: 'tool-bash', state: 'input-available' } as Record<string, unknown>
+  const updatePart = vi.spyOn(ChatWrites, 'updatePart').mockImplementation(async (_, change) => {
+    Object.assign(stored, change({ ...stored } as never))
+    return ok(undefined)
+  })
+  onTestFinished(() => updatePart.mockRestore())
+  const { output } = await call('tesselwick chats greet; sleep 2; tesselwick chats greet', { yieldMs: 1000 })
+  const handOffs = started.map((sessionId) => ({ kind: 'created', sessionId }))
+  expect(output).toMatchObject({ processId: expect.any(String) })
+  // The answer is written after a while.
+  await vi.waitFor(() => expect(updatePart).toHaveBeenCalled(), 10_000)
+  Object.assign(stored, { state: 'output-available', output })
+  await vi.waitFor(() => expect(stored['output']).toEqual({ ...output, handOffs }), 5000)
+}, 30_000)
+
 test('what calls of several chats leave behind is never mixed, by command or by script', async () => {
   const { call } = openChat()
   const before = [...CAPABILITIES]

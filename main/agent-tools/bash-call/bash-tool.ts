@@ -32,6 +32,7 @@ import { callShell } from './call-shell.ts'
 import { followBrowser } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
+import { writeLateHandOffs } from './late-hand-offs.ts'
 import { holdOriginals } from './originals-ahead.ts'
 import { bashServices } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
@@ -153,6 +154,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const drained = handle.buffer.drain()
   const shown = boundedOutput(drained.text)
   void handle.completion.then(() => settleFacts(shown.text))
+  left.lateHandOff.current = () => void writeLateHandOffs(call, left.handOffs).catch(captureFor('late-hand-offs'))
   const { id, logFilePath, logOmittedBytes, logWriteError, pids } = promoted.value
   const omittedBytes = drained.omittedBytes + shown.omittedBytes
   return ok({

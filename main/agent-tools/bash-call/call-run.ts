@@ -10,6 +10,7 @@ export type CallRunAnswer = { exitCode: number; output: string; stderr: string; 
 export type LeftBehind = {
   commandRuns: CommandRuns
   handOffs: HandOff[]
+  lateHandOff: { current?: () => void }
   raisedAsks: Set<string>
   guideHandOffs: AppGuideHandOff[]
   browserFollowUp: { current?: unknown }
@@ -27,7 +28,14 @@ export function startCallRun({
   shell: ChatShell
   signal: AbortSignal
 }): { handle: BackgroundRun<CallRunAnswer>; left: LeftBehind } {
-  const left: LeftBehind = { commandRuns: new CommandRuns(), handOffs: [], raisedAsks: new Set(), guideHandOffs: [], browserFollowUp: {} }
+  const left: LeftBehind = {
+    commandRuns: new CommandRuns(),
+    handOffs: [],
+    lateHandOff: {},
+    raisedAsks: new Set(),
+    guideHandOffs: [],
+    browserFollowUp: {},
+  }
   const { commandRuns, ...scopes } = left
 
   async function run(signal: AbortSignal): Promise<CallRunAnswer> {

@@ -15,5 +15,7 @@ export function recordAppGuideHandOff(handOff: AppGuideHandOff): void {
 
 /** The call started a task or wrote to one. */
 export function recordHandOff(handOff: HandOff): void {
-  currentCall().handOffs?.push(handOff)
+  const { handOffs, lateHandOff } = currentCall()
+  handOffs?.push(handOff)
+  lateHandOff?.current?.()
 }

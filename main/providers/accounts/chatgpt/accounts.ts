@@ -115,8 +115,8 @@ const verifiedAt = new Map<string, number>()
 /** Asks whether ChatGPT still takes an account's session: it may have been ended on another computer. */
 export async function verifyAccount(id: string): Promise<void> {
   let account = find(id)
-  if (!account?.accessToken || Date.now() - (verifiedAt.get(id) ?? 0) < VERIFY_EVERY_MS) return
-  verifiedAt.set(id, Date.now())
+  if (!account?.accessToken || performance.now() - (verifiedAt.get(id) ?? -Infinity) < VERIFY_EVERY_MS) return
+  verifiedAt.set(id, performance.now())
   if (isDue(account)) {
     const grant = grantOf(account.id)
     grant.send({ type: 'refreshDue' })

@@ -13,6 +13,7 @@ import {
   refreshExpiredTokens,
   verifyAccount,
 } from './accounts.ts'
+import { BROWSER_TIMEOUT_MS } from '../kept/browser-way.ts'
 import { validateIdToken } from './id-token.ts'
 import { cancelChatGPTSignIn, receiveChatGPTCallback, signInWithChatGPT, signOutOfChatGPT } from './sign-in.ts'
 
@@ -86,6 +87,14 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
     ends: { error: 'ChatGPT refused the sign-in (server_error).' },
   },
   { name: 'given up in the browser', given: (at) => (at.browse = () => cancelChatGPTSignIn()), ends: { outcome: 'canceled' } },
+  {
+    name: 'forgotten in the browser',
+    given(at) {
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+      at.browse = () => void vi.advanceTimersByTime(BROWSER_TIMEOUT_MS)
+    },
+    ends: { error: 'Sign-in timed out' },
+  },
   {
     name: 'given up before the browser opened',
     given: (at) => at.answer('/chatgpt/sign-in-setup', () => (cancelChatGPTSignIn(), { body: at.setup })),
@@ -276,7 +285,8 @@ test('a session that only ran out by the provider’s clock is renewed, not ende
 test('a sign-out forgets the account also where its session can’t be ended, and tells so', async () => {
   await signIn()
   issuer.answer('/revoke', { status: 503 })
-  expect(await signOutOfChatGPT(first().id)).toEqual({ revoked: false })
+  const { id } = first()
+  expect(await Promise.all([signOutOfChatGPT(id), signOutOfChatGPT(id)])).toEqual([{ revoked: false }, { revoked: false }])
   expect(chatGPTAccountsStatus()).toEqual([])
   await signIn()
   keys.protector.isLocked = true

@@ -105,12 +105,13 @@ export async function checkGrokSubscriptions({
 }: { accountId?: string | undefined; recent?: boolean | undefined } = {}) {
   const setup = currentSetup()
   if (!setup) return
-  const isRecent = ({ id }: GrokRegistration) => Date.now() - (subscriptionAskedAt.get(id) ?? 0) < SUBSCRIPTION_CHECK_EVERY_MS
+  const isRecent = ({ id }: GrokRegistration) =>
+    performance.now() - (subscriptionAskedAt.get(id) ?? -Infinity) < SUBSCRIPTION_CHECK_EVERY_MS
   const asked = all().filter((account) => (accountId === undefined || account.id === accountId) && !(recent && isRecent(account)))
   await Promise.all(
     asked.map(async ({ accessToken, id }) => {
       if (!accessToken) return
-      subscriptionAskedAt.set(id, Date.now())
+      subscriptionAskedAt.set(id, performance.now())
       const subscription = await fetchSubscription(accessToken, setup)
       // The subscription is the account's, whichever of its tokens asked. One that was signed out is not here any more.
       const account = find(id)
@@ -175,8 +176,8 @@ const renewedAt = new Map<string, number>()
 /** After a refused request: a session that was ended elsewhere gets no new token, and is told as ended. */
 export async function verifyGrokAccount(id: string): Promise<void> {
   const account = find(id)
-  if (!account || Date.now() - (renewedAt.get(id) ?? 0) < RENEW_EVERY_MS) return
-  renewedAt.set(id, Date.now())
+  if (!account || performance.now() - (renewedAt.get(id) ?? -Infinity) < RENEW_EVERY_MS) return
+  renewedAt.set(id, performance.now())
   await grokGrants.renew(account.id)
 }
 

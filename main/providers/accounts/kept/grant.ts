@@ -1,5 +1,7 @@
 import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { assign, createActor, fromPromise, setup, toPromise, waitFor, type ActorRefFrom } from 'xstate'
+import { captureServerException } from '../../../base/capture-exception.ts'
+import { logger } from '../../../base/logger.ts'
 import { withoutTokens, type Registration, type Registrations } from './registrations.ts'
 
 /** How long before its end a token is replaced. */
@@ -36,7 +38,7 @@ type GrantWork = {
 type Context = {
   id: AIProviderConfigId
   ended?: Ended
-  /** Refreshes that failed one after another, and when the last one did. */
+  /** Refreshes that failed one after another, and when the last one did: by a clock that nobody sets. */
   failures: number
   failedAt: number
   refused?: string | undefined
@@ -59,14 +61,19 @@ export function createGrants<Kept extends Registration>(
   function mayRefresh({ failedAt, id, signIns }: Context): boolean {
     const account = registrations.find(id)
     if (!account || !isDue(account)) return false
-    const hasJustFailed = Date.now() - failedAt < LEAST_DELAY_MS
+    const hasJustFailed = performance.now() - failedAt < LEAST_DELAY_MS
     return !hasJustFailed && (signIns === 0 || isExpired(account))
   }
 
   function endRefusedSession({ id, refused }: Context) {
     const account = registrations.find(id)
     if (refused === undefined || account?.accessToken !== refused) return
-    registrations.saveUnlessReplaced({ next: withoutTokens(account), spent: account })
+    try {
+      registrations.saveUnlessReplaced({ next: withoutTokens(account), spent: account })
+    } catch (error) {
+      // It is refused again as soon as it is used, and ended then.
+      logger.warn('A refused session could not be taken off this computer', error)
+    }
   }
 
   const grantMachine = setup({
@@ -86,7 +93,7 @@ export function createGrants<Kept extends Registration>(
       isDue: ({ context }) => mayRefresh(context),
     },
   }).createMachine({
-    context: ({ input }) => ({ id: input.id, failures: 0, failedAt: 0, signIns: 0 }),
+    context: ({ input }) => ({ id: input.id, failures: 0, failedAt: -Infinity, signIns: 0 }),
     initial: 'active',
     states: {
       active: {
@@ -110,7 +117,7 @@ export function createGrants<Kept extends Registration>(
               sessionRefused: { actions: assign({ refused: ({ event }) => event.accessToken }), target: 'waiting', reenter: true },
               // What the sign-in brought has a time of its own.
               signInEnded: {
-                actions: assign({ failures: 0, failedAt: 0, signIns: ({ context }) => Math.max(0, context.signIns - 1) }),
+                actions: assign({ failures: 0, failedAt: -Infinity, signIns: ({ context }) => Math.max(0, context.signIns - 1) }),
                 target: 'waiting',
                 reenter: true,
               },
@@ -125,13 +132,13 @@ export function createGrants<Kept extends Registration>(
               onDone: [
                 {
                   guard: ({ event }) => event.output === 'failed',
-                  actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => Date.now() }),
+                  actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => performance.now() }),
                   target: 'waiting',
                 },
                 { actions: assign({ failures: 0 }), target: 'waiting' },
               ],
               onError: {
-                actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => Date.now() }),
+                actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => performance.now() }),
                 target: 'waiting',
               },
             },
@@ -159,7 +166,13 @@ export function createGrants<Kept extends Registration>(
     if (running) return running
     const grant = createActor(grantMachine, { clock: quietClock, input: { id } })
     grants.set(id, grant)
-    grant.subscribe({ complete: () => void grants.delete(id) })
+    grant.subscribe({
+      complete: () => void grants.delete(id),
+      error(error) {
+        grants.delete(id)
+        captureServerException(error, { area: 'ai-gateway' })
+      },
+    })
     grant.start()
     return grant
   }

@@ -36,12 +36,33 @@ export function fingerprintOf({ content, role }: PromptMessage): string {
   return hash('sha256', JSON.stringify([role, withoutOptions(content)]), 'base64url')
 }
 
-/** Bytes as their own fingerprint: as numbers in JSON a picture would take a second. */
 function withoutOptions(value: unknown): unknown {
-  if (value instanceof Uint8Array) return hash('sha256', value, 'base64url')
+  if (value instanceof Uint8Array) return samplesOf(value)
   if (Array.isArray(value)) return value.map(withoutOptions)
   if (typeof value !== 'object' || value === null || value instanceof URL) return value
   return Object.fromEntries(
-    Object.entries(value).flatMap(([key, each]) => (key === 'providerOptions' ? [] : [[key, withoutOptions(each)]])),
+    Object.entries(value).flatMap(([key, each]: [string, unknown]) => {
+      if (key === 'providerOptions') return []
+      return [[key, key === 'data' && typeof each === 'string' ? samplesOf(each) : withoutOptions(each)]]
+    }),
   )
+}
+
+const SAMPLES = 512
+const SAMPLE_LENGTH = 128
+
+/**
+ * A file's data is known by its length and samples from all over it. Pictures come with every request, and to read them whole each
+ * time would hold up the app.
+ */
+function samplesOf(data: Uint8Array | string): string {
+  const step = Math.max(SAMPLE_LENGTH, Math.floor(data.length / SAMPLES))
+  const samples = [String(data.length), sampleAt(data, Math.max(0, data.length - SAMPLE_LENGTH))]
+  for (let at = 0; at < data.length; at += step) samples.push(sampleAt(data, at))
+  return samples.join(' ')
+}
+
+function sampleAt(data: Uint8Array | string, at: number): string {
+  const sample = data.slice(at, at + SAMPLE_LENGTH)
+  return typeof sample === 'string' ? sample : Buffer.from(sample).toString('base64')
 }

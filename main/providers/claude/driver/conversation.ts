@@ -22,7 +22,7 @@ export type ConversationOptions = {
   toolAliases: Readonly<Record<string, string>>
   transcript: TranscriptOptions
   /** The one MCP server, which lives in this process. */
-  server: { name: string; instance: Server }
+  server: { name: string; instance: Promise<Server> }
   /** Asked after each batch of tools. An answer ends the turn there. */
   afterTools: () => { continue: false; stopReason: string } | undefined
   startProcess: (start: ProcessStart) => StartedProcess

@@ -7,7 +7,7 @@ export type ServerChannel = {
   close(): void
 }
 
-export function connectServer(server: Server): ServerChannel {
+export function connectServer(server: Promise<Server>): ServerChannel {
   const waiting = new Map<string | number, (answer: JSONRPCMessage) => void>()
   const transport: Transport = {
     start: () => Promise.resolve(),
@@ -21,7 +21,9 @@ export function connectServer(server: Server): ServerChannel {
     },
     close: () => Promise.resolve(transport.onclose?.()),
   }
-  const connected = server.connect(transport)
+  const connected = server.then((each) => each.connect(transport))
+  // Told to whoever asks.
+  connected.catch(() => {})
   return {
     async ask(message) {
       await connected
@@ -34,6 +36,6 @@ export function connectServer(server: Server): ServerChannel {
       transport.onmessage?.(message)
       return answer.promise
     },
-    close: () => void server.close(),
+    close: () => void server.then((each) => each.close()).catch(() => {}),
   }
 }

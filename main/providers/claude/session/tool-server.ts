@@ -1,4 +1,4 @@
-import { Server, type CallToolResult } from '@modelcontextprotocol/server'
+import type { CallToolResult, Server } from '@modelcontextprotocol/server'
 import type { ClaudeCodeTool } from './shape.ts'
 
 export const SERVER_NAME = 'tesselwick'
@@ -11,7 +11,12 @@ const TOOL_USE_ID_META = 'claudecode/toolUseId'
  * Offers Claude Code the app's tools. A call stays open until the app has run the tool, which is after the step that it belongs to:
  * `resultOf` waits for it by the call's id.
  */
-export function mcpServer(tools: readonly ClaudeCodeTool[], resultOf: (toolUseId: string) => Promise<CallToolResult>): Server {
+export async function mcpServer(
+  tools: readonly ClaudeCodeTool[],
+  resultOf: (toolUseId: string) => Promise<CallToolResult>,
+): Promise<Server> {
+  // It takes half a second to load, and the app starts without a session.
+  const { Server } = await import('@modelcontextprotocol/server')
   const server = new Server({ name: SERVER_NAME, version: '1.0.0' }, { capabilities: { tools: {} } })
   server.setRequestHandler('tools/list', () => ({
     tools: tools.map(({ description, inputSchema, name }) => ({

@@ -1,8 +1,14 @@
 import { createHash } from 'node:crypto'
+import { call } from '@orpc/server'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../base/procedures.ts'
 import { installPlatformServices } from '../../platform/from-above.ts'
 import { startLoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
+import { openKeysForTest } from '../configurations/key-protector.fixture.ts'
+import { storedConnections } from '../configurations/provider-configs-store.ts'
 import { cancelOpenRouterConnection, connectOpenRouter, receiveOpenRouterCallback } from './openrouter-connect.ts'
+import { openRouterConnection } from './procedures.ts'
 
 let openRouter: Awaited<ReturnType<typeof startLoopbackPlatform>>
 let opened: URLSearchParams[]
@@ -64,4 +70,24 @@ test('without a key the browser says so, and nothing is kept', async () => {
   cancelOpenRouterConnection()
   expect(await left).toBe('canceled')
   expect(saved).toEqual([])
+})
+
+test('a window’s connection is kept under its name, and refused before the browser opens where that is taken or nothing can be kept', async () => {
+  const { protector } = openKeysForTest()
+  // To the end of the file: the new connection's models are read in the background.
+  vi.stubGlobal('fetch', async () => Response.json({ key: 'sk-or-2' }))
+  setAuthServerPort(4711)
+  const ask = () => call(openRouterConnection.connect, { displayName: 'Desk' }, { context: {} as ProcedureContext })
+  protector.isLocked = true
+  await expect(ask()).rejects.toThrow('The keyring is locked.')
+  protector.isLocked = false
+  const asked = ask()
+  await pageOpens(1)
+  await comeBack({ code: 'c' })
+  expect(await asked).toEqual({ outcome: 'connected' })
+  expect(storedConnections()).toMatchObject([{ apiKey: 'sk-or-2', displayName: 'Desk', type: 'openrouter' }])
+  await expect(ask()).rejects.toThrow('A provider named "Desk" already exists.')
+  setAuthServerPort(null)
+  await expect(ask()).rejects.toThrow('Your browser couldn’t come back')
+  expect(opened).toHaveLength(1)
 })

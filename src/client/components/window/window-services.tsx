@@ -7,12 +7,14 @@ import { tasksOfHref } from '../../../shared/screen-routes.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
+import { createPageTitles } from '../../lib/links/page-titles.ts'
 import { locateTypedPath, missedPathNotice } from '../../lib/typed-path/locate-typed-path.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { late } from '../late.tsx'
+import { LinkServicesContext, type LinkServices } from '../links/link-services.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
@@ -61,6 +63,10 @@ const errorServices: ErrorServices = {
 
 const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.titles.call({ paths: Array.from(paths) })
 
+const linkServices: LinkServices = {
+  pageTitles: createPageTitles((url) => (signal) => rpcClient.history.live.title.call({ url }, { signal })),
+}
+
 const commandMenuServices: CommandMenuServices = {
   async locatePath(path, onSlow) {
     const located = await locateTypedPath(path, { onSlow })
@@ -86,7 +92,9 @@ export const WindowServices = ({ children }: { children: ReactNode }) => (
           <ComposerServicesContext value={composerServices}>
             <ChatScreenServicesContext value={chatScreenServices}>
               <ErrorServicesContext value={errorServices}>
-                <CommandMenuServicesContext value={commandMenuServices}>{children}</CommandMenuServicesContext>
+                <CommandMenuServicesContext value={commandMenuServices}>
+                  <LinkServicesContext value={linkServices}>{children}</LinkServicesContext>
+                </CommandMenuServicesContext>
               </ErrorServicesContext>
             </ChatScreenServicesContext>
           </ComposerServicesContext>

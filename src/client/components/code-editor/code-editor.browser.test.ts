@@ -117,9 +117,13 @@ test('a text that no save could give back is only shown, and follows its file', 
 test('the whole file is searched, and a longer word keeps to its place', async () => {
   const { onDisk, page } = await open()
   await page.locator('.cm-line').filter({ hasText: 'town20 ' }).click()
-  await page.evaluate(() => (globalThis as InPage).scene.find())
   const search = page.getByRole('search')
-  await expect.poll(() => search.evaluate((row) => row.contains(document.activeElement))).toBe(true)
+  // The very next key is one of the search.
+  const hasKeyboard = await page.evaluate(() => {
+    ;(globalThis as InPage).scene.find()
+    return document.activeElement?.closest('[role=search], search') !== null
+  })
+  expect(hasKeyboard).toBe(true)
   await page.keyboard.type('town3')
   await search.getByText('2 of 11').waitFor()
   expect(await page.locator('[data-find-mark]').count()).toBe(11)

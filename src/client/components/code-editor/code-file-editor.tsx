@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
@@ -111,10 +111,12 @@ function LiveCodeDocument({ filename, hostPath, initial, language, variant, wrap
   useEffect(() => session?.setWrapLines(wrapLines), [session, wrapLines])
   usePullOnDiskChange(hostPath, session)
 
-  const openFind = () => {
-    session?.openFind()
-    setFindAsked((count) => count + 1)
-  }
+  // The field has the keyboard before the next key comes: its letter would go into the file.
+  const openFind = () =>
+    flushSync(() => {
+      session?.openFind()
+      setFindAsked((count) => count + 1)
+    })
   useFindTarget({
     anchor: root,
     openFind,

@@ -1,7 +1,7 @@
 import { findNext, findPrevious, replaceAll, replaceNext, SearchQuery, setSearchQuery } from '@codemirror/search'
 import type { EditorView } from '@codemirror/view'
 import { CaseSensitive, Regex, Replace, ReplaceAll, WholeWord } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { IconButton } from '../../icon-button.tsx'
 import { FindRow } from '../../transcript/find/find-row.tsx'
 import { selectMatchFrom, type CodeFind } from './code-find.ts'
@@ -26,7 +26,7 @@ const OPTIONS = [
 export function CodeFindCard({ asked, find, onClose, view }: CodeFindCardProps) {
   const field = useRef<HTMLInputElement>(null)
   const { matches, query, readOnly } = find
-  useEffect(() => {
+  useLayoutEffect(() => {
     field.current?.focus()
     field.current?.select()
   }, [asked])

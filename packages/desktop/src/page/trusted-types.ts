@@ -27,5 +27,14 @@ export const contentPolicy: Policy = {
   },
 }
 
-const { trustedTypes } = globalThis as { trustedTypes?: { createPolicy(name: string, policy: Policy): unknown } }
+type Factory = { createPolicy(name: string, policy: Policy): unknown }
+const { trustedTypes } = globalThis as { trustedTypes?: Factory }
 trustedTypes?.createPolicy('default', contentPolicy)
+if (trustedTypes) shareSanitiserPolicy(trustedTypes)
+
+/** Libraries make sanitisers of their own, each of which asks for the same policy. The browser allows it once. */
+function shareSanitiserPolicy(factory: Factory) {
+  const create = factory.createPolicy.bind(factory)
+  let shared: unknown
+  factory.createPolicy = (name, policy) => (name === 'dompurify' ? (shared ??= create(name, policy)) : create(name, policy))
+}

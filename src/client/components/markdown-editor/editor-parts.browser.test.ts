@@ -3,8 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 import type { Scene } from './editor-parts.scenes.tsx'
 
-/** The editor's sanitiser asks for a policy of its own, and does without. */
-const expectedErrors = /TrustedTypePolicy named 'dompurify'|Failed to load resource/
+const expectedErrors = /Failed to load resource/
 
 async function openDocument() {
   const page = await openScene(import.meta.url, 'Parts', { expectedErrors, size: { width: 1000, height: 1400 } })
@@ -18,6 +17,18 @@ const fileOf = async (page: Page) => {
   await page.evaluate(() => (window as unknown as Scene).session.flush())
   return page.evaluate(() => (window as unknown as Scene).file)
 }
+
+const pasteInto = (page: Page, given: Record<string, string>, picture?: string) =>
+  page.evaluate(
+    ([data, name]) => {
+      const clipboardData = new DataTransfer()
+      for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
+      if (name) clipboardData.items.add(new File([new Uint8Array(9)], name, { type: 'image/png' }))
+      const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
+      document.querySelector('.ProseMirror')!.dispatchEvent(event)
+    },
+    [given, picture] as const,
+  )
 
 test('what a document holds is drawn, and nothing in it runs or asks another computer', { timeout: 90_000 }, async () => {
   const asked: string[] = []
@@ -111,17 +122,7 @@ test('pasted and dropped pictures come to lie beside the document and show at on
   const page = await openDocument()
   await page.getByText('The end.').click()
   await page.keyboard.press('End')
-  const paste = (given: Record<string, string>, picture?: string) =>
-    page.evaluate(
-      ([data, name]) => {
-        const clipboardData = new DataTransfer()
-        for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
-        if (name) clipboardData.items.add(new File([new Uint8Array(9)], name, { type: 'image/png' }))
-        const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
-        document.querySelector('.ProseMirror')!.dispatchEvent(event)
-      },
-      [given, picture] as const,
-    )
+  const paste = (given: Record<string, string>, picture?: string) => pasteInto(page, given, picture)
   const shown = page.locator('.ProseMirror .md-image img')
   const count = await shown.count()
   await paste({}, 'image.png')
@@ -181,4 +182,76 @@ test('a property is changed in its place, and a link says where it leads', { tim
   await page.getByLabel('Address').fill('other.md')
   await page.keyboard.press('Enter')
   expect(await fileOf(page)).toContain('See [the plan](other.md), [its chat]')
+})
+
+test('what is copied elsewhere keeps its shape, in the text and in a cell', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const ending = async () => {
+    const file = await fileOf(page)
+    return file.slice(file.indexOf('The end.') + 'The end.'.length).trim()
+  }
+  const grid = '<table><tr><td>A</td><td>B</td></tr><tr><td>C</td><td>D</td></tr></table>'
+  const tex = (text: string) => `<span class="katex"><math><annotation encoding="application/x-tex">${text}</annotation></math>x2</span>`
+  const cases: [given: Record<string, string>, written: string][] = [
+    [
+      {
+        'text/html':
+          '<table><tr><td colspan="2"><p>a</p><p>b</p></td></tr><tr><td rowspan="2">1</td><td><ul><li>x<li>y</ul></td></tr><tr><td>2</td></tr></table>',
+      },
+      '| a<br>b | |\n| :- | :- |\n| 1 | x<br>y |\n| | 2 |',
+    ],
+    [{ 'text/html': '<ul><li><input type="checkbox" checked> done<li><input type="checkbox"> open</ul>' }, '- [x] done\n- [ ] open'],
+    [{ 'text/html': `<p>So ${tex('x^2')} of H<sub>2</sub>O</p>` }, 'So $$x^2$$ of H<sub>2</sub>O'],
+    [
+      { 'text/html': '<div>if (a)</div>', 'text/plain': 'if (a)\n  b()', 'vscode-editor-data': '{"mode":"typescriptreact"}' },
+      '```tsx\nif (a)\n  b()\n```',
+    ],
+  ]
+  for (const [given, written] of cases) {
+    await page.getByText('The end.').click()
+    await page.keyboard.press('End')
+    await page.keyboard.press('Enter')
+    await pasteInto(page, { 'text/plain': 'x', ...given })
+    expect(await ending()).toBe(written)
+    for (let step = 0; (await ending()) && step < 4; step++) await page.keyboard.press('Control+z')
+    expect(await ending()).toBe('')
+  }
+
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await pasteInto(page, { 'text/plain': '| a | b |\n|---|---|\n| 1 | 2 |' })
+  const cell = page.locator('.ProseMirror td', { hasText: /^2$/ })
+  await cell.click()
+  await page.keyboard.press('End')
+  await pasteInto(page, { 'text/plain': ' one\n\ntwo' })
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('three')
+  expect(await ending()).toMatch(/\n\| 1 \| 2 one<br>two<br>three \|$/)
+  await pasteInto(page, { 'text/html': grid, 'text/plain': 'x' })
+  await page.keyboard.type('!')
+  expect(await ending()).toMatch(/\n\| 1 \| A \| B \|\n\| \| C \| D! \|$/)
+})
+
+test('what is typed as a file has it becomes that', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('See [the **old** plan](old.md), `[a](b)`.')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('---below')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('- one')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('deep')
+  for (const _ of [1, 2, 3]) await page.keyboard.press('Enter')
+  await page.keyboard.type('```c++')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('int a;')
+  expect(await page.locator('.ProseMirror a[href="old.md"]').count()).toBeGreaterThan(0)
+  expect(await fileOf(page)).toContain(
+    'The end.\n\nSee [the **old** plan](old.md), `[a](b)`.\n\n---\n\nbelow\n\n- one\n  - deep\n\n```c++\nint a;\n```',
+  )
 })

@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useRef, useState } from 'react'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 import type { EditorHost, EditorSession } from './editor-part.ts'
+import './markdown-editor.css'
 
 const queries = new QueryClient()
 const FOLDER = '/home/maren/tour/'
@@ -82,7 +83,7 @@ export function Parts() {
       <main className="h-screen overflow-auto bg-background p-12">
         <div className="prose prose-md prose-headings-document mx-auto max-w-[37rem] font-sans">
           {props && opened.parts.map(({ Above }, index) => Above && <Above {...props} key={index} />)}
-          <div ref={root} />
+          <div data-live-markdown="" ref={root} />
           {props && opened.parts.map(({ Beside }, index) => Beside && <Beside {...props} key={index} />)}
         </div>
       </main>

@@ -1,6 +1,7 @@
+import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { keymap } from '@milkdown/kit/prose/keymap'
-import type { Command } from '@milkdown/kit/prose/state'
-import { $prose } from '@milkdown/kit/utils'
+import { TextSelection, type Command } from '@milkdown/kit/prose/state'
+import { $inputRule, $prose } from '@milkdown/kit/utils'
 import { moveBlocks, targetsOf } from './change-block.ts'
 
 const move =
@@ -12,3 +13,18 @@ const move =
 
 /** Moves the selected blocks, as lines of code are moved. */
 export const blockKeys = $prose(() => keymap({ 'Alt-ArrowUp': move(-1), 'Alt-ArrowDown': move(1) }))
+
+/** Three dashes make a line across the page, and writing goes on below it. */
+export const typedDivider = $inputRule(
+  () =>
+    new InputRule(/^(?:---|___\s|\*\*\*\s)$/, ({ doc, schema: { nodes }, tr }, _match, from, to) => {
+      const $from = doc.resolve(from)
+      const index = $from.index(-1)
+      if ($from.parent.type !== nodes.paragraph || !$from.node(-1).canReplaceWith(index, index + 1, nodes.hr)) return null
+      const start = $from.before()
+      // What stood behind the caret goes on in the new line.
+      const rest = $from.parent.copy($from.parent.content.cut(doc.resolve(to).parentOffset))
+      tr.replaceWith(start, $from.after(), [nodes.hr.create(), rest])
+      return tr.setSelection(TextSelection.create(tr.doc, start + 2))
+    }),
+)

@@ -1,8 +1,8 @@
 import './blocks.css'
 import { remarkStringifyOptionsCtx } from '@milkdown/kit/core'
 import type { EditorPart } from '../editor-part.ts'
-import { blockKeys } from './block-keys-plugin.ts'
-import { calloutDecorations, keepCalloutMarkers } from './callouts.ts'
+import { blockKeys, typedDivider } from './block-keys-plugin.ts'
+import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
 import { nearCaret } from './near-caret.ts'
@@ -12,7 +12,7 @@ import { slashMenuPlugin } from './slash-menu/slash-menu-plugin.ts'
 import { tableKeys } from './tables/change-table.ts'
 import { TableGrips } from './tables/table-grips.tsx'
 import { tableView } from './tables/table-view.ts'
-import { taskItems } from './task-items.ts'
+import { taskItems, tightItems } from './task-items.ts'
 import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 
 /** Callouts and tasks, and what blocks are made, changed and moved with. */
@@ -24,9 +24,25 @@ export const blocksPart: EditorPart = {
         handlers: { ...handlers, ...(handlers?.text && { text: keepCalloutMarkers(handlers.text) }) },
       })),
     )
-    editor.use([calloutDecorations, nearCaret, taskItems, tableView, blockKeys, slashMenuPlugin(host), tableKeys, followedEditor].flat())
+    editor.use(
+      [
+        calloutDecorations,
+        nearCaret,
+        tightItems,
+        taskItems,
+        tableView,
+        blockKeys,
+        typedDivider,
+        slashMenuPlugin(host),
+        tableKeys,
+        followedEditor,
+      ].flat(),
+    )
   },
-  begin: (_editor, { root }) => trackPageRoom(root.parentElement ?? root),
+  begin({ view }, { root }) {
+    leaveMarker(view)
+    return trackPageRoom(root.parentElement ?? root)
+  },
   Beside: (props) => (
     <>
       <BlockHandle {...props} />

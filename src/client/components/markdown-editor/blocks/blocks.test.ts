@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { headlessEditor } from '../sync/headless-editor.fixture.ts'
 import type { BlockKind } from './block-kinds.ts'
 import { calloutOf } from './callouts.ts'
-import { duplicate, moveBlocks, remove, targetAround, targetsOf, turnAllInto, turnInto } from './change-block.ts'
+import { duplicate, moveBlocks, moveTo, remove, targetAround, targetsOf, turnAllInto, turnInto } from './change-block.ts'
 
 const headless = await headlessEditor()
 const { editor, view } = headless
@@ -50,6 +50,16 @@ test.each<[text: string, kind: BlockKind, becomes: string]>([
 ])('%j turned into %s', (text, kind, becomes) => {
   write(text)
   turnInto(page, target(), kind)
+  expect(written()).toBe(becomes)
+})
+
+test.each<[text: string, near: number, becomes: string]>([
+  ['one\n\n1. a\n2. b^\n3. c', 5, 'one\n\n1. b\n2. a\n3. c'],
+  ['1. a\n2. b^\n\nx\n\n- c', 0, '1. b\n2. a\n\nx\n\n- c'],
+  ['x\n\n1. a\n2. b^', 0, '1. b\n\nx\n\n1. a'],
+])('an item of %j that is dropped beside a list belongs to it', (text, near, becomes) => {
+  write(text)
+  moveTo(page, target(), near)
   expect(written()).toBe(becomes)
 })
 

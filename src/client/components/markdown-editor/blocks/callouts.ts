@@ -1,5 +1,5 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
+import { Plugin, Selection, TextSelection } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import type { Options } from 'remark-stringify'
@@ -56,6 +56,13 @@ export const keepCalloutMarkers =
     const isOpening = parent?.type === 'paragraph' && parent.children[0] === node && state.stack.includes('blockquote')
     return isOpening && MARKER.test(text.replace('\\', '')) ? text.replace(/^\\/, '') : text
   }
+
+/** A document that begins with a callout opens with the caret after its words: at their start, it would show the marker. */
+export function leaveMarker({ dispatch, state: { doc, tr } }: EditorView): void {
+  const first = doc.firstChild
+  if (first?.type.name === 'blockquote' && calloutOf(first, 0))
+    dispatch(tr.setSelection(Selection.near(doc.resolve(first.nodeSize - 1), -1)))
+}
 
 type Range = { from: number; to: number }
 

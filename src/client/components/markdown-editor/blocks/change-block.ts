@@ -147,10 +147,16 @@ export function moveBlocks(view: EditorView, targets: readonly BlockTarget[], st
   return true
 }
 
-/** Takes a block to another place in the document. An item of a list that comes to stand alone gets a list of its own. */
-export function moveTo(view: EditorView, { node, parent, parentPos, pos }: BlockTarget, to: number): void {
+/**
+ * Takes a block to another place in the document. An item of a list that comes to stand alone gets a list of its own; beside a list
+ * of its kind it belongs to that.
+ */
+export function moveTo(view: EditorView, { node, parent, parentPos, pos }: BlockTarget, near: number): void {
   const { doc, tr } = view.state
   const isItem = node.type.name === 'list_item'
+  const { nodeAfter, nodeBefore } = doc.resolve(near)
+  const step = !isItem ? 0 : nodeBefore?.type === parent.type ? -1 : nodeAfter?.type === parent.type ? 1 : 0
+  const to = near + step
   const list = doc.resolve(to).parent
   const attrs = { ...node.attrs, ...(isList(list) && list.firstChild ? { listType: list.firstChild.attrs.listType } : {}) }
   const item = isItem ? node.type.create(attrs, node.content) : node

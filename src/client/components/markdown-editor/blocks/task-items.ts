@@ -1,7 +1,14 @@
-import type { Node } from '@milkdown/kit/prose/model'
 import { listItemSchema } from '@milkdown/kit/preset/commonmark'
+import { extendListItemSchemaForTask } from '@milkdown/kit/preset/gfm'
+import type { Node } from '@milkdown/kit/prose/model'
 import type { NodeView } from '@milkdown/kit/prose/view'
 import { $view } from '@milkdown/kit/utils'
+
+/** What is typed as a list is written without blank lines in it. */
+export const tightItems = extendListItemSchemaForTask.extendSchema((before) => (ctx) => {
+  const items = before(ctx)
+  return { ...items, attrs: { ...items.attrs, spread: { ...items.attrs?.spread, default: false } } }
+})
 
 /** Items of a list, with a box to tick where they are tasks. */
 export const taskItems = $view(listItemSchema.node, () => (item, view, getPos): NodeView => {

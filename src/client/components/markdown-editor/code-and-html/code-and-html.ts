@@ -11,7 +11,7 @@ import { createElement as draw, Fragment } from 'react'
 import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
 import type { EditorPart } from '../editor-part.ts'
 import { codeBlockAt } from './code-block-at.ts'
-import { codeBlockWithInfo } from './code-block-schema.ts'
+import { codeBlockWithInfo, typedFence } from './code-block-schema.ts'
 import { Fences } from './fences.tsx'
 import { formulas } from './formulas.ts'
 import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
@@ -39,7 +39,7 @@ export const codeAndHtml: EditorPart = {
         })),
       )
       .use(codeBlockComponent)
-      .use([codeBlockWithInfo, formulas, htmlView((address) => host.resolveSrc(address)), htmlWordMarks, htmlBlockMarks].flat())
+      .use([codeBlockWithInfo, typedFence, formulas, htmlView((address) => host.resolveSrc(address)), htmlWordMarks, htmlBlockMarks].flat())
   },
   begin(_editor, { root }) {
     root.addEventListener('click', editFormula)

@@ -1,5 +1,7 @@
 import { codeBlockSchema } from '@milkdown/kit/preset/commonmark'
+import { textblockTypeInputRule } from '@milkdown/kit/prose/inputrules'
 import type { Node } from '@milkdown/kit/prose/model'
+import { $inputRule } from '@milkdown/kit/utils'
 import { fenceWords, infoOf, splitLang } from './fence-info.ts'
 
 /** The language of a block that is written between double dollars. A fence can ask for it too. */
@@ -43,6 +45,14 @@ export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) 
     },
   }
 })
+
+/** Three backticks begin a block of any language, such as C++, with what else hangs on to its name. */
+export const typedFence = $inputRule((ctx) =>
+  textblockTypeInputRule(/^```([^\s`]+)\s$/, codeBlockWithInfo.type(ctx), ([, word]) => {
+    const { language, suffix } = splitLang(word)
+    return { language, info: suffix }
+  }),
+)
 
 export const codeOf = ({ attrs }: Node): { language: string; info: string } => ({
   language: String(attrs.language ?? ''),

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import { parse } from 'yaml'
 import { mergeFrontMatter } from './merge-front-matter.ts'
-import { changeProperty, propertiesOf, removeProperty, setFrontMatterField } from './front-matter-fields.ts'
+import {
+  changeProperty,
+  propertiesOf,
+  removeProperty,
+  setFrontMatterField,
+  setPropertySource,
+  sourceOfProperty,
+} from './front-matter-fields.ts'
 
 const valuesOf = (frontMatter: string) => parse(frontMatter.replace(/^---\r?\n/, '').replace(/---\s*$/, '')) as Record<string, unknown>
 
@@ -78,6 +85,14 @@ test('rows show values as words, and change by their place', () => {
   expect(changeProperty(FRONT_MATTER, 3, { key: 'about' })).toBe(FRONT_MATTER.replace('summary:', 'about:'))
   expect(removeProperty(FRONT_MATTER, 6)).toBe(FRONT_MATTER.replace('draft: true\n', ''))
   expect(removeProperty('---\na: b\n---\n', 0)).toBe('')
+})
+
+test('a property of several parts is changed as it is written, and never into what breaks the others', () => {
+  const nested = '---\r\ntitle: a\r\nauthor:\r\n  name: Maren\r\n  town: Ghent\r\nx: 1\r\n---\r\n'
+  expect(sourceOfProperty(nested, 1)).toBe('author:\n  name: Maren\n  town: Ghent')
+  expect(setPropertySource(nested, 1, 'author:\n  name: Ann\n')).toBe('---\r\ntitle: a\r\nauthor:\r\n  name: Ann\r\nx: 1\r\n---\r\n')
+  for (const broken of ['author: [', 'words', 'author: 1\ntitle: 2', 'author: 1\n---\n# x', ' '.repeat(2) + 'a: 1\nb: 2'])
+    expect(setPropertySource(nested, 1, broken)).toBeUndefined()
 })
 
 test('what two writers change in different properties is all there', () => {

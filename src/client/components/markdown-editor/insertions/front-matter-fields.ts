@@ -1,4 +1,4 @@
-import { isAlias, isScalar, isSeq, parseDocument, type Document, Scalar } from 'yaml'
+import { isAlias, isMap, isScalar, isSeq, parseDocument, type Document, Scalar } from 'yaml'
 
 /** One top-level field of the front matter, with every line that belongs to it. */
 export interface Field {
@@ -21,7 +21,7 @@ export interface Parts {
 export interface Property {
   key: string
   value: string
-  /** A list of words is shown with commas. What has a deeper form is only shown. */
+  /** A list of words is shown with commas. What has a deeper form is changed as it is written. */
   kind: 'text' | 'list' | 'fixed'
 }
 
@@ -139,6 +139,24 @@ export function changeProperty(frontMatter: string, index: number, change: { key
   if (change.key) Object.assign(field, { key: change.key, start: `${writtenKey(change.key)}:` })
   if (change.value !== undefined) (shownValue(field.lines.join('\n')).kind === 'list' ? setList : setValue)(field, change.value)
   return textOf(parts)
+}
+
+/** A row as it is written, with its name. */
+export function sourceOfProperty(frontMatter: string, index: number): string {
+  const field = fieldsOf(partsOf(frontMatter))[index]
+  return field ? fieldText(field) : ''
+}
+
+/** Writes a row anew. Answers nothing for what would not read as properties beside the others. */
+export function setPropertySource(frontMatter: string, index: number, source: string): string | undefined {
+  if (!source.trim()) return removeProperty(frontMatter, index)
+  const parts = partsOf(frontMatter)
+  const field = fieldsOf(parts)[index]
+  const read = parseDocument(source, { logLevel: 'silent' })
+  const isTaken = fieldsOf(parts).some((other) => other !== field && read.has(other.key))
+  if (!isMap(read.contents) || read.errors.length || isTaken || /^(?:---|\.\.\.)/m.test(source)) return undefined
+  const written = source.trimEnd().split('\n').join(parts.lineBreak)
+  return textOf({ ...parts, lines: parts.lines.map((line) => (line === field ? written : line)) })
 }
 
 export function removeProperty(frontMatter: string, index: number): string {

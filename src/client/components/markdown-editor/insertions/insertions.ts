@@ -11,6 +11,7 @@ import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
 import { cleanPastedHtml } from './pasted-html.ts'
 import { Properties } from './properties.tsx'
+import { typedLinks } from './typed-links.ts'
 import './insertions.css'
 
 /** Pictures, files that come to lie beside the document, links with what they lead to, and the front matter as rows. */
@@ -22,7 +23,15 @@ export const insertions: EditorPart = {
         ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host.folder), transformPastedHTML: cleanPastedHtml })),
       )
       .use(
-        [keptPlaces, imageTagsPlugin, imageWithWidth, imageView((address) => host.resolveSrc(address)), linkToAnything, linkMarks].flat(),
+        [
+          keptPlaces,
+          imageTagsPlugin,
+          imageWithWidth,
+          imageView((address) => host.resolveSrc(address)),
+          linkToAnything,
+          linkMarks,
+          typedLinks,
+        ].flat(),
       )
       .use($prose(() => new Plugin({ props: linkEvents(host) })))
   },

@@ -2,6 +2,7 @@ import { parserCtx } from '@milkdown/kit/core'
 import type { Ctx } from '@milkdown/kit/ctx'
 import { Fragment, Slice, type Node } from '@milkdown/kit/prose/model'
 import { TextSelection } from '@milkdown/kit/prose/state'
+import { isInTable } from '@milkdown/kit/prose/tables'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
@@ -10,6 +11,7 @@ import { endOwnFileDrag, ownDraggedFolders, ownDraggedPaths } from '../../../lib
 import { isBorrowedPath } from '../../composer/attachments/read-file.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from '../../composer/attachments/transfer-items.ts'
 import { toast } from '../../ui/toast/index.ts'
+import { cellsIn, fillCells, inOneCell } from '../blocks/tables/paste-into-table.ts'
 import { keepPlace } from '../kept-places.ts'
 import { hrefOfPath } from './document-links.ts'
 import { insertFiles, placeFile } from './insert-files.ts'
@@ -29,10 +31,13 @@ export const takeIn = (ctx: Ctx, folder: string) => ({
       return true
     }
     if (linkSelection(view, text)) return true
-    if (clipboardData.getData('text/html')) return pasteWithPictures(view, folder, slice)
+    if (isInTable(view.state)) return pasteIntoTable(view, folder, text, clipboardData.getData('text/html') ? slice : undefined)
     // Code editors say themselves what language it is.
-    if (!text || clipboardData.getData('vscode-editor-data')) return false
-    return pasteText(ctx, view, text)
+    const language = codeLanguageOf(clipboardData.getData('vscode-editor-data'))
+    if (text && language !== undefined)
+      return /^(?:markdown|plaintext)$/.test(language) ? pasteText(ctx, view, text) : pasteCode(view, text, language)
+    if (clipboardData.getData('text/html')) return pasteWithPictures(view, folder, slice)
+    return text !== '' && pasteText(ctx, view, text)
   },
 
   handleDrop(view: EditorView, event: DragEvent): boolean {
@@ -86,6 +91,46 @@ function linkSelection({ dispatch, state }: EditorView, text: string): boolean {
   if (!address || empty || !$from.sameParent($to) || !(state.selection instanceof TextSelection)) return false
   const { link } = state.schema.marks
   dispatch(state.tr.removeMark(from, to, link).addMark(from, to, link.create({ href: address })))
+  return true
+}
+
+/** A table's cells fill cells. All else becomes words in the caret's. */
+function pasteIntoTable(view: EditorView, folder: string, text: string, given: Slice | undefined): boolean {
+  const { schema, tr } = view.state
+  const lines = text.replace(/\s+$/, '').split(/\r\n?|\n/)
+  const words = (value: string) => (value ? Fragment.from(schema.text(value)) : Fragment.empty)
+  const isGrid = lines.every((line) => line.includes('\t'))
+  const cells = given ? cellsIn(given, schema) : isGrid ? lines.map((line) => line.split('\t').map(words)) : []
+  if (cells.length) fillCells(view, cells)
+  else {
+    const content = given?.content ?? Fragment.from(lines.map((line) => schema.nodes.paragraph.create(null, words(line))))
+    const slice = new Slice(inOneCell(content, schema), 0, 0)
+    if (!pasteWithPictures(view, folder, slice)) view.dispatch(tr.replaceSelection(slice).scrollIntoView())
+  }
+  return true
+}
+
+function codeLanguageOf(told: string): string | undefined {
+  try {
+    const { mode } = JSON.parse(told) as { mode?: unknown }
+    return typeof mode === 'string' ? mode : undefined
+  } catch {
+    // Nothing, or nothing that can be read: it is text like any other.
+    return undefined
+  }
+}
+
+const LANGUAGES: Readonly<Record<string, string>> = { javascriptreact: 'jsx', shellscript: 'sh', typescriptreact: 'tsx' }
+
+/** Lines of code stand by themselves; a piece of a line belongs to the words around it. */
+function pasteCode(view: EditorView, text: string, language: string): boolean {
+  const { schema, tr } = view.state
+  const code = text.replace(/\r\n?/g, '\n').replace(/\n$/, '')
+  if (!code.includes('\n')) view.dispatch(tr.insertText(code).scrollIntoView())
+  else {
+    const block = schema.nodes.code_block.create({ language: LANGUAGES[language] ?? language }, schema.text(code))
+    view.dispatch(tr.replaceSelectionWith(block).scrollIntoView())
+  }
   return true
 }
 

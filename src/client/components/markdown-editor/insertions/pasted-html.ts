@@ -1,10 +1,111 @@
+import { FORMULA_LANGUAGE } from '../code-and-html/code-block-schema.ts'
+
 /** What other programs put on the clipboard as HTML, made into what it looked like there. */
 export function cleanPastedHtml(html: string): string {
-  if (!/mso-list|<o:p|xmlns:w=/i.test(html)) return html
+  const isOwn = html.includes('data-pm-slice')
+  if (isOwn || !/mso-list|<o:p|xmlns:w=|<(?:table|math|details|sup|sub|kbd|mark)\b|checkbox/i.test(html)) return html
   const page = new DOMParser().parseFromString(html.replace(/<!\[(?:if|endif)[^>]*\]>|<\/?o:p>/gi, ''), 'text/html')
   readWordLists(page)
+  readFormulas(page)
+  readTasks(page)
+  for (const block of page.querySelectorAll('details, summary')) become(block, 'div')
+  for (const styled of page.querySelectorAll('sup, sub, kbd, mark')) {
+    const { localName: name } = styled
+    styled.replaceWith(written(page, `<${name}>`), ...styled.childNodes, written(page, `</${name}>`))
+  }
+  // The innermost first: it is only words in the cell of another.
+  for (const table of Array.from(page.querySelectorAll('table')).reverse()) readTable(table)
   return page.body.innerHTML
 }
+
+/** HTML that the document itself keeps. */
+function written(page: Document, value: string): HTMLElement {
+  const tag = page.createElement('span')
+  Object.assign(tag.dataset, { type: 'html', value })
+  return tag
+}
+
+function become(element: Element, tag: string): HTMLElement {
+  const other = element.ownerDocument.createElement(tag)
+  other.append(...element.childNodes)
+  element.replaceWith(other)
+  return other
+}
+
+/** Pages draw a formula in several ways at once, one of which is what its writer typed. */
+function readFormulas(page: Document): void {
+  for (const source of page.querySelectorAll('annotation[encoding="application/x-tex"]')) {
+    const block = source.closest('.katex-display, math[display=block]')
+    const drawn = source.closest('.katex-display') ?? source.closest('.katex, .mwe-math-element') ?? source.closest('math')
+    const text = (source.textContent ?? '').trim().replace(/^\{\\displaystyle ([^]*)\}$/, '$1')
+    const formula = page.createElement(block ? 'pre' : 'span')
+    if (block) {
+      formula.dataset.language = FORMULA_LANGUAGE
+      formula.textContent = text
+    } else Object.assign(formula.dataset, { type: 'math_inline', value: text.trim() })
+    drawn?.replaceWith(formula)
+  }
+}
+
+/** Tasks are items with a box, or items that say themselves that they are one. */
+function readTasks(page: Document): void {
+  for (const box of page.querySelectorAll('li input[type=checkbox], li[role=checkbox]')) {
+    const item = box.closest('li')
+    if (!item || item.dataset.itemType) continue
+    const isDone = box === item ? item.ariaChecked === 'true' : box.hasAttribute('checked')
+    Object.assign(item.dataset, { itemType: 'task', checked: String(isDone) })
+    if (box !== item) box.remove()
+  }
+}
+
+const BLOCKS =
+  'address, blockquote, dd, div, dl, dt, figcaption, figure, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, tr, ul'
+/** What a page may ask for with one number. */
+const MOST_SPANNED = 50
+
+/** In Markdown, a table has as many cells in each row, and a cell is one line. */
+function readTable(table: HTMLTableElement): void {
+  const page = table.ownerDocument
+  const rows = Array.from(table.rows)
+  rows.forEach((row, index) => {
+    let column = 0
+    for (const cell of Array.from(row.cells)) {
+      const columns = Math.min(cell.colSpan, MOST_SPANNED)
+      const covered = rows.slice(index + 1, index + Math.min(cell.rowSpan, MOST_SPANNED))
+      for (const name of ['colspan', 'rowspan']) cell.removeAttribute(name)
+      const empty = (count: number) => Array.from({ length: count }, () => page.createElement(cell.localName))
+      cell.after(...empty(columns - 1))
+      for (const below of covered) {
+        const next = below.cells[column]
+        if (next) next.before(...empty(columns))
+        else below.append(...empty(columns))
+      }
+      column += columns
+      readCell(cell)
+    }
+  })
+}
+
+function readCell(cell: HTMLTableCellElement): void {
+  const page = cell.ownerDocument
+  for (const block of Array.from(cell.querySelectorAll(BLOCKS))) {
+    block.before(page.createElement('br'))
+    block.after(page.createElement('br'))
+    block.replaceWith(...block.childNodes)
+  }
+  for (const line of cell.querySelectorAll('br')) {
+    for (const node of [line.previousSibling, line.nextSibling])
+      if (node?.nodeType === Node.TEXT_NODE && !node.textContent?.trim()) node.remove()
+    const { nextSibling, previousSibling } = line
+    const isNeeded = nextSibling && previousSibling && (previousSibling as HTMLElement).dataset?.value !== LINE_BREAK
+    if (isNeeded) line.replaceWith(written(page, LINE_BREAK))
+    else line.remove()
+  }
+  if ((cell.lastChild as HTMLElement | null)?.dataset?.value === LINE_BREAK) cell.lastChild?.remove()
+}
+
+/** A new line within a cell. */
+export const LINE_BREAK = '<br>'
 
 /** Word writes a list as paragraphs that carry their depth in a style, with the bullets as text in front. */
 function readWordLists(page: Document): void {
@@ -36,6 +137,8 @@ function readWordLists(page: Document): void {
   }
 }
 
+/** Where a program failed, and what changed in a repository: lines whose beginnings mean something. */
+const REPORT = /^\s+(?:at \S.*:\d|File ".*", line \d)|^\t(?:modified|deleted|new file|renamed|both modified): /
 const PROMPT = /^(?:[\w.-]+@[\w.-]+[^$%#]{0,80}[$%#]|\([\w.-]+\) \S*[$%]|[$%❯➜]|PS [A-Z]:\\[^>]*>|[A-Z]:\\[^>]*>) ?\S/
 const COLUMNS = /\S {2,}\S.* {2,}\S|\S\t\S/
 const DRAWN_LINES = /[\u2500-\u259F]/
@@ -51,6 +154,6 @@ export function terminalText(text: string): string | undefined {
   const lines = plain.split('\n').filter((line) => line.trim())
   if (lines.length < 2 || /^\s*(?:\||```|~~~)/m.test(plain)) return undefined
   const inColumns = lines.filter((line) => COLUMNS.test(line)).length
-  const isTerminal = text.includes('\u001B[') || lines.some((line) => PROMPT.test(line) || DRAWN_LINES.test(line))
+  const isTerminal = text.includes('\u001B[') || lines.some((line) => PROMPT.test(line) || REPORT.test(line) || DRAWN_LINES.test(line))
   return isTerminal || inColumns * 2 > lines.length ? plain : undefined
 }

@@ -1,9 +1,19 @@
 import { Plus, X } from 'lucide-react'
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { Button } from '../../ui/button.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { openSourcePopover } from '../code-and-html/source-popover.ts'
 import type { DocumentPartProps } from '../editor-part.ts'
-import { changeProperty, propertiesOf, removeProperty, setFrontMatterField, type Property } from './front-matter-fields.ts'
+import {
+  changeProperty,
+  propertiesOf,
+  removeProperty,
+  setFrontMatterField,
+  setPropertySource,
+  sourceOfProperty,
+  type Property,
+} from './front-matter-fields.ts'
 
 /** The front matter as rows over the text. */
 export function Properties({ frontMatter, frontMatterRevision, session }: DocumentPartProps) {
@@ -25,6 +35,27 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
     setDraft(undefined)
     set(setFrontMatterField(own.frontMatter, key, value))
   }
+  const now = useRef({ frontMatter, set })
+  useLayoutEffect(() => {
+    now.current = { frontMatter: own.frontMatter, set }
+  })
+  /** What a row cannot show in one line is changed as it is written. Others may change the rest meanwhile. */
+  const editSource = (anchor: Element, key: string, source: string) =>
+    openSourcePopover(
+      anchor,
+      source,
+      (typed) => {
+        const { frontMatter: current, set: setNow } = now.current
+        const index = propertiesOf(current).findIndex((row) => row.key === key)
+        const next = index < 0 ? undefined : setPropertySource(current, index, typed)
+        if (next !== undefined) return setNow(next)
+        toast.error('This can’t be read as a property', {
+          description: 'Each line begins with a name and a colon, or belongs to the one above.',
+        })
+        return editSource(anchor, key, typed)
+      },
+      'Property',
+    )
   const isNone = !rows.length && !draft
   return (
     <div className={cn('group/properties font-sans text-sm', isNone ? 'relative h-0' : 'mb-6 border-b border-border pb-2')}>
@@ -32,6 +63,7 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
         <PropertyRow
           key={index}
           onChange={(change) => set(changeProperty(own.frontMatter, index, change))}
+          onEditSource={(anchor) => editSource(anchor, row.key, sourceOfProperty(own.frontMatter, index))}
           onRemove={() => set(removeProperty(own.frontMatter, index))}
           row={row}
           taken={rows.flatMap(({ key }, other) => (other === index ? [] : [key]))}
@@ -74,6 +106,7 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
 type PropertyRowProps = {
   isNew?: boolean
   onChange: (change: { key?: string; value?: string }) => void
+  onEditSource?: (anchor: Element) => void
   onRemove: () => void
   row: Property
   /** The names of the other rows: two of one name would be no front matter. */
@@ -83,12 +116,13 @@ type PropertyRowProps = {
 const FIELD =
   'h-7 min-w-0 rounded-sm bg-transparent px-2 hover:bg-accent focus:bg-field focus:inset-ring focus:inset-ring-input outline-none'
 
-function PropertyRow({ isNew = false, onChange, onRemove, row: { key, kind, value }, taken }: PropertyRowProps) {
+function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, row: { key, kind, value }, taken }: PropertyRowProps) {
   // What is being typed stays as it is, also where the text has it in another form, or cannot have it yet.
   const [typed, setTyped] = useState<string>()
   const [typedValue, setTypedValue] = useState<string>()
   const name = typed ?? key
   const isTaken = taken.includes(name.trim())
+  const isFixed = kind === 'fixed'
   return (
     <div className="group/row -ml-2 flex items-center gap-1">
       <input
@@ -107,14 +141,21 @@ function PropertyRow({ isNew = false, onChange, onRemove, row: { key, kind, valu
       />
       <input
         aria-label={`Value of ${key}`}
-        className={cn(FIELD, 'flex-1 read-only:text-muted-foreground')}
+        className={cn(FIELD, 'flex-1 read-only:cursor-pointer read-only:text-ellipsis read-only:text-muted-foreground')}
+        aria-haspopup={isFixed ? 'dialog' : undefined}
         onBlur={() => setTypedValue(undefined)}
+        onClick={({ currentTarget }) => isFixed && onEditSource?.(currentTarget)}
+        onKeyDown={(event) => {
+          if (!isFixed || event.key !== 'Enter') return
+          event.preventDefault()
+          onEditSource?.(event.currentTarget)
+        }}
         onChange={({ target }) => {
           setTypedValue(target.value)
           onChange({ value: target.value })
         }}
-        readOnly={kind === 'fixed'}
-        title={kind === 'fixed' ? 'This value has several parts. Change it in the file’s text.' : undefined}
+        readOnly={isFixed}
+        title={isFixed ? 'Edit this property as it is written' : undefined}
         value={typedValue ?? value}
       />
       <Button

@@ -2,7 +2,7 @@ import { CrepeBuilder } from '@milkdown/crepe/builder'
 import { editorStateOptionsCtx, editorViewCtx } from '@milkdown/kit/core'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
-import { syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
+import { insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
@@ -66,8 +66,9 @@ const COMPOSED_AFTER_MS = 60
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
   const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
   const crepe = new CrepeBuilder({ root })
-  // These write the document out whole, change it unasked, or look through all of it for every letter.
-  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener].flat())
+  // These write the document out whole, change it unasked, or look through all of it for every letter. The last lets what is typed
+  // after a line across the page take its place.
+  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule].flat())
   const host: EditorHost = {
     hostPath,
     folder: hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1),

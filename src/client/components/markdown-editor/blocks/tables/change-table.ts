@@ -12,6 +12,7 @@ import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
 import { deleteColumn, deleteRow, goToNextCell, isInTable, selectedRect } from '@milkdown/kit/prose/tables'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { LINE_BREAK } from '../../insertions/pasted-html.ts'
 
 export type Alignment = 'left' | 'center' | 'right'
 export type TableAct =
@@ -78,13 +79,19 @@ export function enterCell(view: EditorView, cell: Element): void {
   view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(view.posAtDOM(cell, 0)))))
 }
 
-/** Tab goes on from the last cell into a new row. */
+/** Tab goes on from the last cell into a new row. A new line within a cell is a tag: a row of a file is one line. */
 export const tableKeys = $prose(
   (ctx) =>
     new Plugin({
       props: {
         handleDOMEvents: {
           keydown(view, event) {
+            if (event.key === 'Enter' && event.shiftKey && !event.isComposing && isInTable(view.state)) {
+              event.preventDefault()
+              const lineBreak = view.state.schema.nodes.html.create({ value: LINE_BREAK })
+              view.dispatch(view.state.tr.replaceSelectionWith(lineBreak).scrollIntoView())
+              return true
+            }
             if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || event.defaultPrevented)
               return false
             const place = tablePlace(view)

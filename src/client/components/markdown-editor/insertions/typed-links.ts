@@ -1,0 +1,25 @@
+import { imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
+import { InputRule } from '@milkdown/kit/prose/inputrules'
+import { $inputRule } from '@milkdown/kit/utils'
+
+/** Markdown's own form of a link or a picture, with the parentheses that an address has itself, and a title. */
+const WRITTEN = /(!?)\[([^[\]]*)\]\((<[^<>]*>|(?:[^\s()<]|\([^\s()]*\))(?:[^\s()]|\([^\s()]*\))*)(?:\s+"([^"]*)")?\)$/
+
+/** What is typed as a file has it becomes the link, or the picture, that it would be there. */
+export const typedLinks = $inputRule(
+  (ctx) =>
+    new InputRule(WRITTEN, ({ doc, tr }, [whole, mark, words, written, title = ''], from, to) => {
+      // A backtick that waits for its other half makes code of all this.
+      const before = doc.resolve(from)
+      let isCode = before.parent.textBetween(0, before.parentOffset, undefined, ' ').split('`').length % 2 === 0
+      doc.nodesBetween(from, to, ({ marks }) => void (isCode ||= marks.some(({ type }) => type.spec.code)))
+      if (isCode || (!mark && !words.trim())) return null
+      const address = written.replace(/^<|>$/g, '')
+      if (mark) return tr.replaceWith(from, to, imageSchema.type(ctx).create({ src: address, alt: words, title }))
+      const link = linkSchema.type(ctx)
+      const end = from + whole.indexOf(']')
+      // The words keep what else they are, such as bold.
+      tr.delete(end, to).delete(from, from + 1)
+      return tr.addMark(from, end - 1, link.create({ href: address, title: title || null })).removeStoredMark(link)
+    }),
+)

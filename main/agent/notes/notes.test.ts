@@ -109,6 +109,11 @@ test.each([
     read('fileVersions', { device: 'd', kind: 'restored', files: [{ ...file, copy: '/k/a.md', from: 2, number: 4 }] }),
     'The user restored /home/sam/a.md to v2. That is the file now, v4, kept at /k/a.md.',
   ],
+  [
+    'several restored files',
+    read('fileVersions', { device: 'd', kind: 'restored', files: [{ ...file, from: 1, number: 3 }, file] }),
+    'The user restored files to earlier versions: /home/sam/a.md to v1; /home/sam/a.md. That is what they are now.',
+  ],
 ])('%s', (_, [note], expected) => {
   expect(note).toBe(expected)
 })

@@ -206,9 +206,6 @@ export type UndoneReply = {
   refused: { name: string; reason: string }[]
 }
 
-/** So many files are told of at once: each record takes its time to land, and what is not told of yet can't be put forward again. */
-const TOLD_AT_ONCE = 25
-
 /** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
 export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
@@ -221,9 +218,11 @@ export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageI
       const reason = error instanceof RestoreRefusal ? error.message : CLOSED
       undone.refused.push(...files.map((file) => ({ name: path.basename(file), reason })))
     }
-    for (let start = 0; start < reply.back.length; start += TOLD_AT_ONCE) {
-      const tried = await fewAtOnce(reply.back.slice(start, start + TOLD_AT_ONCE), FILES_AT_ONCE, (version) =>
-        putBack(chat, version).catch((error: unknown) => refuse([version.file], error)),
+    // Told of in small groups: one by one takes long, and what an app that is killed has not told of can't be put forward again.
+    for (let start = 0; start < reply.back.length; start += FILES_AT_ONCE) {
+      const group = reply.back.slice(start, start + FILES_AT_ONCE)
+      const tried = await Promise.all(
+        group.map((version) => putBack(chat, version).catch((error: unknown) => refuse([version.file], error))),
       )
       const put = tried.filter((each) => each !== undefined)
       const files = put.map(({ file }) => file)

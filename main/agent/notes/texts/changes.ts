@@ -66,18 +66,12 @@ export function undoneChatsModelNote({ changes, undone }: DataParts['chatChanges
   return systemNote`The user clicked Undo on your earlier chat changes: ${groups.join('; ')}${exceptFor(undone)}. Do not redo them unless asked.`
 }
 
-/** Of many files put back at once. */
-const RESTORED_NAMED = 50
-
 export function restoredFileModelNote({ files, kind }: DataParts['fileVersions'], shellPath = asItIs): string | undefined {
   const [file] = files
   if (kind !== 'restored' || !file) return undefined
   if (files.length > 1) {
-    const named = files
-      .slice(0, RESTORED_NAMED)
-      .map(({ from, hostPath }) => `${line(shellPath(hostPath))}${from === undefined ? '' : ` to v${from}`}`)
-    const others = files.length - named.length
-    return systemNote`The user restored ${String(files.length)} files to earlier versions: ${named.join('; ')}${others > 0 ? `; and ${others} more` : ''}. That is what they are now.`
+    const named = files.map(({ from, hostPath }) => `${line(shellPath(hostPath))}${from === undefined ? '' : ` to v${from}`}`)
+    return systemNote`The user restored files to earlier versions: ${named.join('; ')}. That is what they are now.`
   }
   const path = line(shellPath(file.hostPath))
   const kept = file.copy === undefined ? undefined : line(shellPath(file.copy))

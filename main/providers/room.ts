@@ -1,11 +1,21 @@
 import type { Room } from '../room.ts'
 import { accountCheck, chatgptAccount, grokAccount, openRouterConnection } from './accounts/procedures.ts'
 import { followAccounts, joinAccounts } from './accounts/start-accounts.ts'
+import { claudeAccount } from './claude/procedures.ts'
 import { decision } from './decision/procedures.ts'
 import { gateway, providerConfig } from './procedures.ts'
 
 export const providersRoom = {
-  procedures: { accountCheck, chatgptAccount, gateway, grokAccount, openRouterConnection, providerConfig, workspace: { decision } },
+  procedures: {
+    accountCheck,
+    chatgptAccount,
+    claudeAccount,
+    gateway,
+    grokAccount,
+    openRouterConnection,
+    providerConfig,
+    workspace: { decision },
+  },
   starts: joinAccounts,
   follows: followAccounts,
 } satisfies Room

@@ -1,0 +1,35 @@
+import type { ClaudeAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { z } from 'zod'
+import { distinct, liveRead } from '../../base/live-read.ts'
+import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
+import {
+  cancelClaudeSignIn,
+  claudeAccountStatus,
+  claudeAccountUsage,
+  runInstall,
+  signInToClaude,
+  signOutOfClaude,
+  submitClaudeSignInCode,
+} from './account/claude-account.ts'
+
+function liveStatus(signal?: AbortSignal): AsyncGenerator<ClaudeAccountStatus, void, void> {
+  const changes = [(onChange: () => void) => publisher.subscribe('claude-account.updated', onChange)]
+  return distinct(liveRead({ changes, read: claudeAccountStatus, signal }))
+}
+
+/** What windows ask of the Claude account. */
+export const claudeAccount = {
+  /** Answers once the sign-in has ended, however it did. */
+  signIn: procedure.handler(({ signal }) => signInToClaude(signal)),
+  /** For a sign-in that waits: the code that Claude's page shows on another device. Answers an `error` when it is of no use. */
+  submitCode: procedure.input(z.object({ code: z.string() })).handler(({ input }) => submitClaudeSignInCode(input.code)),
+  /** Ends the sign-in that waits. */
+  cancelSignIn: procedure.handler(() => cancelClaudeSignIn()),
+  signOut: procedure.handler(() => signOutOfClaude()),
+  /** Gets Claude Code, for the first time or again after that failed. The status tells how it goes. */
+  install: procedure.handler(() => runInstall()),
+  /** How much of the plan is used, by its windows. */
+  usage: procedure.handler(() => claudeAccountUsage()),
+  live: { status: procedure.handler(({ signal }) => liveStatus(signal)) },
+}

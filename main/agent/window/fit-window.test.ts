@@ -18,7 +18,10 @@ import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '..
 import type { Summarize } from '../contracts.ts'
 import { createAgent } from '../request/agent.ts'
 import { createPrepareMessages } from '../request/prepare-messages.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { windowFitting } from './fit-window.ts'
+import { agentHandoffNotesPath, readHandoffNotes } from './handoff-notes.ts'
 
 const rootDir = newFolder()
 const WINDOW = 32_000
@@ -166,6 +169,20 @@ test('a smaller model gets a conversation that a larger one filled, and its note
   expect(again).toContain('Note 3 ')
   const { rolloverWindows } = unwrap(await ChatReads.session(of))
   expect(rolloverWindows).toMatchObject({ quill: { lifted: false }, scroll: { lifted: true } })
+})
+
+test('a task goes by the notes of its chat until it has its own, and cannot write over those', async () => {
+  const { chatId, sessionId } = await newChat()
+  const task = StoreId.newSessionId()
+  const chats = await agentHandoffNotesPath(chatId, sessionId)
+  writeFileSync(chats, 'The key is under the mat.')
+  const own = await agentHandoffNotesPath(chatId, task)
+  expect(await readHandoffNotes(chatId, task)).toBe('The key is under the mat.')
+  writeFileSync(own, 'Three rooms are left.')
+  expect(await readHandoffNotes(chatId, task)).toBe('Three rooms are left.')
+  expect(await readHandoffNotes(chatId, sessionId)).toBe('The key is under the mat.')
+  const { rules } = await sessionLayout({ chatId, sessionId: task })
+  expect([own, chats].map((file) => reachOf(rules, file, 'write').level === 'allow')).toEqual([true, false])
 })
 
 test('a summary is paid for once, also where the cut that it is for cannot be written at first', async () => {

@@ -81,10 +81,10 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
     occupancy: occupancyIn(history),
   })
   const isLow = budget.status === 'warn' || budget.status === 'exhausted'
-  const closing = isLow && !readOnly ? budgetNote(budget, await agentHandoffNotesPath(chatId)) : undefined
+  const closing = isLow && !readOnly ? budgetNote(budget, await agentHandoffNotesPath(chatId, sessionId)) : undefined
   return {
     messages: messages.slice(),
-    notes: boundary ? [await rolloverNote(chatId, past.slice(0, past.indexOf(boundary) + 1), usableTokens)] : [],
+    notes: boundary ? [await rolloverNote({ chatId, sessionId }, past.slice(0, past.indexOf(boundary) + 1), usableTokens)] : [],
     ...(closing && { closing }),
     ...(media && { media }),
   }

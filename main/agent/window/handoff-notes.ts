@@ -1,10 +1,11 @@
 import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { handoffNotesOf } from '@tesselwick/workspace/lib/chats/handoff-notes-of.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf, NO_FOLLOW, openOwnFileToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { handoffNotesFile } from '@tesselwick/workspace/lib/files/handoff-notes-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 
@@ -15,8 +16,8 @@ const MOST_CHARACTERS = 20_000
  * Where the agent writes down what it has to know once the conversation was cut. The file is made first: it is the one
  * place among the chat's records that the agent may write, and the rules open it only once it is there.
  */
-export async function agentHandoffNotesPath(chatId: ChatId): Promise<string> {
-  const file = handoffNotesFile(chatDir(chatId))
+export async function agentHandoffNotesPath(chatId: ChatId, sessionId?: SessionId): Promise<string> {
+  const file = handoffNotesOf(chatId, sessionId)
   try {
     await (await open(file, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o666)).close()
   } catch (error) {
@@ -25,10 +26,15 @@ export async function agentHandoffNotesPath(chatId: ChatId): Promise<string> {
   return shellPath(file)
 }
 
-export async function readHandoffNotes(chatId: ChatId): Promise<string | undefined> {
-  const folder = chatDir(chatId)
+/** A task that has written none yet goes by those of the chat that it carries on from. */
+export async function readHandoffNotes(chatId: ChatId, sessionId?: SessionId): Promise<string | undefined> {
+  const [own, chats] = [handoffNotesOf(chatId, sessionId), handoffNotesOf(chatId)]
+  return (await notesIn(own, chatId)) ?? (own === chats ? undefined : notesIn(chats, chatId))
+}
+
+async function notesIn(file: string, chatId: ChatId): Promise<string | undefined> {
   try {
-    const handle = await openOwnFileToRead({ file: handoffNotesFile(folder), folder })
+    const handle = await openOwnFileToRead({ file, folder: chatDir(chatId) })
     try {
       const buffer = Buffer.alloc(MOST_CHARACTERS * 4)
       const { bytesRead } = await handle.read(buffer, 0, buffer.length, 0)

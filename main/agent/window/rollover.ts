@@ -9,6 +9,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { RequestNote, Summary } from '../contracts.ts'
+import type { OfSession } from '../contracts.ts'
 import { readHandoffNotes } from './handoff-notes.ts'
 import { CHARACTERS_PER_TOKEN } from './tokens.ts'
 
@@ -123,14 +124,14 @@ const abandonedMarkerOf = ({ parts }: SessionMessage) => parts.findLast(({ type 
  * Where no summary could be made, the one of the cut before tells more than none.
  */
 export async function rolloverNote(
-  chatId: ChatId,
+  { chatId, sessionId }: OfSession,
   leftOut: readonly SessionMessage[],
   usableTokens: number = Infinity,
 ): Promise<RequestNote> {
   const marked = leftOut.findLast((message) => summaryIn(message) !== undefined)
   const most = usableTokens * TOLD_FRACTION * CHARACTERS_PER_TOKEN
   const summary = marked && shortened(summaryIn(marked)?.summary ?? '', most)
-  const notes = shortened((await readHandoffNotes(chatId)) ?? '', most)
+  const notes = shortened((await readHandoffNotes(chatId, sessionId)) ?? '', most)
   const text = [
     "This conversation grew longer than you can be sent. What came before is left out, except for the user's newest messages and the step you were in. Carry on where you were, and don't mention this to the user.",
     ...(summary

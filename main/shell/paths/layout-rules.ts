@@ -2,7 +2,6 @@ import { lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { handoffNotesFile } from '@tesselwick/workspace/lib/files/handoff-notes-file.ts'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
@@ -12,12 +11,14 @@ import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
 import { chosenTempFolders } from './spelling.ts'
 
+type OfChat = { chatHostRoot: string; notesFile: string | undefined; recordHostRoot: string | undefined }
+
 /**
  * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'
  * records are only ever read: whoever could write there could answer the person's cards, and so grant
  * itself anything. For the same reason no grant or setting opens anything inside this data but work folders.
  */
-export function layoutRules(given: RuleSet | undefined, chatHostRoot: string, recordHostRoot: string | undefined): RuleSet {
+export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, recordHostRoot }: OfChat): RuleSet {
   const { chatsDir, runtimeDir } = getWorkspaceConfig()
   const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
   const runtime = runtimeLayout(runtimeDir)
@@ -40,7 +41,7 @@ export function layoutRules(given: RuleSet | undefined, chatHostRoot: string, re
       rule('never', homeDataDir, { appData: true }),
       rule('readOnly', workDir),
       rule('allow', chatHostRoot),
-      ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(recordHostRoot)] : []),
+      ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
       rule('allow', projectsDir(), { source: 'grant' }),
       ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),
       ...[
@@ -58,9 +59,9 @@ export function layoutRules(given: RuleSet | undefined, chatHostRoot: string, re
 }
 
 /** The one file among a chat's records that its agent may write: what it notes down for itself, once the app has made it. */
-function notesRule(recordHostRoot: string): Rule[] {
-  const file = handoffNotesFile(recordHostRoot)
-  return lstatSync(file, { throwIfNoEntry: false })?.isFile() ? [{ level: 'allow', path: file, source: 'system', file: true }] : []
+function notesRule(file: string | undefined): Rule[] {
+  const isThere = file !== undefined && lstatSync(file, { throwIfNoEntry: false })?.isFile()
+  return isThere ? [{ level: 'allow', path: file, source: 'system', file: true }] : []
 }
 
 /**

@@ -16,18 +16,27 @@ export type LayoutFrom = {
   chatHostRoot: string
   /** The chat's records; absent for the window's own shell, which is no chat's. */
   recordHostRoot?: string
+  /** The one file among them that the session may write. */
+  notesFile?: string
   keepsMemory?: boolean
 }
 
 /** The disk as one chat's shell sees it. Looks at no folder of the chat, so that paths can be resolved against it at once. */
-export function buildWorkspaceFsLayout({ chatHostRoot, folders, keepsMemory = false, recordHostRoot, rules }: LayoutFrom): Layout {
+export function buildWorkspaceFsLayout({
+  chatHostRoot,
+  folders,
+  keepsMemory = false,
+  notesFile,
+  recordHostRoot,
+  rules,
+}: LayoutFrom): Layout {
   return {
     chat: mountAt(chatHostRoot),
     ...(recordHostRoot && { chats: mountAt(getWorkspaceConfig().chatsDir), record: mountAt(recordHostRoot) }),
     folders: Object.values(folders).map((folder) => mountAt(folder.path)),
     skills: buildSkillMounts(),
     temp: tempMounts(),
-    rules: layoutRules(rules, chatHostRoot, recordHostRoot),
+    rules: layoutRules(rules, { chatHostRoot, notesFile, recordHostRoot }),
     ...(keepsMemory && { keepsMemory }),
   }
 }

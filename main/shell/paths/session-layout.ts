@@ -1,3 +1,4 @@
+import { handoffNotesOf } from '@tesselwick/workspace/lib/chats/handoff-notes-of.ts'
 import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -16,8 +17,8 @@ export type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId
 export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: Session): Promise<Layout> {
   const folders = await folderReach(chatId)
   const rules = chatRules({ chatId, folders, ...asker })
-  const recordHostRoot = chatId === WINDOW_ID ? undefined : chatDir(chatId)
-  return buildWorkspaceFsLayout({ chatHostRoot: workDir(chatId), folders, keepsMemory, rules, ...(recordHostRoot && { recordHostRoot }) })
+  const records = chatId !== WINDOW_ID && { notesFile: handoffNotesOf(chatId, asker.sessionId), recordHostRoot: chatDir(chatId) }
+  return buildWorkspaceFsLayout({ chatHostRoot: workDir(chatId), folders, keepsMemory, rules, ...records })
 }
 
 /** What a chat's programs are held to, or nothing where programs run without a sandbox. */

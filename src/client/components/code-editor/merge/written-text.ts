@@ -37,7 +37,7 @@ export function findWritersBase<Disk extends FormedText>({ disk, pending, unread
   for (const save of unread.toReversed()) {
     edits = save.edits.compose(edits)
     const earlier = changesFrom(save.before, edits, written)
-    if (sizeOf(earlier.changes) < sizeOf(found.changes)) found = earlier
+    if (keepsHalf(earlier.changes) && sizeOf(earlier.changes) < sizeOf(found.changes)) found = earlier
   }
   return found
 }
@@ -59,6 +59,13 @@ export function sizeOf(changes: ChangeSet): number {
   let size = 0
   changes.iterChangedRanges((from, to, newFrom, newTo) => (size += to - from + newTo - newFrom), true)
   return size
+}
+
+/** Who writes a text anew leaves nothing to tell by which one they had read, and means to replace the last. */
+function keepsHalf(changes: ChangeSet): boolean {
+  let gone = 0
+  changes.iterChangedRanges((from, to) => (gone += to - from), true)
+  return gone * 2 <= changes.length
 }
 
 /** Programs that tidy up the blanks of a text mean it. */

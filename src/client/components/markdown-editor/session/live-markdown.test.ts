@@ -188,6 +188,15 @@ test('a program that had not read the last save does not take it back', async ()
   expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('title: Notes', 'title: Mine').replace('four', 'vier'))
 })
 
+test('a program that writes the whole text anew right after a save has its way', async () => {
+  const { live, onDisk, type, written } = await open(NOTES)
+  type('two ', 'typed ')
+  await live.flush()
+  await written('All is new.\n\nReally.\n')
+  await live.flush()
+  expect(onDisk()).toBe('All is new.\n\nReally.\n')
+})
+
 test('what cannot be saved is kept, and goes back into the file around what others wrote since', async () => {
   const write = () => Promise.reject(new Error('ENOSPC: no space left'))
   const full = await open(NOTES, { write })

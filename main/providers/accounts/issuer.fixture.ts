@@ -50,7 +50,7 @@ export async function startIssuer() {
     /** Where the app sent the browser. */
     opened: [] as URL[],
     /** What the person does there. */
-    browse(page: URL) {
+    browse: (page: URL): void => {
       if (page.pathname === '/authorize') void receiveChatGPTCallback(issuer.approve(page))
     },
     /** Gives leave on the issuer's page. Answers what the browser brings back to the app. */
@@ -68,7 +68,7 @@ export async function startIssuer() {
     },
     isLate: false,
     /** What xAI's token endpoint says once the person has entered the code. */
-    tokenAnswer({ body }: PlatformRequest): PlatformAnswer | Promise<PlatformAnswer> {
+    tokenAnswer: ({ body }: PlatformRequest): PlatformAnswer | Promise<PlatformAnswer> => {
       const form = Object.fromEntries(new URLSearchParams(body))
       return form.device_code ? issue({ client_id: form.client_id, sub: issuer.person }) : token(body)
     },

@@ -177,7 +177,7 @@ export async function revoke(clientId: string, tokens: readonly string[]): Promi
     const answers = await Promise.all(
       tokens.map((token) => sendForm(revocation_endpoint, { client_id: clientId, token, token_type_hint: 'refresh_token' })),
     )
-    await Promise.all(answers.map(({ body }) => body?.cancel()))
+    await Promise.all(answers.map(async ({ body }) => body?.cancel()))
     return answers.every(({ ok }) => ok)
   } catch (error) {
     logger.warn('ChatGPT token revocation failed', error)

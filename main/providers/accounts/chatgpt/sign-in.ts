@@ -49,7 +49,7 @@ export async function signInWithChatGPT({ accountId, callbackPort, signal }: Sig
   })
   const current = {
     accountId: target?.id,
-    cancel() {
+    cancel: () => {
       own.abort()
       if (running === current) loopback.supersede()
     },

@@ -86,14 +86,13 @@ test.each<{ name: string; given: () => unknown; ends: object }>([
 })
 
 test('a second sign-in ends the first, and a sign-out the one that was approved before it', async () => {
-  const { answer, tokenAnswer } = issuer
-  answer('/xai/token', pending('authorization_pending'))
+  issuer.answer('/xai/token', pending('authorization_pending'))
   const waiting = signInToGrok()
   await vi.waitFor(() => expect(issuer.asked('/xai/token').length).toBeGreaterThan(0))
-  answer('/xai/token', tokenAnswer)
+  issuer.answer('/xai/token', issuer.tokenAnswer)
   expect(await Promise.all([waiting, signInToGrok()])).toMatchObject([{ outcome: 'canceled' }, { outcome: 'signed-in' }])
   const gate = Promise.withResolvers<void>()
-  answer('/xai/user', async () => (await gate.promise, { body: { subscriptionTier: 'SuperGrok' } }))
+  issuer.answer('/xai/user', async () => (await gate.promise, { body: { subscriptionTier: 'SuperGrok' } }))
   const late = signInToGrok()
   await vi.waitFor(() => expect(issuer.asked('/xai/user')).toHaveLength(2))
   expect(await signOutOfGrok(first().id)).toEqual({ revoked: false })

@@ -224,7 +224,6 @@ export function createGrants<Kept extends Registration>(
     },
   }
 }
-export type Grants = ReturnType<typeof createGrants>
 
 /** Timers that don't keep the process from ending. */
 const quietClock = {

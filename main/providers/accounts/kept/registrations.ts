@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { AIProviderConfigIdSchema, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
@@ -164,5 +164,3 @@ export function labelAmong(account: Registration, all: readonly Registration[], 
 }
 
 export const personOf = ({ email, name }: Registration) => (email === undefined ? [] : [{ email, ...(name !== undefined && { name }) }])
-
-export type AccountId = AIProviderConfigId

@@ -1,6 +1,7 @@
 import type { Room } from '../room.ts'
 import { accountCheck, chatgptAccount, grokAccount, openRouterConnection } from './accounts/procedures.ts'
 import { followAccounts, joinAccounts } from './accounts/start-accounts.ts'
+import { followClaudeAccount, joinClaudeAccount, leaveClaudeAccount } from './claude/join-claude.ts'
 import { claudeAccount } from './claude/procedures.ts'
 import { decision } from './decision/procedures.ts'
 import { gateway, providerConfig } from './procedures.ts'
@@ -16,6 +17,13 @@ export const providersRoom = {
     providerConfig,
     workspace: { decision },
   },
-  starts: joinAccounts,
-  follows: followAccounts,
+  starts() {
+    joinAccounts()
+    joinClaudeAccount()
+  },
+  follows() {
+    const ends = [followAccounts(), followClaudeAccount()]
+    return () => ends.forEach((end) => end())
+  },
+  leaving: () => [leaveClaudeAccount],
 } satisfies Room

@@ -72,7 +72,7 @@ export const grokAccount = {
   live: { status: procedure.handler(({ signal }) => grokStatus(signal)) },
 }
 
-function afterSignOut(id: AIProviderConfigId) {
+export function afterSignOut(id: AIProviderConfigId) {
   // Whether it was switched off is forgotten with it.
   if (disabledConnections().includes(id)) setConnectionEnabled(id, true)
   settleSoon()

@@ -3,19 +3,22 @@ import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { afterSignOut } from '../accounts/procedures.ts'
+import { cancelClaudeSignIn, signInToClaude, submitClaudeSignInCode } from './account/sign-in.ts'
 import {
-  cancelClaudeSignIn,
+  CLAUDE_ACCOUNT_ID,
   claudeAccountStatus,
   claudeAccountUsage,
+  refreshClaudeAccountStatus,
   runInstall,
-  signInToClaude,
   signOutOfClaude,
-  submitClaudeSignInCode,
-} from './account/claude-account.ts'
+} from './account/status.ts'
 
-function liveStatus(signal?: AbortSignal): AsyncGenerator<ClaudeAccountStatus, void, void> {
+async function* liveStatus(signal?: AbortSignal): AsyncGenerator<ClaudeAccountStatus, void, void> {
+  // Whoever looks wants to see a sign-in that ended meanwhile as that.
+  await refreshClaudeAccountStatus()
   const changes = [(onChange: () => void) => publisher.subscribe('claude-account.updated', onChange)]
-  return distinct(liveRead({ changes, read: claudeAccountStatus, signal }))
+  yield* distinct(liveRead({ changes, read: claudeAccountStatus, signal }))
 }
 
 /** What windows ask of the Claude account. */
@@ -26,7 +29,11 @@ export const claudeAccount = {
   submitCode: procedure.input(z.object({ code: z.string() })).handler(({ input }) => submitClaudeSignInCode(input.code)),
   /** Ends the sign-in that waits. */
   cancelSignIn: procedure.handler(() => cancelClaudeSignIn()),
-  signOut: procedure.handler(() => signOutOfClaude()),
+  signOut: procedure.handler(async () => {
+    const status = await signOutOfClaude()
+    if (status.kind !== 'signed-in') afterSignOut(CLAUDE_ACCOUNT_ID)
+    return status
+  }),
   /** Gets Claude Code, for the first time or again after that failed. The status tells how it goes. */
   install: procedure.handler(() => runInstall()),
   /** How much of the plan is used, by its windows. */

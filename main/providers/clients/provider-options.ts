@@ -42,6 +42,7 @@ const openAIDialect: Dialect = {
 /** By the name that a client gives its provider. */
 const DIALECTS: Record<string, Dialect> = {
   'anthropic.messages': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ anthropic: { effort } }) },
+  'claude-account': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ 'claude-account': { effort } }) },
   'google.generative-ai': {
     levels: levelsOf('minimal', 'low', 'medium', 'high'),
     tell: (thinkingLevel) => ({ google: { thinkingConfig: { includeThoughts: true, thinkingLevel } } }),

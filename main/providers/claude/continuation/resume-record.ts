@@ -42,6 +42,21 @@ export async function writeResumeRecord(configDir: string, slot: string, record:
   })
 }
 
+/** The transcript that a slot's record names, also where an earlier build kept its other fields otherwise. */
+export const recordedTranscript = (configDir: string, slot: string) =>
+  transcriptNamedIn(path.join(recordsFolder(configDir), recordName(slot)))
+
+const NamedTranscriptSchema = ResumeRecordSchema.pick({ claudeSessionId: true })
+
+export async function transcriptNamedIn(file: string): Promise<string | undefined> {
+  try {
+    return NamedTranscriptSchema.parse(JSON.parse(await readFile(file, 'utf8'))).claudeSessionId
+  } catch {
+    // Whoever asks then leaves the transcript alone.
+    return undefined
+  }
+}
+
 type Reading = {
   configDir: string
   slot: string

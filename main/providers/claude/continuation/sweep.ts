@@ -1,8 +1,7 @@
-import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
-import { recordName, recordsFolder, ResumeRecordSchema } from './resume-record.ts'
+import { recordName, recordsFolder, transcriptNamedIn } from './resume-record.ts'
 import { removeTranscript } from './transcripts.ts'
 
 /** A chat that was left alone for longer starts over from the app's records. The provider has forgotten it by then anyway. */
@@ -24,7 +23,7 @@ export async function sweepResumeRecords({ configDir, keep, now }: Sweeping): Pr
     const file = path.join(folder, name)
     const written = await stat(file).catch(() => undefined)
     if (!written?.isFile() || now - written.mtimeMs < RECORD_LIFETIME_MS) continue
-    const claudeSessionId = await transcriptOf(file)
+    const claudeSessionId = await transcriptNamedIn(file)
     if ([...keep].some((slot) => recordName(slot) === name)) continue
     await rm(file, { force: true })
     removed++
@@ -40,18 +39,6 @@ async function namesIn(folder: string): Promise<string[]> {
     // There is none before the first step.
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return []
     throw error
-  }
-}
-
-/** Also of a record whose other fields an earlier build kept otherwise. */
-const NamedTranscriptSchema = z.object({ claudeSessionId: ResumeRecordSchema.shape.claudeSessionId })
-
-async function transcriptOf(file: string): Promise<string | undefined> {
-  try {
-    return NamedTranscriptSchema.parse(JSON.parse(await readFile(file, 'utf8'))).claudeSessionId
-  } catch {
-    // It is removed alone.
-    return undefined
   }
 }
 

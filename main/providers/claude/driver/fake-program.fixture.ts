@@ -32,6 +32,8 @@ export type FakeScript = {
   usage: unknown
   /** A report that comes with each reply. */
   rateLimit?: { status: string; rateLimitType?: string; resetsAt?: number; utilization?: number }
+  /** The person has approved the sign-in that waits in their browser. */
+  isApproved?: boolean
   /** Neither the end of its input nor a signal to end moves it. */
   isStubborn?: boolean
 }

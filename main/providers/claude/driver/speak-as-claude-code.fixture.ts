@@ -120,12 +120,17 @@ function speak() {
       }
       case 'claude_oauth_callback':
         if (request.authorizationCode !== 'good-code') throw new Error('Invalid code')
-        keepAccount(script().account)
         signedIn()
         return {}
-      case 'claude_oauth_wait_for_completion':
+      case 'claude_oauth_wait_for_completion': {
+        const look = setInterval(() => {
+          if (script().isApproved) signedIn()
+        }, 10)
         await signIn
+        clearInterval(look)
+        keepAccount(script().account)
         return {}
+      }
       default:
         throw new Error(`Unsupported: ${request.subtype}`)
     }

@@ -1,0 +1,196 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { addLogTransport, type LogLine } from '../../../base/logger.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
+import { onSignedOut } from '../../../notices/signed-out.ts'
+import { installPlatformServices } from '../../../platform/from-above.ts'
+import { createFakeProgram, type FakeAccount, type FakeProgram } from '../driver/fake-program.fixture.ts'
+import { accountDir, installedCopy } from './installed-copy.ts'
+import { splitPastedCode } from './sign-in-link.ts'
+import { cancelClaudeSignIn, signInToClaude, submitClaudeSignInCode } from './sign-in.ts'
+import {
+  claudeAccountProviderConfigs,
+  claudeAccountStatus,
+  claudeAccountUsage,
+  refreshClaudeAccountStatus,
+  signOutOfClaude,
+} from './status.ts'
+
+const ada = { kind: 'signed-in', email: 'ada@example.com', plan: 'Max' }
+const lines: LogLine[] = []
+const opened: string[] = []
+const noted: unknown[] = []
+const comeForward = vi.fn<() => void>()
+let program: FakeProgram
+let served: Buffer
+let address = ''
+const server = createServer((_, response) => response.end(served))
+
+beforeAll(async () => {
+  addLogTransport({ name: 'test', level: 'debug', write: (line) => void lines.push(line) })
+  onSignedOut((_, accounts) => void noted.push(accounts))
+  installPlatformServices({ comeForward, openExternal: (url) => Promise.resolve(opened.push(url) > 0) })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterAll(() => {
+  server.close()
+  vi.unstubAllEnvs()
+})
+
+/** A computer without Claude Code, whose build knows where to get the stand-in for it. */
+beforeEach(() => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
+  program = createFakeProgram(path.join(folder, 'program'))
+  served = readFileSync(program.executablePath)
+  setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: path.join(folder, 'workspace') } as unknown as WorkspaceConfig)
+  const platform = {
+    binary: 'claude',
+    sha256: createHash('sha256').update(served).digest('hex'),
+    size: served.length,
+    packageName: '@claude/code',
+    packageVersion: '1.0.0',
+  }
+  const manifest = { version: '2.1.300', files: address, platforms: { [`${process.platform}-${process.arch}`]: platform } }
+  writeFileSync(path.join(folder, 'release.json'), JSON.stringify(manifest))
+  vi.stubEnv('TESSELWICK_CLAUDE_CODE', path.join(folder, 'release.json'))
+  become({ loggedIn: false })
+  for (const list of [lines, opened, noted]) list.length = 0
+})
+
+/** Changes who the copy is signed in as, behind the app's back. */
+function become(account: FakeAccount) {
+  mkdirSync(accountDir(), { recursive: true })
+  writeFileSync(path.join(accountDir(), 'fake-account.json'), JSON.stringify(account))
+}
+const refresh = () => refreshClaudeAccountStatus({ force: true })
+const linkOffered = () => vi.waitFor(() => claudeAccountStatus().signInLink ?? expect.fail('No link yet'))
+
+test('a build that names no release offers no Claude account', async () => {
+  vi.stubEnv('TESSELWICK_CLAUDE_CODE', '')
+  expect(await signInToClaude()).toEqual({
+    error: "Claude Code isn't available for this computer.",
+    status: { kind: 'not-installed', canInstall: false },
+  })
+})
+
+test('a download that is not the published file is never run', async () => {
+  served = Buffer.from(`${served.toString()}\n# changed on its way`)
+  const failed = 'The download isn’t the file that was published.'
+  expect(await signInToClaude()).toMatchObject({ error: `Claude Code didn't install: ${failed}`, status: { install: { failed } } })
+  expect(program.notes()).toEqual([])
+  expect(readdirSync(path.join(accountDir(), '../../claude-code'))).toEqual([])
+})
+
+test('a person signs in by their browser, sees how much of the plan is used, and signs out', async () => {
+  const signedIn = signInToClaude()
+  expect(await linkOffered()).toMatch(/^https:\/\/claude\.test\/code\?/)
+  await vi.waitFor(() => expect(opened).toEqual([expect.stringMatching(/^https:\/\/claude\.test\/login\?/)]))
+  expect(claudeAccountStatus()).toMatchObject({ kind: 'signed-out', signingIn: true })
+  program.change({ isApproved: true })
+  expect(await signedIn).toEqual({ status: ada })
+  expect(comeForward).toHaveBeenCalled()
+  expect(claudeAccountProviderConfigs()).toMatchObject([
+    { apiKey: 'NOT_NEEDED', configDir: accountDir(), executablePath: await installedCopy() },
+  ])
+  expect(await signInToClaude()).toEqual({ status: ada })
+
+  const resets_at = '2027-01-01T00:00:00Z'
+  const model_scoped = [{ display_name: 'Opus', utilization: 100, resets_at }]
+  program.change({ usage: { rate_limits: { five_hour: { utilization: 12.5 }, seven_day: { utilization: null }, model_scoped } } })
+  expect(await claudeAccountUsage()).toEqual([
+    { label: '5-hour', used: 12.5 },
+    { label: 'Opus weekly', used: 100, resetsAt: resets_at },
+  ])
+
+  expect(await signOutOfClaude()).toEqual({ kind: 'signed-out' })
+  expect(claudeAccountProviderConfigs()).toEqual([])
+  expect(noted.at(-1)).toEqual([])
+})
+
+test('a person signs in by a code from another device; a code that Claude refuses is answered by a new link', async () => {
+  expect(await submitClaudeSignInCode('good-code')).toEqual({ error: 'No sign-in is waiting. Press Continue with Claude again.' })
+  const signedIn = signInToClaude()
+  const first = new URL(await linkOffered())
+  expect(await submitClaudeSignInCode('#')).toEqual({ error: "That doesn't look like a sign-in code." })
+  expect(await submitClaudeSignInCode('bad-code')).toMatchObject({
+    error: expect.stringMatching(/^Claude didn't accept that code\./) as string,
+  })
+  expect(await linkOffered()).not.toBe(first.href)
+  const old = `good-code#${first.searchParams.get('state')}`
+  expect(await submitClaudeSignInCode(old)).toMatchObject({ error: expect.stringMatching(/^That code is from an earlier/) as string })
+  expect(await submitClaudeSignInCode('  good-code ')).toEqual({})
+  expect(await signedIn).toEqual({ status: ada })
+  expect(JSON.stringify(lines)).not.toMatch(/good-code|state=/)
+})
+
+test('a sign-in that is cancelled, closed with its window or overtaken ends once, and one that was signed out stays so', async () => {
+  const closed = new AbortController()
+  const byWindow = signInToClaude(closed.signal)
+  await linkOffered()
+  closed.abort()
+  expect(await byWindow).toEqual({ status: { kind: 'signed-out' } })
+
+  const cancelled = signInToClaude()
+  await linkOffered()
+  cancelClaudeSignIn()
+  expect(await cancelled).toEqual({ status: { kind: 'signed-out' } })
+
+  const overtaken = signInToClaude()
+  const link = await linkOffered()
+  const next = signInToClaude()
+  expect((await overtaken).status?.kind).toBe('signed-out')
+  await vi.waitFor(async () => expect(await linkOffered()).not.toBe(link))
+  const signedOut = signOutOfClaude()
+  program.change({ isApproved: true })
+  expect(await signedOut).toEqual({ kind: 'signed-out' })
+  expect(await next).toEqual({ status: { kind: 'signed-out' } })
+})
+
+test('what becomes of a sign-in without the person is told: that it ran out, was lost, or is by key', async () => {
+  program.change({ isApproved: true })
+  await signInToClaude()
+  program.change({ statusText: 'Login method: Claude Max account (expired)' })
+  const expired = { kind: 'signed-out', expired: true }
+  expect(await refresh()).toEqual(expired)
+  expect(noted.at(-1)).toEqual([{ providerConfigId: 'claude-account', label: 'ada@example.com' }])
+  become({ loggedIn: false })
+  expect(await refresh()).toEqual(expired)
+  become({ loggedIn: true, authMethod: 'api_key' })
+  expect(await refresh()).toEqual({ kind: 'not-a-plan' })
+  expect(noted.at(-1)).toEqual([])
+  expect(claudeAccountProviderConfigs()).toEqual([])
+})
+
+test('an older copy serves until the release that this build wants is there, unless it is too old', async () => {
+  const root = path.join(accountDir(), '../../claude-code')
+  const put = (version: string) => {
+    mkdirSync(path.join(root, version), { recursive: true })
+    writeFileSync(path.join(root, version, 'claude'), '')
+    return path.join(root, version, 'claude')
+  }
+  for (const version of ['2.1.9', '.2.1.299']) put(version)
+  expect(await installedCopy()).toBeUndefined()
+  put('2.1.286')
+  const older = put('2.1.1000')
+  expect(await installedCopy()).toBe(older)
+  const wanted = put('2.1.300')
+  expect(await installedCopy()).toBe(wanted)
+})
+
+test.each([
+  ['code', { code: 'code', state: 'now' }],
+  ['code#other#more', { code: 'code', state: 'other' }],
+  ['code#', 'That code is missing the part after the #.'],
+  ['#now', "That doesn't look like a sign-in code."],
+  ['code#before', 'That code is from an earlier sign-in link.'],
+])('the pasted text %j is read as Claude’s page shows it', (pasted, expected) => {
+  const split = () => splitPastedCode(pasted, 'now', new Set(['before']))
+  if (typeof expected === 'string') expect(split).toThrow(expected)
+  else expect(split()).toEqual(expected)
+})

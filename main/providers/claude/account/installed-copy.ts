@@ -1,0 +1,45 @@
+import { existsSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { compareClaudeCodeVersions, runsClaudeCode } from '../session/claude-code-versions.ts'
+import { claudeCodeRelease, type ClaudeCodeRelease } from './release.ts'
+
+/** The app's own copies of Claude Code, a folder for each version. All workspaces of this computer use them. */
+export const installRoot = () => path.join(getWorkspaceConfig().userDataDir, 'claude-code')
+
+/** What the copy keeps for this workspace: its sign-in and its conversations. The person's own Claude Code has a folder of its own. */
+export const accountDir = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'claude-account')
+
+/**
+ * The program to run. After an update of the app an older copy serves until the release that this build wants is there; it has the same
+ * sign-in.
+ */
+export async function installedCopy(root = installRoot(), release = claudeCodeRelease()): Promise<string | undefined> {
+  if (!release) return undefined
+  const current = fileOf(root, release)
+  if (existsSync(current)) return current
+  const newest = (await versionsIn(root)).filter(runsClaudeCode).toSorted(compareClaudeCodeVersions).at(-1)
+  const older = newest && path.join(root, newest, release.binary)
+  return older && existsSync(older) ? older : undefined
+}
+
+const fileOf = (root: string, { binary, version }: ClaudeCodeRelease) => path.join(root, version, binary)
+
+/** Whether a copy is the release that this build wants. */
+export function isCurrent(copy: string, root = installRoot(), release = claudeCodeRelease()): boolean {
+  return release !== undefined && copy === fileOf(root, release)
+}
+
+/** Removes the copies that the wanted release has replaced. */
+export async function removeOlderCopies(root = installRoot(), release = claudeCodeRelease()): Promise<void> {
+  if (!release || !existsSync(fileOf(root, release))) return
+  const older = (await versionsIn(root)).filter((version) => compareClaudeCodeVersions(version, release.version) < 0)
+  await Promise.all(older.map((version) => rm(path.join(root, version), { recursive: true, force: true })))
+}
+
+/** What begins with a dot is still on its way. */
+async function versionsIn(root: string): Promise<string[]> {
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => [])
+  return entries.flatMap((entry) => (entry.isDirectory() && !entry.name.startsWith('.') ? [entry.name] : []))
+}

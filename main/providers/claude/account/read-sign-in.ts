@@ -1,0 +1,44 @@
+import { execFile } from 'node:child_process'
+import path from 'node:path'
+import { z } from 'zod'
+import { claudeCodeEnvironment } from '../session/environment.ts'
+import { accountDir } from './installed-copy.ts'
+
+const STATUS_LIMIT_MS = 20_000
+
+/** What the copy says of its sign-in. */
+export type SignInReading =
+  | { kind: 'signed-out'; executablePath: string; expired?: boolean }
+  /** Signed in by other means than a Claude plan, such as an API key. */
+  | { kind: 'not-a-plan'; executablePath: string; authMethod: string }
+  | { kind: 'signed-in'; executablePath: string; email?: string; plan?: string }
+
+const StatusSchema = z.object({
+  loggedIn: z.boolean(),
+  authMethod: z.string().nullish(),
+  email: z.string().nullish(),
+  subscriptionType: z.string().nullish(),
+})
+
+export async function readSignIn(executablePath: string): Promise<SignInReading> {
+  const status = StatusSchema.parse(JSON.parse(await statusOutput(executablePath, ['auth', 'status'])))
+  const { authMethod, email, loggedIn, subscriptionType } = status
+  if (!loggedIn) return { kind: 'signed-out', executablePath }
+  if (authMethod !== 'claude.ai') return { kind: 'not-a-plan', executablePath, authMethod: authMethod ?? 'unknown' }
+  const text = await statusOutput(executablePath, ['auth', 'status', '--text'])
+  if (/\bexpired\b/i.test(text)) return { kind: 'signed-out', executablePath, expired: true }
+  const plan = /\bClaude (\w+) account\b/i.exec(text)?.[1] ?? subscriptionType
+  return { kind: 'signed-in', executablePath, ...(email && { email }), ...(plan && { plan }) }
+}
+
+/** What the copy prints of itself. One that is signed out says so and then ends as if it had failed. */
+export async function statusOutput(executablePath: string, args: readonly string[], timeout = STATUS_LIMIT_MS): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const options = { cwd: path.dirname(executablePath), env: claudeCodeEnvironment(accountDir()), timeout, windowsHide: true }
+    const child = execFile(executablePath, args, options, (error, stdout) => {
+      if (error && typeof error.code !== 'number') reject(error)
+      else resolve(stdout)
+    })
+    child.stdin?.on('error', () => {}).end()
+  })
+}

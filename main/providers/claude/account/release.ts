@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs'
+import { z } from 'zod'
+import { logger } from '../../../base/logger.ts'
+
+/** The one Claude Code that this build drives, as it is published for this computer. */
+export type ClaudeCodeRelease = {
+  version: string
+  /** Where the program's file is downloaded from. */
+  url: string
+  /** The file's name. */
+  binary: string
+  /** Its digest, in hex: nothing else is ever run. */
+  sha256: string
+  /** In bytes. */
+  size: number
+  packageName: string
+  packageVersion: string
+}
+
+const FileNameSchema = z.string().regex(/^\w[\w.-]*$/)
+const ReleaseManifestSchema = z.object({
+  version: FileNameSchema,
+  /** An address under which the files of packages lie, as in `<files>/<package>@<version>/<file>`. */
+  files: z.url({ protocol: /^https?$/ }),
+  /** By system and processor, such as "linux-x64". */
+  platforms: z.record(
+    z.string(),
+    z.object({
+      binary: FileNameSchema,
+      sha256: z.string().regex(/^[\da-f]{64}$/),
+      size: z.int().positive(),
+      packageName: z.string().regex(/^(@[\w.-]+\/)?[\w.-]+$/),
+      packageVersion: FileNameSchema,
+    }),
+  ),
+})
+
+/**
+ * The release that the manifest of this build names for this computer. `TESSELWICK_CLAUDE_CODE` says where the manifest lies; a build
+ * without one offers no Claude account.
+ */
+export function claudeCodeRelease(
+  file = process.env.TESSELWICK_CLAUDE_CODE,
+  platform = `${process.platform}-${process.arch}`,
+): ClaudeCodeRelease | undefined {
+  if (!file) return undefined
+  try {
+    const { files, platforms, version } = ReleaseManifestSchema.parse(JSON.parse(readFileSync(file, 'utf8')))
+    const published = platforms[platform] as (typeof platforms)[string] | undefined
+    if (!published) return undefined
+    const { binary, packageName, packageVersion } = published
+    return { version, url: `${files.replace(/\/+$/, '')}/${packageName}@${packageVersion}/${binary}`, ...published }
+  } catch (error) {
+    logger.error('The manifest of the Claude Code release can’t be read', error)
+    return undefined
+  }
+}

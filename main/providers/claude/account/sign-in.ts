@@ -1,0 +1,90 @@
+import { mkdir } from 'node:fs/promises'
+import type { ClaudeSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { waitFor } from 'xstate'
+import { logger } from '../../../base/logger.ts'
+import { openInBrowser } from '../../accounts/kept/browser-way.ts'
+import { accountDir, installedCopy } from './installed-copy.ts'
+import { SIGN_IN_TIMEOUT_MS, signInActor } from './sign-in-actor.ts'
+import { startClaudeCodeSignIn, UnusableCodeError } from './sign-in-link.ts'
+import { claudeAccountStatus, refreshClaudeAccountStatus, runInstall } from './status.ts'
+
+/** How long a person whose code was refused waits for the next link. */
+const REPLACE_WAIT_MS = 20_000
+
+/** Signs in to the Claude account that the person uses in their browser, and answers once that has ended, however it did. */
+export async function signInToClaude(signal?: AbortSignal): Promise<ClaudeSignIn> {
+  const before = await refreshClaudeAccountStatus({ force: true })
+  if (before.kind === 'signed-in') return { status: before }
+  signal?.addEventListener('abort', cancelClaudeSignIn, { once: true })
+  try {
+    const { error } = await openClaudeSignIn(signal)
+    const status = claudeAccountStatus()
+    if (error) return { error, status }
+    if (status.kind === 'not-installed') return { error: installFailure(status.install), status }
+    await waitFor(signInActor, (snapshot) => snapshot.matches('idle'))
+  } finally {
+    signal?.removeEventListener('abort', cancelClaudeSignIn)
+  }
+  return { status: await refreshClaudeAccountStatus({ force: true }) }
+}
+
+const installFailure = (install: ReturnType<typeof claudeAccountStatus>['install']) =>
+  install?.state === 'failed' ? `Claude Code didn't install: ${install.failed}` : "Claude Code didn't install."
+
+/** Begins a sign-in in the person's browser; the one before is given up. Without an error it waits, or the program did not install. */
+export async function openClaudeSignIn(signal?: AbortSignal): Promise<{ error?: string }> {
+  let status = await refreshClaudeAccountStatus({ force: true })
+  if (status.kind === 'not-installed' && status.canInstall) {
+    await runInstall()
+    status = claudeAccountStatus()
+  }
+  if (status.kind === 'not-installed') return status.canInstall ? {} : { error: "Claude Code isn't available for this computer." }
+  signInActor.send({ type: 'cancel' })
+  if (signal?.aborted) return {}
+  try {
+    const executablePath = await installedCopy()
+    if (!executablePath) throw new Error('Claude Code is gone')
+    const configDir = accountDir()
+    await mkdir(configDir, { recursive: true, mode: 0o700 })
+    const signIn = await startClaudeCodeSignIn(configDir, executablePath, SIGN_IN_TIMEOUT_MS)
+    if (signal?.aborted) {
+      signIn.cancel()
+      return {}
+    }
+    signInActor.send({ type: 'started', executablePath, signIn })
+    await openInBrowser(signIn.url)
+    return {}
+  } catch (error) {
+    signInActor.send({ type: 'cancel' })
+    logger.error("Couldn't start Claude sign-in", error)
+    return { error: "Claude Code couldn't start its sign-in. Try again, or restart Tesselwick if it keeps happening." }
+  }
+}
+
+/** Ends the sign-in that waits. */
+export const cancelClaudeSignIn = () => signInActor.send({ type: 'cancel' })
+
+/** Takes the code that Claude's page shows on another device. It goes to Claude Code and nowhere else: it is neither logged nor kept. */
+export async function submitClaudeSignInCode(pasted: string): Promise<{ error?: string }> {
+  const { context, value } = signInActor.getSnapshot()
+  const refused = context.begun?.signIn
+  if (value !== 'waiting' || !refused) return { error: 'No sign-in is waiting. Press Continue with Claude again.' }
+  signInActor.send({ type: 'codePasted' })
+  try {
+    await refused.submitCode(pasted)
+    return {}
+  } catch (error) {
+    if (error instanceof UnusableCodeError) {
+      signInActor.send({ type: 'codeUnusable' })
+      return { error: error.message }
+    }
+    // Another one may have taken its place in the meantime.
+    if (signInActor.getSnapshot().context.begun?.signIn === refused) signInActor.send({ type: 'codeRefused' })
+    await waitFor(signInActor, (now) => !now.matches('replacing') && now.context.begun?.signIn !== refused, {
+      timeout: REPLACE_WAIT_MS,
+    }).catch(() => {
+      // The words are the same; the new link comes later, or not at all.
+    })
+    return { error: "Claude didn't accept that code. Copy the sign-in link again for a new one, then paste the code it gives you." }
+  }
+}

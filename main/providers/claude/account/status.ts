@@ -1,0 +1,188 @@
+import { existsSync } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { ClaudeAccountStatus, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import {
+  AI_GATEWAY_API_KEY_NOT_NEEDED,
+  AIProviderConfigIdSchema,
+  type AIProviderConfig,
+} from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { logger } from '../../../base/logger.ts'
+import { publisher } from '../../../base/publisher.ts'
+import { noteSignedOut } from '../../../notices/signed-out.ts'
+import { downloadRelease } from './install.ts'
+import { accountDir, installedCopy } from './installed-copy.ts'
+import { readSignIn, statusOutput, type SignInReading } from './read-sign-in.ts'
+import { claudeCodeRelease } from './release.ts'
+import { signInActor, signInProgress } from './sign-in-actor.ts'
+
+/** A status as old as this is still told as it is. */
+const REFRESH_INTERVAL_MS = 30_000
+const SIGN_OUT_LIMIT_MS = 15_000
+
+/** Of the account's connection: there is one account. */
+export const CLAUDE_ACCOUNT_ID = AIProviderConfigIdSchema.parse('claude-account')
+
+type Reading = SignInReading | { kind: 'not-installed'; canInstall: boolean }
+
+let reading: Reading | undefined
+let readAt = -Infinity
+let refreshing: Promise<ClaudeAccountStatus> | undefined
+let install: ClaudeAccountStatus['install']
+let installing: Promise<void> | undefined
+/** Sign-outs that the person asked for and that still run. */
+let signOuts = 0
+
+/** As last read, with what is under way. */
+export function claudeAccountStatus(): ClaudeAccountStatus {
+  return {
+    ...told(reading ?? { kind: 'not-installed', canInstall: claudeCodeRelease() !== undefined }),
+    ...(install && { install }),
+    ...signInProgress(),
+  }
+}
+
+/** Windows learn nothing of where the program lies. */
+function told(each: Reading): ClaudeAccountStatus {
+  switch (each.kind) {
+    case 'signed-in':
+      return { kind: each.kind, ...(each.email && { email: each.email }), ...(each.plan && { plan: each.plan }) }
+    case 'signed-out':
+      return { kind: each.kind, ...(each.expired && { expired: true }) }
+    case 'not-a-plan':
+      return { kind: each.kind }
+    case 'not-installed':
+      return each
+  }
+}
+
+/** The connection of a signed-in account. It holds no credential: Claude Code has that. */
+export function claudeAccountProviderConfigs(): AIProviderConfig[] {
+  if (reading?.kind !== 'signed-in') return []
+  const { executablePath } = reading
+  return [
+    {
+      id: CLAUDE_ACCOUNT_ID,
+      type: 'claude-account',
+      apiKey: AI_GATEWAY_API_KEY_NOT_NEEDED,
+      cacheIdentifier: CLAUDE_ACCOUNT_ID,
+      configDir: accountDir(),
+      executablePath,
+    },
+  ]
+}
+
+/** Settles once the status was read for the first time. */
+export async function claudeAccountStatusKnown(): Promise<void> {
+  if (!reading) await refreshClaudeAccountStatus()
+}
+
+/** Asks the copy for its sign-in, unless that was done just now. `force` asks it in any case, after whatever is being asked. */
+export async function refreshClaudeAccountStatus({ force = false } = {}): Promise<ClaudeAccountStatus> {
+  if (refreshing && !force) return refreshing
+  if (!force && performance.now() - readAt < REFRESH_INTERVAL_MS) return claudeAccountStatus()
+  const before = refreshing
+  const own = (async () => {
+    await before
+    await readStatus()
+    return claudeAccountStatus()
+  })()
+  refreshing = own
+  try {
+    return await own
+  } finally {
+    if (refreshing === own) refreshing = undefined
+  }
+}
+
+async function readStatus(): Promise<void> {
+  const before = reading
+  try {
+    const isAsked = signOuts > 0
+    const executablePath = await installedCopy()
+    const read: Reading = executablePath
+      ? await readSignIn(executablePath)
+      : { kind: 'not-installed', canInstall: claudeCodeRelease() !== undefined }
+    reading = read.kind === 'not-installed' ? read : await withLossNoted(read, isAsked)
+  } catch (error) {
+    logger.warn("Couldn't read Claude Code's status", error)
+  }
+  readAt = performance.now()
+  if (isDeepStrictEqual(before, reading)) return
+  publisher.publish('claude-account.updated', null)
+  if (before?.kind === 'signed-in' || reading?.kind === 'signed-in') publisher.publish('provider-config.updated', null)
+}
+
+/**
+ * Names the account that this computer was last signed in to, for as long as the person has not signed out of it: by that, a sign-in
+ * that was lost is known also after a restart.
+ */
+const signedInFile = () => path.join(accountDir(), 'tesselwick-signed-in')
+
+async function withLossNoted(read: SignInReading, isAsked: boolean): Promise<SignInReading> {
+  const file = signedInFile()
+  if (read.kind === 'signed-in' && existsSync(accountDir())) await replaceFile(file, read.email ?? '', { flush: false })
+  else if (read.kind === 'not-a-plan' || isAsked) await rm(file, { force: true })
+  const label = read.kind === 'signed-out' ? await readFile(file, 'utf8').catch(() => undefined) : undefined
+  const isLost = lostClaudeSignIn({ isAsked, read, wasSignedIn: label !== undefined })
+  noteSignedOut('claude-account', isLost ? [{ providerConfigId: CLAUDE_ACCOUNT_ID, ...(label && { label }) }] : [])
+  return isLost && read.kind === 'signed-out' ? { ...read, expired: true } : read
+}
+
+/** Whether the sign-in ended without the person asking for it. */
+const lostClaudeSignIn = ({ isAsked, read, wasSignedIn }: { isAsked: boolean; read: SignInReading; wasSignedIn: boolean }) =>
+  !isAsked && read.kind === 'signed-out' && (read.expired === true || wasSignedIn)
+
+/** Gets the release that this build wants. The status tells how it goes, also that it failed. */
+export function runInstall(): Promise<void> {
+  installing ??= installRelease().finally(() => (installing = undefined))
+  return installing
+}
+
+async function installRelease(): Promise<void> {
+  const release = claudeCodeRelease()
+  if (release) {
+    tellInstall({ state: 'downloading', received: 0, total: 0 })
+    try {
+      await downloadRelease(release, (progress) => tellInstall({ state: 'downloading', ...progress }))
+      tellInstall(undefined)
+    } catch (error) {
+      logger.error("Couldn't install Claude Code", error)
+      tellInstall({ state: 'failed', failed: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  await refreshClaudeAccountStatus({ force: true })
+}
+
+function tellInstall(state: typeof install) {
+  install = state
+  publisher.publish('claude-account.updated', null)
+}
+
+/** Signs out the app's own copy. The person's own Claude Code stays signed in. */
+export async function signOutOfClaude(): Promise<ClaudeAccountStatus> {
+  // Whoever still signs in would bring the account back.
+  signInActor.send({ type: 'cancel' })
+  signOuts++
+  try {
+    const executablePath = await installedCopy()
+    if (executablePath) await statusOutput(executablePath, ['auth', 'logout'], SIGN_OUT_LIMIT_MS)
+  } catch (error) {
+    logger.warn("Claude Code's sign-out failed", error)
+  }
+  try {
+    return await refreshClaudeAccountStatus({ force: true })
+  } finally {
+    signOuts--
+  }
+}
+
+/** How much of the plan is used. */
+export async function claudeAccountUsage(): Promise<UsageWindow[]> {
+  const [config] = claudeAccountProviderConfigs()
+  if (!config?.configDir || !config.executablePath) return []
+  const { fetchClaudeAccountUsage } = await import('./plan-usage.ts')
+  return fetchClaudeAccountUsage(config.configDir, config.executablePath)
+}

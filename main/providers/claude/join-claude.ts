@@ -1,0 +1,40 @@
+import { captureFor } from '../../base/capture-exception.ts'
+import type { LeavingStep } from '../../room.ts'
+import { registerClaudeAccountReads } from '../accounts/claude-checks.ts'
+import { registerClientMaker } from '../clients/client-maker.ts'
+import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
+import { registerModelList } from '../model-lists/list-readers.ts'
+import { installedCopy, isCurrent, removeOlderCopies } from './account/installed-copy.ts'
+import { claudeAccountProviderConfigs, claudeAccountUsage, refreshClaudeAccountStatus, runInstall } from './account/status.ts'
+import { createClaudeAccountLanguageModel, endClaudeSessions } from './model/language-model.ts'
+
+/** Has the Claude account join the connections, their clients and their model lists. */
+export function joinClaudeAccount() {
+  registerAccountConfigurations('claude-account', claudeAccountProviderConfigs)
+  registerClientMaker('claude-account', ({ configDir, executablePath = '', id }) =>
+    createClaudeAccountLanguageModel({ configDir, executablePath, providerConfigId: id }),
+  )
+  registerModelList('claude-account', async (config) => (await import('./account/plan-models.ts')).fetchClaudeAccountModels(config))
+  registerClaudeAccountReads({
+    refreshClaudeAccountStatus: () => refreshClaudeAccountStatus({ force: true }),
+    claudeAccountUsage,
+  })
+}
+
+/** Reads the account's status as the workspace opens, and replaces a copy of Claude Code that the app has outgrown. */
+export function followClaudeAccount(): () => void {
+  void (async () => {
+    await refreshClaudeAccountStatus()
+    const copy = await installedCopy()
+    if (copy && !isCurrent(copy)) await runInstall()
+    await removeOlderCopies()
+  })().catch(captureFor('ai-gateway'))
+  return () => {}
+}
+
+/** Processes that are ended first write the last of their conversations. */
+export const leaveClaudeAccount: LeavingStep = {
+  name: 'Claude Code',
+  withinMs: 4000,
+  run: endClaudeSessions,
+}

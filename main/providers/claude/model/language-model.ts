@@ -1,0 +1,49 @@
+import type { ModelClient } from '../../clients/client-maker.ts'
+import { collect } from './collect.ts'
+
+/** The connection that a model's steps run for. */
+export type ClaudeAccountConnection = { configDir?: string; executablePath: string; providerConfigId: string }
+export type CallOptions = Parameters<ModelClient['doStream']>[0]
+export type StreamPart = Awaited<ReturnType<ModelClient['doStream']>>['stream'] extends ReadableStream<infer Part> ? Part : never
+
+/** The models of a Claude plan as clients of the model library: a step of the agent is one streamed call, as with any provider. */
+export function createClaudeAccountLanguageModel(connection: ClaudeAccountConnection): (modelId: string) => ModelClient {
+  return (modelId) => {
+    const doStream: ModelClient['doStream'] = (options) => Promise.resolve({ stream: streamStep(connection, modelId, options) })
+    return {
+      specificationVersion: 'v4',
+      provider: 'claude-account',
+      modelId,
+      supportedUrls: {},
+      doStream,
+      doGenerate: async (options) => collect((await doStream(options)).stream),
+    }
+  }
+}
+
+/** What drives the program takes a while to load, and the app starts without it. */
+let loaded: Promise<typeof import('./run-step.ts')> | undefined
+const load = () => (loaded ??= import('./run-step.ts'))
+
+/** Ends the processes of all sessions, and settles once they have written the last of their conversations. */
+export async function endClaudeSessions(): Promise<void> {
+  if (loaded) await (await import('./processes.ts')).closeClaudeSessions()
+}
+
+function streamStep(connection: ClaudeAccountConnection, modelId: string, options: CallOptions): ReadableStream<StreamPart> {
+  const ending = new AbortController()
+  const signal = options.abortSignal ? AbortSignal.any([options.abortSignal, ending.signal]) : ending.signal
+  let parts: AsyncGenerator<StreamPart, void, void> | undefined
+  return new ReadableStream<StreamPart>({
+    async pull(controller) {
+      parts ??= (await load()).runStep({ connection, modelId, options, signal })
+      const { done, value } = await parts.next()
+      if (done) controller.close()
+      else controller.enqueue(value)
+    },
+    async cancel() {
+      ending.abort()
+      await parts?.return()
+    },
+  })
+}

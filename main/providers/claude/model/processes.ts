@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto'
+import { logger } from '../../../base/logger.ts'
+import { replyPrintOf } from '../continuation/continuation-of.ts'
+import type { FramedPlan } from '../continuation/plan.ts'
+import { replayFrames } from '../continuation/replay-frames.ts'
+import { recordedTranscript, writeResumeRecord } from '../continuation/resume-record.ts'
+import { dropTranscript, noteTranscriptWriter } from '../continuation/transcripts.ts'
+import type { HistoryFrame } from '../driver/frames.ts'
+import { ClaudeCodeSession } from '../session/claude-code-session.ts'
+import { coldStartContent } from '../session/content/cold-start.ts'
+import type { PromptMessage } from '../session/prompt.ts'
+import type { ClaudeCodeShape, ClaudeCodeTranscript } from '../session/shape.ts'
+import { TOOL_PREFIX } from '../session/tool-server.ts'
+import type { Reply } from './read-reply.ts'
+
+// The processes that sessions' steps run on. One outlives its step and waits for the next.
+
+/** By slot: the processes that write a transcript. */
+const sessions = new Map<string, ClaudeCodeSession>()
+/** Those in the middle of a step. */
+const atWork = new Set<ClaudeCodeSession>()
+/** By slot: the transcript that its resume record names. */
+const recorded = new Map<string, string>()
+
+export type Taken = { live: ClaudeCodeSession | undefined; isBusy: boolean }
+
+/** The slot's live process for a step that can go on with it. Nobody else gets it until `letGo`. */
+export function takeLive(slot: string, { effort, modelId }: ClaudeCodeShape): Taken {
+  const live = sessions.get(slot)
+  if (!live || atWork.has(live)) return { live: undefined, isBusy: live !== undefined }
+  if (live.modelId === modelId && live.effort === effort) {
+    atWork.add(live)
+    return { live, isBusy: false }
+  }
+  // Another one goes on from its transcript, with the other model or effort.
+  live.close()
+  return { live: undefined, isBusy: false }
+}
+
+export const letGo = (session: ClaudeCodeSession | undefined) => void (session && atWork.delete(session))
+
+/** The process that a step starts on. Only a session's own step writes a transcript: whatever is asked beside it leaves none. */
+export function startOn(
+  plan: FramedPlan<ClaudeCodeSession>,
+  isPersistent: boolean,
+  slot: string,
+  shape: ClaudeCodeShape,
+): ClaudeCodeSession {
+  if (plan.type === 'live') return plan.process
+  logStart(plan, isPersistent, slot)
+  const start = startOf(plan)
+  const claudeSessionId = randomUUID()
+  if (!isPersistent) {
+    const reading = start.type === 'fork' ? { claudeSessionId, start: { ...start, type: 'read' as const } } : undefined
+    return new ClaudeCodeSession(slot, shape, () => {}, reading)
+  }
+  const onClose = () => void (sessions.get(slot) === session && sessions.delete(slot))
+  const session: ClaudeCodeSession = new ClaudeCodeSession(slot, shape, onClose, { claudeSessionId, start })
+  sessions.set(slot, session)
+  atWork.add(session)
+  noteTranscriptWriter(claudeSessionId, session)
+  void session.exited.then(() => {
+    // A process that dies by itself is of no more use.
+    session.close()
+    if (recorded.get(slot) !== claudeSessionId && shape.configDir) return dropTranscript(shape.configDir, claudeSessionId)
+    return undefined
+  })
+  return session
+}
+
+function startOf(plan: FramedPlan<ClaudeCodeSession>): Extract<ClaudeCodeTranscript['start'], { type: 'fork' | 'new' }> {
+  if (plan.type === 'resume') return { type: 'fork', from: plan.claudeSessionId, at: plan.at }
+  return plan.type === 'fork' ? { type: 'fork', from: plan.from, at: plan.at } : { type: 'new' }
+}
+
+function logStart(plan: FramedPlan<ClaudeCodeSession>, isPersistent: boolean, key: string) {
+  if (plan.type === 'fork') logger.info(`[claude-account] session ${key} forked its parent's Claude Code transcript`)
+  if (plan.type !== 'resume') return
+  const { messages, restart } = plan
+  const why = restart === undefined ? '' : ` (its live process could not continue: ${restart})`
+  logger.info(
+    isPersistent
+      ? `[claude-account] session ${key} resumed its Claude Code transcript at its last finished step, replaying ${messages.length} messages after it${why}`
+      : `[claude-account] an aside read its session's Claude Code transcript at its last finished step, asking ${messages.length} messages after it`,
+  )
+}
+
+/** Tells a process what the step asks, as its plan has it. `rest` is the whole conversation. */
+export async function tell(session: ClaudeCodeSession, plan: FramedPlan<ClaudeCodeSession>, rest: readonly PromptMessage[]): Promise<void> {
+  if (plan.type === 'live') return session.continueWith(plan.continuation)
+  if (plan.type === 'cold') return void (await coldStart(session, rest))
+  if (!plan.frames) return session.continueWith({ type: 'turn', messages: plan.messages })
+  session.noteGiven(plan.messages, true)
+  return session.replay(plan.frames)
+}
+
+/** Tells a whole history: as turns of its own where Claude Code takes it so, else as a text about them. */
+export async function coldStart(session: ClaudeCodeSession, rest: readonly PromptMessage[]): Promise<'native' | 'text'> {
+  session.noteGiven(rest, true)
+  let frames: HistoryFrame[]
+  try {
+    frames = replayFrames(rest, { toolPrefix: TOOL_PREFIX })
+  } catch (error) {
+    logger.info(`[claude-account] native replay refused, replaying as text: ${error instanceof Error ? error.message : String(error)}`)
+    session.send(coldStartContent(rest))
+    return 'text'
+  }
+  const startedAt = performance.now()
+  await session.replay(frames)
+  if (frames.length > 1) {
+    logger.info(`[claude-account] replayed ${frames.length} frames in ${Math.round(performance.now() - startedAt)}ms`)
+  }
+  return 'native'
+}
+
+type Finished = { configDir: string | undefined; reply: Reply; seen: readonly string[]; slot: string }
+
+/** Keeps where a session's conversation stands after a reply, for its next step and for a process after this one. */
+export async function keepReply(session: ClaudeCodeSession, { configDir, reply, seen, slot }: Finished): Promise<void> {
+  const { awaitingToolCallIds, leaf, texts } = reply
+  Object.assign(session, { seen, awaitingToolCallIds, replyPrint: replyPrintOf(texts) })
+  const claudeSessionId = session.transcript?.claudeSessionId
+  if (claudeSessionId === undefined || configDir === undefined || !leaf) return
+  try {
+    const before = recorded.get(slot) ?? (await recordedTranscript(configDir, slot))
+    recorded.set(slot, claudeSessionId)
+    await writeResumeRecord(configDir, slot, {
+      claudeSessionId,
+      leaf,
+      ...(session.stepBeganAt !== undefined && { forkPoint: session.stepBeganAt }),
+      seen: [...seen],
+      awaitingToolCallIds,
+      replyPrint: session.replyPrint,
+    })
+    if (before !== undefined && before !== claudeSessionId) void dropTranscript(configDir, before)
+  } catch (error) {
+    // The reply stands. A later process starts over from the app's own history.
+    logger.warn(`[claude-account] could not keep a resume record: ${String(error)}`)
+  }
+  // Another process took its place while it was at work.
+  if (sessions.get(slot) !== session) session.close()
+}
+
+/** Ends all processes, and settles once they have written the last of their transcripts. */
+export async function closeClaudeSessions(): Promise<void> {
+  const open = [...sessions.values()]
+  for (const session of open) session.close()
+  await Promise.all(open.map(({ exited }) => exited))
+}

@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto'
+import { noteReportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { APICallError } from 'ai'
+import { z } from 'zod'
+import { captureFor } from '../../../base/capture-exception.ts'
+import { logger } from '../../../base/logger.ts'
+import { refreshClaudeAccountStatus } from '../account/status.ts'
+import { coldStartReason, planStep, withResumeFrames } from '../continuation/plan-step.ts'
+import { requestView, type RequestView } from '../continuation/request-view.ts'
+import { readResumeRecord } from '../continuation/resume-record.ts'
+import { sweepOnce } from '../continuation/sweep.ts'
+import { transcriptSettled } from '../continuation/transcripts.ts'
+import type { ClaudeCodeSession } from '../session/claude-code-session.ts'
+import { splitSystemPrompt } from '../session/content/cold-start.ts'
+import type { ClaudeCodeShape } from '../session/shape.ts'
+import type { CallOptions, ClaudeAccountConnection, StreamPart } from './language-model.ts'
+import { keepReply, letGo, startOn, takeLive, tell, type Taken } from './processes.ts'
+import { readReply } from './read-reply.ts'
+import { shapeChangeOf, slotOf } from './shape-changes.ts'
+
+const StepOptionsSchema = z.object({
+  /** The session that the step belongs to. Without one nothing continues it: a title, a summary. */
+  sessionId: z.string().optional(),
+  /** The session whose conversation this one branches off from. */
+  parentSessionId: z.string().optional(),
+  /** A question beside the session, which leaves no trace in it. */
+  aside: z.boolean().optional(),
+  builtInTools: z.array(z.string()).default([]),
+  effort: z.string().optional(),
+})
+type StepOptions = z.infer<typeof StepOptionsSchema>
+
+type Given = { connection: ClaudeAccountConnection; modelId: string; options: CallOptions; signal: AbortSignal }
+
+/** Runs a step on the process that can go on with its conversation, or on a fresh one, and hands the reply on as it comes. */
+export async function* runStep({ connection, modelId, options, signal }: Given): AsyncGenerator<StreamPart, void, void> {
+  const { configDir, executablePath, providerConfigId } = connection
+  let session: ClaudeCodeSession | undefined
+  let isFinished = false
+  const end = () => session?.close()
+  signal.addEventListener('abort', end, { once: true })
+  try {
+    yield { type: 'stream-start', warnings: [] }
+    const own = StepOptionsSchema.parse(options.providerOptions?.['claude-account'] ?? {})
+    const { rest, systemPrompt } = splitSystemPrompt(options.prompt)
+    const shape: ClaudeCodeShape = {
+      executablePath,
+      configDir,
+      modelId,
+      effort: own.effort,
+      systemPrompt,
+      builtInTools: own.builtInTools,
+      tools: (options.tools ?? []).flatMap((tool) => {
+        if (tool.type !== 'function') return []
+        return [{ name: tool.name, description: tool.description, inputSchema: tool.inputSchema as Record<string, unknown> }]
+      }),
+    }
+    const isPersistent = own.sessionId !== undefined && !own.aside
+    const slot = own.sessionId === undefined ? randomUUID() : slotOf(own.sessionId, shape)
+    const view = requestView(rest)
+
+    const taken: Taken = isPersistent ? takeLive(slot, shape) : { live: undefined, isBusy: false }
+    session = taken.live
+    const plan = await planFor({ own, shape, slot, taken, view })
+    signal.throwIfAborted()
+    if (plan.type !== 'live') letGo(session)
+    session = startOn(plan, isPersistent, slot, shape)
+    await tell(session, plan, rest)
+    const reply = yield* readReply(session, providerConfigId)
+
+    if (reply.contextWindow !== undefined) {
+      const params = { provider: 'claude-account', providerConfigId }
+      noteReportedContextLength({ params, providerId: modelId } as Pick<AIGatewayModel, 'params' | 'providerId'>, reply.contextWindow)
+    }
+    if (isPersistent) await keepReply(session, { configDir, reply, seen: view.keptPrints, slot })
+    isFinished = isPersistent
+  } catch (error) {
+    // The account may have been signed out on another computer.
+    if (APICallError.isInstance(error) && error.statusCode === 401) {
+      void refreshClaudeAccountStatus({ force: true }).catch(captureFor('ai-gateway'))
+    }
+    yield { type: 'error', error: signal.aborted ? signal.reason : error }
+  } finally {
+    signal.removeEventListener('abort', end)
+    if (!isFinished) session?.close()
+    letGo(session)
+  }
+}
+
+type Planning = { own: StepOptions; shape: ClaudeCodeShape; slot: string; taken: Taken; view: RequestView }
+
+async function planFor({ own: { aside, parentSessionId, sessionId }, shape, slot, taken: { isBusy, live }, view }: Planning) {
+  const { configDir } = shape
+  const isOneOff = sessionId === undefined || configDir === undefined
+  const changedShape = isOneOff || aside ? undefined : shapeChangeOf(sessionId, shape)
+  const parentSlot = parentSessionId === undefined ? undefined : slotOf(parentSessionId, shape)
+  if (!isOneOff) await sweepOnce(configDir, parentSlot === undefined ? [slot] : [slot, parentSlot])
+  const read = (from: string, readFor: 'fork' | 'resume') =>
+    isOneOff
+      ? Promise.resolve({ missing: 'no resume record' })
+      : readResumeRecord({ configDir, slot: from, readFor, settled: transcriptSettled })
+  const sources = {
+    live,
+    readRecord: () => read(slot, 'resume'),
+    readParentRecord: () => (parentSlot === undefined ? Promise.resolve(undefined) : read(parentSlot, 'fork')),
+  }
+  const plan = withResumeFrames(await planStep(sources, view))
+  const why = plan.type === 'cold' && coldStartReason({ changedShape, isBusy, isOneOff, kept: view.kept, why: plan.why })
+  if (why) logger.info(`[claude-account] session ${slot} starts over (${why.tag}): ${why.detail}`)
+  return plan
+}

@@ -62,12 +62,11 @@ test('what no window shows yet is offered by no row, and leaves no gap', () => {
     activity: false,
     browser: false,
     feedback: false,
-    settings: false,
-    shortcutGuide: false,
     updates: false,
   }
   const { menu } = menuOf({ shown: nothing, supportAddress: '' })
-  expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window'])
+  expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window', '&Help'])
+  expect(rowsOf(menu, '&Help')).toEqual(['Keyboard Shortcuts'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.at(-1)).toBe('Find Previous')
   expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', '-', 'Search Chats', 'Search Everything'])

@@ -186,9 +186,7 @@ export function createHelpMenu(
         ? [{ label: 'Send Feedback…', symbol: 'exclamationmark.bubble', part: 'feedback' as const, click: reportProblem }]
         : []),
       ...(supportAddress ? [{ label: 'Support', symbol: 'questionmark.circle', click: () => actions.openExternal(supportAddress) }] : []),
-      ...(shortcutGuide
-        ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', part: 'shortcutGuide' as const, click: shortcutGuide }]
-        : []),
+      ...(shortcutGuide ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', click: shortcutGuide }] : []),
     ],
   }
 }

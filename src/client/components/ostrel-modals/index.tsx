@@ -5,6 +5,7 @@ import { ProjectModals } from '../window/projects/late-projects.ts'
 
 const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
 const SettingsModal = late(async () => (await import('../settings/modal/settings-modal.tsx')).SettingsModal)
+const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shortcut-guide-modal.tsx')).ShortcutGuideModal)
 
 /**
  * The dialogs that any place of the window can open. Each reads its own slot (`ostrelModalAtom`) and draws nothing until it is opened;
@@ -15,6 +16,7 @@ export function OstrelModals() {
   return (
     <>
       <SettingsModal onClose={() => setTarget(null)} target={target} />
+      <ShortcutGuideModal />
       <ProjectModals />
       <DeleteChatDialog />
     </>

@@ -1,0 +1,28 @@
+import { isOffered, resolveAccelerator, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Shortcut } from '../../../../shared/shortcuts.ts'
+import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
+import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
+
+export type ShortcutEntry = { label: string; group: string; accelerator: string }
+export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number[] | null }
+
+/** What the windows of this build answer to, as the system writes it. */
+export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): ShortcutEntry[] {
+  const all: [string, Shortcut][] = Object.entries({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS })
+  return all.flatMap(([id, { accelerator, group, label, noChordOnWindows }]) => {
+    const isLeftOut = !isOffered(id) || (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
+    return isLeftOut ? [] : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: label.replace(/…$/, '') }]
+  })
+}
+
+const matcher = boundedFuzzy({ intraMode: 1 })
+
+/** The shortcuts that a search finds by their own words or their group's. */
+export function matchShortcuts(entries: readonly ShortcutEntry[], query: string): ShortcutMatch[] {
+  if (!query.trim()) return entries.map((entry) => ({ entry, labelRanges: null }))
+  const fields = entries.map(({ group, label }) => joinFuzzyFields([label, group]))
+  const texts = fields.map(({ haystack }) => haystack)
+  return fuzzyPlaces(matcher, texts, query).map(({ place, ranges }) => ({
+    entry: entries[place],
+    labelRanges: fields[place].splitRanges(ranges)[0] ?? null,
+  }))
+}

@@ -1,0 +1,23 @@
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from '../../ui/dialog.tsx'
+import { TooltipProvider } from '../../ui/tooltip.tsx'
+
+serveInPage({})
+const { ShortcutGuideModal } = await import('./shortcut-guide-modal.tsx')
+
+export const OverAField = () => (
+  <TooltipProvider>
+    <div className="h-screen bg-background p-4 text-sm text-foreground">
+      <input aria-label="Words" />
+      <button type="button">Rest here</button>
+      <Dialog>
+        <DialogTrigger>Ask</DialogTrigger>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Sure?</DialogTitle>
+          <button type="button">Yes</button>
+        </DialogContent>
+      </Dialog>
+      <ShortcutGuideModal />
+    </div>
+  </TooltipProvider>
+)

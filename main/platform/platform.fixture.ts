@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer, type IncomingHttpHeaders } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { AUTH_CALLBACK_PATHS } from './sign-in/callbacks.ts'
 
@@ -52,7 +52,7 @@ export async function startLoopbackPlatform(answers: Record<string, Answerer | P
     '/users/me': forSignedIn(() => ({ body: person })),
     '/': () => ({}),
   }
-  const server = createServer(async (incoming, outgoing) => {
+  const serve = async (incoming: IncomingMessage, outgoing: ServerResponse) => {
     const chunks: Buffer[] = []
     for await (const chunk of incoming) chunks.push(chunk as Buffer)
     const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://platform')
@@ -68,7 +68,8 @@ export async function startLoopbackPlatform(answers: Record<string, Answerer | P
     const { body, headers, status = 200 } = typeof answer === 'function' ? await answer(request) : answer
     outgoing.writeHead(status, { ...(typeof body === 'object' && { 'content-type': 'application/json' }), ...headers })
     outgoing.end(typeof body === 'object' ? JSON.stringify(body) : (body as string | undefined))
-  }).listen(0, '127.0.0.1')
+  }
+  const server = createServer((incoming, outgoing) => void serve(incoming, outgoing)).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 

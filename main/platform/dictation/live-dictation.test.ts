@@ -51,7 +51,7 @@ test('words come while the person speaks, and the rest after Stop', async () => 
   platform.on('connection', (socket: WebSocket) => {
     socket.on('message', (data, isBinary) => {
       const say = (event: DictationEvent) => socket.send(JSON.stringify(event))
-      if (isBinary) say({ type: 'text', final: false, text: String(data) })
+      if (isBinary) say({ type: 'text', final: false, text: (data as Buffer).toString() })
       else say({ type: 'text', final: true, text: 'Hello there' })
       if (!isBinary) say({ type: 'end', complete: true })
     })

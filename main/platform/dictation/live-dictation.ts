@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter, on } from 'node:events'
-import { WebSocket, type RawData } from 'ws'
+import { WebSocket } from 'ws'
 import { z } from 'zod'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
@@ -85,8 +85,8 @@ async function* streamDictation({ language, signal, surface }: Dictation): Async
     tell({ type: 'unavailable', failure: dictationFailureOf(status, '') })
     tell(null)
   })
-  socket.on('message', (data: RawData) => {
-    const said = SaidSchema.safeParse(jsonOf(String(data)))
+  socket.on('message', (data) => {
+    const said = SaidSchema.safeParse(Buffer.isBuffer(data) ? jsonOf(data.toString()) : undefined)
     if (said.success) tell(said.data)
     if (said.data?.type === 'end') tell(null)
   })

@@ -139,7 +139,7 @@ test('only the newest sign-in lands, once, and only where its own state is broug
 })
 
 test.each([
-  { name: 'given up', end: cancelSignIn },
+  { name: 'given up', end: async () => cancelSignIn() },
   { name: 'followed by a sign-out', end: signOut },
 ])('a sign-in that is $name while the platform answers stays out, and its session ends', async ({ end }) => {
   const { promise: held, resolve: release } = Promise.withResolvers<void>()

@@ -27,7 +27,8 @@ test('the window offers the places that lead somewhere, and goes to the one that
   const window = await app.window()
   const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
   await places.first().waitFor()
-  expect(await places.allTextContents()).toEqual(['Chat', 'Files'])
+  // The rail's foot, which leads to Settings, has a picture alone.
+  expect(await places.allTextContents()).toEqual(['Chat', 'Files', ''])
   await window.keyboard.press('Control+t')
   const up = () => window.getByRole('tab', { selected: true }).getAttribute('aria-label')
   await expect.poll(up).toBe('New tab')
